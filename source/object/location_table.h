@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
 #include "object/object_module.h"
 
@@ -16,7 +15,7 @@ struct LowIrModule;
 /// Behind them, as 32-bit numbers: functions, call sites, end of the last function, blocks of 64
 /// call sites; then for each function its start and the place of its name (0: none), for each block
 /// its first code offset and the place of its data; then the call sites and the names.
-std::vector<uint8_t> buildLocationTable(const LowIrModule& lir, const ObjectModule& module);
+Bytes buildLocationTable(const LowIrModule& lir, const ObjectModule& module);
 
 /// One line for each function: address in the image, size, link name.
 std::string writeSymbolMap(const ObjectModule& module);

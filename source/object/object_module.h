@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/source_files.h"
+#include "support/bytes.h"
 #include "support/table.h"
 
 namespace rung {
@@ -79,9 +80,9 @@ struct CallSite {
 /// and write it. Symbols have the numbers that they have in the `LowIrModule`; readers of libraries
 /// add theirs behind them. Functions and call sites stand in the order of the code.
 struct ObjectModule {
-  std::vector<uint8_t> code;
-  std::vector<uint8_t> readOnlyData;
-  std::vector<uint8_t> data;
+  Bytes code;
+  Bytes readOnlyData;
+  Bytes data;
   int64_t zeroInitSize = 0;
   std::vector<ObjectSymbol> symbols;
   std::vector<ObjectRelocation> relocations;
@@ -99,16 +100,16 @@ void addRelocation(ObjectModule& module, ObjectRelocation relocation);
 /// Takes `size` bytes in the zero-initialised section and returns their offset.
 int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment);
 /// Appends zeros up to the next multiple of the alignment and returns the new length.
-int64_t padToAlignment(std::vector<uint8_t>& bytes, int64_t alignment);
+int64_t padToAlignment(Bytes& bytes, int64_t alignment);
 
-uint32_t readU32(const std::vector<uint8_t>& bytes, int64_t offset);
-void patchU32(std::vector<uint8_t>& bytes, int64_t offset, uint32_t value);
-void patchU64(std::vector<uint8_t>& bytes, int64_t offset, uint64_t value);
-void appendU64(std::vector<uint8_t>& bytes, uint64_t value);
+uint32_t readU32(const Bytes& bytes, int64_t offset);
+void patchU32(Bytes& bytes, int64_t offset, uint32_t value);
+void patchU64(Bytes& bytes, int64_t offset, uint64_t value);
+void appendU64(Bytes& bytes, uint64_t value);
 
 /// Writes T into the instruction at the offset, whose address is P. False, and nothing changes, for
 /// a kind that concerns no instruction.
-bool patchArm64Instruction(std::vector<uint8_t>& bytes, int64_t offset, RelocationKind kind,
+bool patchArm64Instruction(Bytes& bytes, int64_t offset, RelocationKind kind,
                            int64_t targetAddress, int64_t fieldAddress);
 
 }  // namespace rung

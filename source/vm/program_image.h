@@ -2,9 +2,12 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "support/bytes.h"
 
 namespace rung {
 
@@ -57,18 +60,18 @@ struct ProgramImage {
   std::vector<ImageFixup> codeFixups;
   std::vector<ImageFunction> functions;
   std::vector<ImageImport> imports;
-  std::string data;  // initial bytes of the data area
+  Bytes data;  // initial bytes of the data area
   std::vector<ImageFixup> dataFixups;
   int64_t entryFunction = 0;
 
   friend bool operator==(const ProgramImage&, const ProgramImage&) = default;
 };
 
-std::string writeProgramImage(const ProgramImage& image);
+Bytes writeProgramImage(const ProgramImage& image);
 
 /// Nothing when the bytes are not a sound image: one that this returns can be run without harm to
 /// the host, whoever wrote it.
-std::optional<ProgramImage> readProgramImage(std::string_view bytes);
+std::optional<ProgramImage> readProgramImage(std::span<const uint8_t> bytes);
 
 /// The first thing that is wrong with the image, or an empty text.
 std::string validateProgramImage(const ProgramImage& image);
