@@ -74,7 +74,7 @@ enum class IrNodeKind : uint8_t {
   Builtin,      // result = `builtin` of (operands); `type` is the result type
   ToInterface,  // result = (value) as `type`; `target` is the IrImplementation, none if the
                 // value is an interface value already
-  Cast,         // result = (interface value) as `type`, for the test whether it is one
+  Cast,         // result = (interface value) as null(`type`): null when it is something else
   Same,         // bool result = (left, right) are one object
   Wrap,         // result = (value) as the nullable type `type`
   HasValue,     // bool result = (nullable) holds a value
