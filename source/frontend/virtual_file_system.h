@@ -7,7 +7,6 @@
 
 #include "platform/platform.h"
 #include "support/map.h"
-#include "support/text.h"
 
 namespace rung {
 
@@ -24,8 +23,8 @@ struct BuiltinFile {
 /// the library inside the program, every other path goes to the disk. Built-in files are addressed
 /// by their key, the path relative to the built-in root; the root itself has the empty key.
 struct VirtualFileSystem {
-  Map<Text, std::string_view> builtinFiles;                // key -> contents
-  Map<Text, std::vector<std::string>> builtinDirectories;  // key -> entries, "/" after directories
+  Map<std::string_view, std::string_view> builtinFiles;                // key -> contents
+  Map<std::string_view, std::vector<std::string>> builtinDirectories;  // "/" ends directories
   std::string builtinRoot;  // when not empty: the directory on disk that replaces the table
   platform::FileCode diskError = platform::FileCode::Ok;  // of the last disk operation
 };

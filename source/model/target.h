@@ -40,9 +40,9 @@ struct TargetRecord {
   bool optimize = false;
   bool debugNames = false;
   bool useVirtualMachine = false;
-  bool extraPass = false;     // this pass follows the request for an extra pass: native targets
-  bool extraPassWeb = false;  // the same for the web
-  Map<Text, Text> defineValues;      // empty for a define without "="
+  bool extraPass = false;        // this pass follows the request for an extra pass: native targets
+  bool extraPassWeb = false;     // the same for the web
+  Map<Text, Text> defineValues;  // empty for a define without "="
   Map<Text, bool> definedWithValue;  // whether the define had a "="
   Map<Text, bool> definesRead;       // every name that compile-time code asked for
   /// For each source file that reads files at compile time: a running `hashFnv1a` over what the

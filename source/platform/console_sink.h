@@ -7,7 +7,7 @@ namespace rung::platform {
 
 /// The way of every text that the driver shows. The caller ends its lines with `lineEnd`.
 struct ConsoleSink {
-  bool echo = true;  // write to the console
+  bool echo = true;                                                 // write to the console
   std::function<void(std::string_view text, bool isError)> onLine;  // after each text
   std::function<void(std::string_view phase)> onPhase;              // at the end of each phase
 };

@@ -11,7 +11,6 @@
 #include <sched.h>
 #include <signal.h>
 #include <spawn.h>
-#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -501,10 +500,10 @@ FileCode movePath(const std::string& from, const std::string& to, bool replace) 
   if (name.empty()) return FileCode::Other;
   std::string copy = directoryOf(to) + name;
   std::error_code error;
-  std::filesystem::copy(from, copy,
-                        std::filesystem::copy_options::recursive |
-                            std::filesystem::copy_options::copy_symlinks,
-                        error);
+  std::filesystem::copy(
+      from, copy,
+      std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
+      error);
   FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
   if (code != FileCode::Ok) {
     deleteTree(copy);
@@ -579,7 +578,7 @@ bool writeHandle(int handle, const void* from, size_t length) {
   return true;
 }
 
-// Clocks, random bytes, memory
+// Clocks, random bytes
 
 int64_t monotonicMicros() {
   timespec now{};
@@ -611,20 +610,6 @@ bool randomBytes(void* to, size_t length) {
     }
   }
   return true;
-}
-
-void* reserveMemory(size_t length) {
-  void* address =
-      mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  return address == MAP_FAILED ? nullptr : address;
-}
-
-bool commitMemory(void* address, size_t length) {
-  return mprotect(address, length, PROT_READ | PROT_WRITE) == 0;
-}
-
-void releaseMemory(void* address, size_t length) {
-  if (address != nullptr) munmap(address, length);
 }
 
 // Sockets

@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/memory.h"
+
 /// Everything that the program asks of the operating system. Paths and texts are UTF-8 byte
 /// strings; a path that holds a zero byte is `FileCode::InvalidName`.
 namespace rung::platform {
@@ -102,19 +104,16 @@ FileCode deleteTree(const std::string& path);  // never follows links
 
 int openFile(const std::string& path, bool write, bool append);  // -1 on failure
 bool closeFile(int handle);
-int64_t fileSize(int handle);                                       // -1 on failure
-int64_t readHandle(int handle, void* to, size_t length);            // 0 at the end, -1 on failure
-bool writeHandle(int handle, const void* from, size_t length);      // all or false
+int64_t fileSize(int handle);                                   // -1 on failure
+int64_t readHandle(int handle, void* to, size_t length);        // 0 at the end, -1 on failure
+bool writeHandle(int handle, const void* from, size_t length);  // all or false
 
-// Clocks, random bytes, memory
+// Clocks, random bytes
 
 int64_t monotonicMicros();
 double wallClockSeconds();  // since 1970-01-01 UTC
 void sleepMicros(int64_t micros);
 [[nodiscard]] bool randomBytes(void* to, size_t length);  // false: the caller must stop
-void* reserveMemory(size_t length);                       // no access; null on failure
-bool commitMemory(void* address, size_t length);          // read and write, zeroed
-void releaseMemory(void* address, size_t length);
 
 // IPv4 TCP sockets, all non-blocking
 
@@ -127,8 +126,9 @@ struct SocketWait {
   bool ready = false;
 };
 
-int listenTcp(uint32_t address, uint16_t port);  // -1 on failure; the address as a.b.c.d = 0xaabbccdd
-int newTcpSocket();                              // -1 on failure
+int listenTcp(uint32_t address,
+              uint16_t port);  // -1 on failure; the address as a.b.c.d = 0xaabbccdd
+int newTcpSocket();            // -1 on failure
 int64_t connectTcp(int socket, uint32_t address, uint16_t port);  // 0, wouldBlock, failed
 bool connectionEstablished(int socket);
 int64_t acceptTcp(int socket);                                   // a socket, wouldBlock, failed
