@@ -7,6 +7,7 @@
 #include "frontend/node_kind.h"
 #include "frontend/source_files.h"
 #include "frontend/token_kind.h"
+#include "support/run_pool.h"
 #include "support/table.h"
 #include "support/text.h"
 
@@ -25,8 +26,8 @@ struct SyntaxNode {
   Id<SyntaxNode> childB{};
   Id<SyntaxNode> childC{};
   Text secondText{};
-  Run list{};
-  Run secondList{};
+  Run<Id<SyntaxNode>> list{};
+  Run<Id<SyntaxNode>> secondList{};
   int64_t intValue = 0;
 
   /// The value of a FloatExpr.
