@@ -1,0 +1,97 @@
+#include "support/bytes.h"
+
+#include "support/utf8.h"
+
+namespace rung {
+
+void ByteWriter::writeUnsignedLeb(uint64_t value) {
+  for (; value >= 0x80; value >>= 7) bytes.push_back(uint8_t(value | 0x80));
+  bytes.push_back(uint8_t(value));
+}
+
+void ByteWriter::writeSignedLeb(int64_t value) {
+  for (;;) {
+    auto low = uint8_t(value & 0x7f);
+    value >>= 7;
+    bool done = value == ((low & 0x40) != 0 ? -1 : 0);
+    bytes.push_back(done ? low : uint8_t(low | 0x80));
+    if (done) return;
+  }
+}
+
+void ByteWriter::writeBytes(std::span<const uint8_t> raw) {
+  writeU64(raw.size());
+  writeRaw(raw);
+}
+
+void ByteWriter::writeStringList(std::span<const std::string> texts) {
+  writeU64(texts.size());
+  for (const std::string& text : texts) writeString(text);
+}
+
+void ByteWriter::writeU64List(std::span<const uint64_t> values) {
+  writeU64(values.size());
+  for (uint64_t value : values) writeU64(value);
+}
+
+uint64_t ByteReader::readUnsignedLeb() {
+  uint64_t value = 0;
+  for (int shift = 0; shift < 64; shift += 7) {
+    uint8_t byte = readU8();
+    value |= uint64_t(byte & 0x7f) << shift;
+    if ((byte & 0x80) == 0) return value;
+  }
+  failed = true;
+  return 0;
+}
+
+int64_t ByteReader::readSignedLeb() {
+  uint64_t value = 0;
+  for (int shift = 0; shift < 64; shift += 7) {
+    uint8_t byte = readU8();
+    value |= uint64_t(byte & 0x7f) << shift;
+    if ((byte & 0x80) != 0) continue;
+    if ((byte & 0x40) != 0 && shift < 57) value |= ~uint64_t(0) << (shift + 7);
+    return int64_t(value);
+  }
+  failed = true;
+  return 0;
+}
+
+std::span<const uint8_t> ByteReader::readRaw(size_t count) {
+  if (count > remaining()) {
+    failed = true;
+    return {};
+  }
+  std::span<const uint8_t> raw = bytes.subspan(position, count);
+  position += count;
+  return raw;
+}
+
+size_t ByteReader::readCount() {
+  uint64_t count = readU64();
+  if (count <= remaining()) return size_t(count);
+  failed = true;
+  return 0;
+}
+
+std::string ByteReader::readString() {
+  std::string_view text = textOf(readBytes());
+  return isUtf8(text) ? std::string(text) : std::string();
+}
+
+std::vector<std::string> ByteReader::readStringList() {
+  size_t count = readCount();
+  std::vector<std::string> texts;
+  for (size_t i = 0; i < count && !failed; i++) texts.push_back(readString());
+  return texts;
+}
+
+std::vector<uint64_t> ByteReader::readU64List() {
+  size_t count = readCount();
+  std::vector<uint64_t> values;
+  for (size_t i = 0; i < count && !failed; i++) values.push_back(readU64());
+  return values;
+}
+
+}  // namespace rung

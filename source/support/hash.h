@@ -1,0 +1,30 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace rung {
+
+/// Start value for `hashFnv1a`.
+constexpr uint64_t hashOffsetBasis = 0xcbf29ce484222325;
+
+/// Continues the 64-bit FNV-1a hash `running` over the bytes of `text`. Its values reach files.
+constexpr uint64_t hashFnv1a(uint64_t running, std::string_view text) {
+  for (char c : text) running = (running ^ uint8_t(c)) * 0x100000001b3;
+  return running;
+}
+
+using Sha256Digest = std::array<uint8_t, 32>;
+
+/// SHA-256 of FIPS 180-4.
+Sha256Digest computeSha256(std::span<const uint8_t> bytes);
+
+/// Spreads the bits of a number over the whole word, for hash tables in memory only.
+constexpr uint64_t mixBits(uint64_t value) {
+  value = (value ^ (value >> 32)) * 0x9e3779b97f4a7c15;
+  return value ^ (value >> 32);
+}
+
+}  // namespace rung
