@@ -303,10 +303,15 @@ void scanCodePoint(LexerState& state, SourceLocation escape) {
 }
 
 /// An escape; the cursor stands on the backslash, which is not the last character of the text.
-void scanEscape(LexerState& state) {
+void scanEscape(LexerState& state, bool isTriple) {
   SourceLocation escape = state.locate(2);
   state.cursor++;
   char c = state.peek();
+  if (c == '\n' || c == '\r') {
+    // Without the triple quotes the end of the line is an error of its own.
+    if (isTriple) reportLexError(state, escape, "a line of a string must not end with a '\\'");
+    return;
+  }
   constexpr std::string_view letters = "ntr\\\"0";
   if (size_t place = letters.find(c); place != std::string_view::npos) {
     state.buffer += "\n\t\r\\\"\0"[place];
@@ -318,8 +323,7 @@ void scanEscape(LexerState& state) {
     reportLexError(state, escape,
                    joinTexts(quotedCharacter(state),
                              " has no meaning behind a '\\'; write '\\\\' for the backslash itself"));
-    // A line feed is left to the string, which counts lines and knows whether it may stand there.
-    if (c != '\n') state.cursor += size_t(decodeCharacter(state.text, state.cursor).length);
+    state.cursor += size_t(decodeCharacter(state.text, state.cursor).length);
   }
 }
 
@@ -386,6 +390,18 @@ bool scanSegmentExpression(LexerState& state, Token& token) {
   return true;
 }
 
+bool isSpecialInString(char c, bool isFormat) {
+  switch (c) {
+    case '"':
+    case '\n':
+    case '\r':
+    case '\\': return true;
+    case '{':
+    case '}': return isFormat;
+    default: return false;
+  }
+}
+
 /// The cursor stands on the opening quote; `begin` and `startColumn` are those of the literal.
 void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t startColumn) {
   auto atTripleQuote = [&] {
@@ -399,9 +415,8 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
   SourceLocation segmentBegin = state.locate(1);
   state.buffer.clear();
   while (true) {
-    // Most characters stand for themselves.
-    size_t run = state.text.find_first_of(isFormat ? "\"\n\r\\{}" : "\"\n\r\\", state.cursor);
-    if (run == std::string_view::npos) run = state.text.size();
+    size_t run = state.cursor;
+    while (run < state.text.size() && !isSpecialInString(state.text[run], isFormat)) run++;
     state.buffer += state.text.substr(state.cursor, run - state.cursor);
     state.cursor = run;
     char c = state.peek();
@@ -431,7 +446,7 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
     } else if (c == '\r') {
       state.cursor++;
     } else if (c == '\\') {
-      scanEscape(state);
+      scanEscape(state, isTriple);
     } else if (state.peek(1) == c) {
       state.buffer += c;
       state.cursor += 2;
