@@ -74,62 +74,62 @@ enum class LirIntrinsicKind : uint8_t {
 /// the fields of `LirNode`; fields that are not named keep their defaults. The node has a value
 /// exactly when its type is not `None`, except for `Store`.
 enum class LirOpKind : uint8_t {
-  Parameter,        // `immediate`: its index. At the start of the entry block
-  IntConstant,      // `immediate`: the value, sign-extended or zero-extended. Integer or `Pointer`
-  FloatConstant,    // `lirFloatValue`: the value
-  SymbolAddress,    // address of `symbol`: a function, a global or an external's slot
-  StackSlot,        // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
-                    // the entry block, behind the parameters
-  Load,             // from address a. `code` 1: marked, the header word of an object
-  Store,            // a at address b; the type is that of a. `code` 2: marked
-  Copy,             // `immediate` bytes (1 or more) from address b to address a
-  Fill,             // `immediate` bytes (1 or more) at address a with the byte `code`
-  Offset,           // pointer a plus the 64-bit integer b
-  Add,              // integers a and b, both of the node's type, up to `ArithmeticShiftRight`
+  Parameter,      // `immediate`: its index. At the start of the entry block
+  IntConstant,    // `immediate`: the value, sign-extended or zero-extended. Integer or `Pointer`
+  FloatConstant,  // `lirFloatValue`: the value
+  SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
+  StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
+                  // the entry block, behind the parameters
+  Load,           // from address a. `code` 1: marked, the header word of an object
+  Store,          // a at address b; the type is that of a. `code` 2: marked
+  Copy,           // `immediate` bytes (1 or more) from address b to address a
+  Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
+  Offset,         // pointer a plus the 64-bit integer b
+  Add,            // integers a and b, both of the node's type, up to `ArithmeticShiftRight`
   Subtract,
   Multiply,
-  SignedDivide,     // toward zero. The lowering guards against 0 and the overflow of -1.
-                    // `code` 1 on signed division and remainder: a is not negative
+  SignedDivide,  // toward zero. The lowering guards against 0 and the overflow of -1.
+                 // `code` 1 on signed division and remainder: a is not negative
   UnsignedDivide,
   SignedRemainder,  // has the sign of a
   UnsignedRemainder,
   And,
   Or,
   Xor,
-  ShiftLeft,        // by b, which is below the width
+  ShiftLeft,  // by b, which is below the width
   LogicalShiftRight,
   ArithmeticShiftRight,
-  FloatAdd,         // floats a and b, both of the node's type, up to `FloatDivide`
+  FloatAdd,  // floats a and b, both of the node's type, up to `FloatDivide`
   FloatSubtract,
   FloatMultiply,
   FloatDivide,
-  Negate,           // integer a
-  Not,              // every bit of integer a
+  Negate,  // integer a
+  Not,     // every bit of integer a
   FloatNegate,
-  IntCompare,       // a and b of one integer or pointer type by the `LirCompareCode` in `code`
-  FloatCompare,     // a and b of one float type
-  Truncate,         // integer a to a narrower one
-  ZeroExtend,       // integer a to a wider one; also from a 32-bit integer to `Pointer`
+  IntCompare,    // a and b of one integer or pointer type by the `LirCompareCode` in `code`
+  FloatCompare,  // a and b of one float type
+  Truncate,      // integer a to a narrower one
+  ZeroExtend,    // integer a to a wider one; also from a 32-bit integer to `Pointer`
   SignExtend,
-  FloatToSigned,    // a is in range: the lowering clamps before
+  FloatToSigned,  // a is in range: the lowering clamps before
   FloatToUnsigned,
   SignedToFloat,
   UnsignedToFloat,
-  FloatExtend,      // 32 to 64 bits
-  FloatTruncate,    // 64 to 32 bits
-  BitCast,          // the bits of a as another type of the same width
-  Select,           // b when the truth value a is not 0, else c
-  Call,             // of function or external `symbol` with the operands
-  CallIndirect,     // of the address a with the operands
-  Intrinsic,        // the `LirIntrinsicKind` in `code` with the operands
-  Branch,           // to `target`. Terminators are this and the next three kinds, and `Switch`
+  FloatExtend,        // 32 to 64 bits
+  FloatTruncate,      // 64 to 32 bits
+  BitCast,            // the bits of a as another type of the same width
+  Select,             // b when the truth value a is not 0, else c
+  Call,               // of function or external `symbol` with the operands
+  CallIndirect,       // of the address a with the operands
+  Intrinsic,          // the `LirIntrinsicKind` in `code` with the operands
+  Branch,             // to `target`. Terminators are this and the next three kinds, and `Switch`
   ConditionalBranch,  // to `target` when the truth value a is not 0, else to `falseTarget`.
                       // `immediate` 1: not to be turned into a select
-  Return,           // value a, if any
+  Return,             // value a, if any
   Unreachable,
-  Phi,              // operand i when control comes from block i of `blocks`. First in its block
-  Switch,           // to entry a - `immediate` of `blocks`; to `target` when there is none. a is an
-                    // integer; the difference is taken and compared unsigned
+  Phi,     // operand i when control comes from block i of `blocks`. First in its block
+  Switch,  // to entry a - `immediate` of `blocks`; to `target` when there is none. a is an
+           // integer; the difference is taken and compared unsigned
   Last = Switch,
 };
 
@@ -157,12 +157,12 @@ struct LirNode {
   Id<LirNode> b{};
   Id<LirNode> c{};
   Id<LirSymbol> symbol{};
-  int64_t immediate = 0;       // of calls: see `lirCallSignature`
+  int64_t immediate = 0;  // of calls: see `lirCallSignature`
   Id<LirBlock> target{};
   Id<LirBlock> falseTarget{};
-  Run<Id<LirNode>> operands{};   // in `operandPool`
-  Run<Id<LirBlock>> blocks{};    // in `blockPool`
-  SourceLocation location{};   // of calls: reported when the callee fails
+  Run<Id<LirNode>> operands{};  // in `operandPool`
+  Run<Id<LirBlock>> blocks{};   // in `blockPool`
+  SourceLocation location{};    // of calls: reported when the callee fails
 };
 static_assert(sizeof(LirNode) <= 64);
 
@@ -187,17 +187,18 @@ struct LirFunction {
 
 /// How the result of a platform call travels.
 enum class LirResultClass : uint8_t {
-  Registers,          // as the call's value, or in the pieces of the signature
-  HiddenPointer,      // in memory whose address is the first argument
-  HiddenRegister,     // the same, but the address has a register of its own (Arm64)
-  HiddenPointerX86,   // the same, and the callee removes the address (x86, not on Windows)
+  Registers,         // as the call's value, or in the pieces of the signature
+  HiddenPointer,     // in memory whose address is the first argument
+  HiddenRegister,    // the same, but the address has a register of its own (Arm64)
+  HiddenPointerX86,  // the same, and the callee removes the address (x86, not on Windows)
 };
 
 /// What a call or a function needs beyond the types of its arguments to follow the platform's
-/// convention. A call whose signature has pieces has one operand more than arguments: the address of
-/// the buffer that receives them.
+/// convention. A call whose signature has pieces has one operand more than arguments: the address
+/// of the buffer that receives them.
 struct LirSignature {
-  std::vector<uint8_t> inMemory;  // for each argument: 1 passes it on the stack. Empty: by the rules
+  std::vector<uint8_t>
+      inMemory;  // for each argument: 1 passes it on the stack. Empty: by the rules
   std::vector<LirValueType> pieceTypes;  // registers that hold the result
   std::vector<int64_t> pieceOffsets;     // where each of them stands in the result
   LirResultClass resultClass = LirResultClass::Registers;
@@ -313,11 +314,11 @@ struct LowIrModule {
   Id<LirFunction> compactCallTarget{};
   bool stackChecks = false;  // functions grow their stack when it is short
   Set<Id<LirFunction>> noStackCheck;
-  Id<LirSymbol> runtimeBlock{};         // set with `stackChecks`
-  bool threadContextMode = false;       // a register holds the address of this thread's block
-  Id<LirSymbol> mainRuntimeBlock{};     // set with `threadContextMode`: that of the first thread
-  Id<LirSymbol> threadLookup{};         // external that finds the block of a foreign thread
-  bool platformThreadPointer = false;   // macOS and Android keep it where the system says
+  Id<LirSymbol> runtimeBlock{};        // set with `stackChecks`
+  bool threadContextMode = false;      // a register holds the address of this thread's block
+  Id<LirSymbol> mainRuntimeBlock{};    // set with `threadContextMode`: that of the first thread
+  Id<LirSymbol> threadLookup{};        // external that finds the block of a foreign thread
+  bool platformThreadPointer = false;  // macOS and Android keep it where the system says
   bool x64PlatformThreadPointer = false;
 
   // Functions of the run-time library that generated machine code calls.
@@ -363,7 +364,9 @@ constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {
   return LirIntrinsicKind(node.code);
 }
 /// Of a float constant of either width.
-constexpr double lirFloatValue(const LirNode& node) { return std::bit_cast<double>(node.immediate); }
+constexpr double lirFloatValue(const LirNode& node) {
+  return std::bit_cast<double>(node.immediate);
+}
 constexpr bool hasValue(const LirNode& node) {
   return node.type != LirValueType::None && node.kind != LirOpKind::Store;
 }

@@ -5,9 +5,10 @@
 
 #include "ir/ir_program.h"
 #include "lir/low_ir_builder.h"
-#include "model/compilation_context.h"
 
 namespace rung {
+
+struct CompilationContext;
 
 /// What `type_layout.h` has worked out so far.
 struct TypeLayoutCache {
@@ -23,8 +24,8 @@ struct SavedPosition {
   Id<LirBlock> block{};
 };
 
-/// The lowering of the mid-level IR into a `LowIrModule`: of the whole program, or of the modules of
-/// one unit.
+/// The lowering of the mid-level IR into a `LowIrModule`: of the whole program, or of the modules
+/// of one unit.
 ///
 /// Every local of a mid-level function has its place in memory, a stack slot or a shared global;
 /// the optimiser makes values of them. Aggregates are never loaded whole: they are named by their
@@ -67,14 +68,14 @@ struct CodegenState {
   std::vector<Id<Type>> exportWrappers{};  // types that cross the boundary, in order of appearance
 
   // Separate compilation; see `setCodegenModule`.
-  int32_t moduleIndex = -1;                        // the unit; -1: the whole program
-  std::vector<int32_t> moduleUnits{};              // by module
-  Text moduleName{};                               // of the unit
-  bool isMainModule = false;                       // this unit has the entry
-  std::vector<Text> otherModuleInitializers{};     // link names; for the main unit
-  Id<LirGlobal> constantPool{};                    // packed locations
+  int32_t moduleIndex = -1;                     // the unit; -1: the whole program
+  std::vector<int32_t> moduleUnits{};           // by module
+  Text moduleName{};                            // of the unit
+  bool isMainModule = false;                    // this unit has the entry
+  std::vector<Text> otherModuleInitializers{};  // link names; for the main unit
+  Id<LirGlobal> constantPool{};                 // packed locations
   Map<uint64_t, int64_t> constantPoolOffsets{};
-  Map<int64_t, int64_t> importSlots{};             // slot number to its place in this unit
+  Map<int64_t, int64_t> importSlots{};  // slot number to its place in this unit
 };
 
 CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module);

@@ -12,8 +12,7 @@ namespace rung {
 void lowerInterfaceCast(CodegenState& state, const IrNode& node);
 
 /// The dispatch table that the type behind `table` has for the interface; null when it has none.
-Id<LirNode> lookupInterfaceTable(CodegenState& state, Id<IrInterface> interface,
-                                 Id<LirNode> table);
+Id<LirNode> lookupInterfaceTable(CodegenState& state, Id<IrInterface> interface, Id<LirNode> table);
 
 /// The data whose address stands for the interface at run time.
 Id<LirSymbol> interfaceIdentityGlobal(CodegenState& state, Id<IrInterface> interface);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "lir/lower/codegen_state.h"
 #include "lir/lower/type_layout.h"
 
