@@ -10,12 +10,12 @@ struct TypeWord {
 
 // The first word of a kind is the one that messages use.
 constexpr TypeWord typeWords[] = {
-    {"bool", TypeKind::Bool},   {"int", TypeKind::I64},     {"i64", TypeKind::I64},
-    {"i8", TypeKind::I8},       {"i16", TypeKind::I16},     {"i32", TypeKind::I32},
-    {"u8", TypeKind::U8},       {"u16", TypeKind::U16},     {"u32", TypeKind::U32},
-    {"u64", TypeKind::U64},     {"word", TypeKind::Word},   {"uword", TypeKind::UWord},
-    {"float", TypeKind::F64},   {"f64", TypeKind::F64},     {"f32", TypeKind::F32},
-    {"char", TypeKind::Char},   {"string", TypeKind::String},
+    {"bool", TypeKind::Bool}, {"int", TypeKind::I64},       {"i64", TypeKind::I64},
+    {"i8", TypeKind::I8},     {"i16", TypeKind::I16},       {"i32", TypeKind::I32},
+    {"u8", TypeKind::U8},     {"u16", TypeKind::U16},       {"u32", TypeKind::U32},
+    {"u64", TypeKind::U64},   {"word", TypeKind::Word},     {"uword", TypeKind::UWord},
+    {"float", TypeKind::F64}, {"f64", TypeKind::F64},       {"f32", TypeKind::F32},
+    {"char", TypeKind::Char}, {"string", TypeKind::String},
 };
 
 struct BuiltinWord {

@@ -1,5 +1,7 @@
 #include "model/compilation_context.h"
 
+#include "support/names.h"
+
 namespace rung {
 
 void growNodeInfo(CompilationContext& context) {
@@ -54,14 +56,7 @@ Id<NestedBody> addNestedBodyRow(CompilationContext& context, Id<SyntaxNode> node
 Id<Module> addModuleRecord(CompilationContext& context, Text name, Id<SourceFile> file,
                            bool standard) {
   Module module{.name = name, .file = file, .isStandard = standard};
-  std::string symbol;
-  for (size_t at = 0; at < name.view().size();) {
-    DecodedCharacter next = decodeCharacter(name.view(), at);
-    bool plain = next.character < 128 && (std::isalnum(int(next.character)) || next.character == '_');
-    symbol += plain ? char(next.character) : '_';
-    at += size_t(next.length);
-  }
-  module.symbolName = Text(symbol);
+  module.symbolName = Text(sanitizeIdentifier(name));
   module.files.push_back(file);
   return context.modules.add(std::move(module));
 }

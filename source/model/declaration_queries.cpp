@@ -27,7 +27,8 @@ Id<Row> findByName(const Table<Row>& rows, const std::vector<Id<Row>>& list, Nam
   return position == nullptr ? Id<Row>() : list[size_t(*position)];
 }
 
-Id<Declaration> topLevelDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
+Id<Declaration> topLevelDeclaration(const CompilationContext& context,
+                                    Id<Declaration> declaration) {
   while (Id<Declaration> parent = context.declarations[declaration].parent) declaration = parent;
   return declaration;
 }
@@ -150,8 +151,7 @@ bool isStandardModule(const CompilationContext& context, Id<Module> module) {
   if (!module) return false;
   const Module& row = context.modules[module];
   if (row.isStandard) return true;
-  return row.searchRoot &&
-         context.searchRoots[row.searchRoot].directory.starts_with(builtinPrefix);
+  return row.searchRoot && context.searchRoots[row.searchRoot].directory.starts_with(builtinPrefix);
 }
 
 bool isLibraryModule(const CompilationContext& context, Id<Module> module) {
