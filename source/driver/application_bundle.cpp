@@ -109,8 +109,7 @@ bool isBundlePath(std::string_view path) {
   return endsWithSuffix(path, archiveSuffix) || endsWithSuffix(path, directorySuffix);
 }
 
-bool writeApplicationBundle(TargetBuild& build, std::string_view program,
-                            const std::string& path) {
+bool writeApplicationBundle(TargetBuild& build, std::string_view program, const std::string& path) {
   bool isArchive = endsWithSuffix(path, archiveSuffix);
   std::string_view name = path;
   name.remove_suffix(isArchive ? archiveSuffix.size() : directorySuffix.size());
@@ -118,6 +117,11 @@ bool writeApplicationBundle(TargetBuild& build, std::string_view program,
   if (name.empty()) {
     printErrorLine(*build.options.sink,
                    joinTexts(errorLinePrefix, path, ": the application has no name\n"));
+    return false;
+  }
+  if (isArchive) {
+    printErrorLine(*build.options.sink,
+                   joinTexts(errorLinePrefix, path, ": archives cannot be written yet\n"));
     return false;
   }
   std::string identifier = escapeText(name);

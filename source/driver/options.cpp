@@ -5,6 +5,7 @@
 #include "model/target.h"
 #include "support/product.h"
 #include "support/text.h"
+#include "vm/program_image.h"
 
 namespace rung {
 
@@ -73,10 +74,10 @@ struct CommandWord {
   BuildMode mode;
 };
 constexpr CommandWord commandWords[] = {
-    {"run", BuildMode::BuildAndRun},    {"build", BuildMode::BuildToFile},
-    {"ir", BuildMode::PrintMidIr},      {"--ir", BuildMode::PrintMidIr},
-    {"lir", BuildMode::PrintLowIr},     {"--lir", BuildMode::PrintLowIr},
-    {"check", BuildMode::CheckOnly},    {"query", BuildMode::QueryModule},
+    {"run", BuildMode::BuildAndRun}, {"build", BuildMode::BuildToFile},
+    {"ir", BuildMode::PrintMidIr},   {"--ir", BuildMode::PrintMidIr},
+    {"lir", BuildMode::PrintLowIr},  {"--lir", BuildMode::PrintLowIr},
+    {"check", BuildMode::CheckOnly}, {"query", BuildMode::QueryModule},
 };
 
 constexpr std::string_view defineWord = "-D";
@@ -240,9 +241,9 @@ std::optional<std::string> validateOptions(const Options& options) {
     if (isRun && !options.targetText.empty()) return "--vm takes no target when running";
     // Every image carries the same pair, so another one would be ignored.
     auto [platform, architecture] = splitTargetPair(options.targetText);
-    bool isImageTarget =
-        platform == platformWord(virtualMachineTarget.platform) &&
-        (architecture.empty() || architecture == architectureWord(virtualMachineTarget.architecture));
+    bool isImageTarget = platform == platformWord(virtualMachineTarget.platform) &&
+                         (architecture.empty() ||
+                          architecture == architectureWord(virtualMachineTarget.architecture));
     if (!options.targetText.empty() && !isImageTarget) {
       return joinTexts("--vm builds only for ", targetText(virtualMachineTarget));
     }

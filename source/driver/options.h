@@ -12,9 +12,6 @@ namespace rung {
 extern const std::string_view usageText;
 extern const std::string_view targetsHelpText;
 
-/// Program images, which only `run` takes.
-constexpr std::string_view imageSuffix = ".image";
-
 /// Sets the mode when the word is a command.
 bool parseCommandWord(Options& options, std::string_view word);
 

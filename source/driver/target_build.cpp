@@ -12,8 +12,7 @@ TargetPair chooseTargetPair(const Options& options, std::string_view text) {
   auto [platformText, architectureText] = splitTargetPair(text);
   std::optional<Platform> platform = platformOfWord(platformText);
   if (!platform) return hostTargetPair();
-  return {*platform,
-          architectureOfWord(architectureText).value_or(defaultArchitecture(*platform))};
+  return {*platform, architectureOfWord(architectureText).value_or(defaultArchitecture(*platform))};
 }
 
 TargetRecord newTargetRecord(const Options& options, TargetPair pair) {
