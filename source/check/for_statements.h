@@ -1,39 +1,25 @@
 #pragma once
 
-#include <cstdint>
 #include <string_view>
 
+#include "model/node_info.h"
 #include "support/table.h"
-#include "support/text.h"
 
 namespace rung {
 
 struct CheckerState;
-struct SyntaxNode;
 struct Type;
 
 void checkForStatement(CheckerState& state, Id<SyntaxNode> statement);
 
-/// What a "for" goes over.
-enum class IterationKind : int8_t {
-  Range,
-  List,
-  Array,
-  String,
-  Map,
-  Enumeration,
-  IndexedList,
-  IndexedArray,
-  MapEntries,
-  Pool,
-  None = -1,
-};
-
-/// The kind and the types of the values that each pass provides.
+/// What a source provides in each pass. Without a first type it provides nothing: that has been
+/// reported.
 struct Iteration {
-  IterationKind kind = IterationKind::None;
+  IterationKind kind = IterationKind::Range;
   Id<Type> first{};
   Id<Type> second{};
+
+  explicit operator bool() const { return bool(first); }
 };
 
 /// The arguments of "range(...)"; `loop` gets the type of the numbers.
