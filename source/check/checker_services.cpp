@@ -31,12 +31,12 @@ void reportNamingError(CheckerState& state, SourceLocation location, std::string
 }
 
 void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node) {
-  if (node) state.currentFile = fileOf(nodeOf(state, node).location);
+  if (node) state.position.file = fileOf(nodeOf(state, node).location);
 }
 
 void markNameUsedInFile(CheckerState& state, Text name) {
-  if (state.currentFile && state.currentFile.index < state.context.fileNames.size())
-    state.context.fileNames[state.currentFile].usedNames.add(name);
+  if (state.position.file && state.position.file.index < state.context.fileNames.size())
+    state.context.fileNames[state.position.file].usedNames.add(name);
 }
 
 Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocation location) {

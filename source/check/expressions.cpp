@@ -31,13 +31,13 @@ Id<Type> checkFormatString(CheckerState& state, Id<SyntaxNode> node) {
 }
 
 Id<Type> checkReceiver(CheckerState& state, Id<SyntaxNode> node) {
-  if (!state.scratch.function || !state.scratch.isMethod) {
+  if (!state.position.function || !state.position.isMethod) {
     reportCheckError(state, nodeOf(state, node).location,
                      "'self' is allowed only in the functions of a record");
     return invalidType;
   }
   setNodeResolution(state, node, NodeResolution::Receiver);
-  return state.context.declarations[state.scratch.owner].valueType;
+  return state.context.declarations[state.position.owner].valueType;
 }
 
 void checkOperands(CheckerState& state, Id<SyntaxNode> node, std::string_view label) {
@@ -76,7 +76,7 @@ Id<Type> checkList(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) 
   }
   bool trailingComma = hasNodeFlag(nodeOf(state, node), NodeFlag::TrailingComma);
   if (elements.size() == 1 && !trailingComma && isTypeExpr(state, elements[0])) {
-    Id<Type> element = resolveTypeExpr(state, elements[0], TypeExprMode::Other).type;
+    Id<Type> element = resolveTypeExpr(state, elements[0], TypeMode::Other).type;
     setNodeResolution(state, node, NodeResolution::NewList);
     return typeOver(state, TypeKind::List, element);
   }
@@ -110,8 +110,8 @@ Id<Type> checkMap(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
   bool trailingComma = hasNodeFlag(nodeOf(state, node), NodeFlag::TrailingComma);
   if (keys.size() == 1 && !trailingComma && isTypeExpr(state, keys[0]) &&
       isTypeExpr(state, values[0])) {
-    key = resolveTypeExpr(state, keys[0], TypeExprMode::Other).type;
-    value = resolveTypeExpr(state, values[0], TypeExprMode::Other).type;
+    key = resolveTypeExpr(state, keys[0], TypeMode::Other).type;
+    value = resolveTypeExpr(state, values[0], TypeMode::Other).type;
     setNodeResolution(state, node, NodeResolution::NewMap);
     next = 1;
   } else if (expectedElementType(state, expected, TypeKind::Map)) {
@@ -145,18 +145,18 @@ Id<Type> checkTuple(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected)
 Id<Type> checkEventTest(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   if (!requireReferenceMethod(state, row.location, "'on' with an event")) return boolType;
-  Id<Function> event = findSecondFunctionByName(state, state.scratch.owner, row.text);
+  Id<Function> event = findSecondFunctionByName(state, state.position.owner, row.text);
   if (event) {
     factsOf(state, node).function = event;
   } else {
-    reportMissingSecondFunction(state, row.location, state.scratch.owner, row.text);
+    reportMissingSecondFunction(state, row.location, state.position.owner, row.text);
   }
   return boolType;
 }
 
 void checkParallelReceiver(CheckerState& state, Id<SyntaxNode> receiver) {
   Id<Type> type = typeOf(state, receiver);
-  if (isInvalid(state, type) || isTransferableType(state.context, type, false, false)) return;
+  if (isInvalid(state, type) || isTransferableType(state.context, type, true, false)) return;
   std::string what = hasKind(state, type, TypeKind::Reference)
                          ? joinTexts(typeName(state.context, type), ", a reference,")
                          : typeDescription(state.context, type);
@@ -170,7 +170,7 @@ void checkParallelReceiver(CheckerState& state, Id<SyntaxNode> receiver) {
 Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   Id<SyntaxNode> call = row.childA;
-  if (!state.scratch.function) {
+  if (!state.position.function) {
     reportCheckError(state, row.location, "'parallel' is allowed only inside functions");
     return invalidType;
   }
@@ -182,9 +182,9 @@ Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
     checkExpression(state, call);
     return invalidType;
   }
-  state.callPrefixes.add(call);
+  state.prefixCalls.add(call);
   Id<Type> type = checkExpression(state, call);
-  state.callPrefixes.remove(call);
+  state.prefixCalls.remove(call);
   if (isInvalid(state, type)) return invalidType;
 
   CompilationContext& context = state.context;
@@ -347,9 +347,9 @@ Id<Type> numericExpectedType(const CheckerState& state, Id<Type> expected) {
 }
 
 bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::string_view form) {
-  const CheckerScratch& scratch = state.scratch;
-  if (scratch.isMethod && scratch.owner &&
-      state.context.declarations[scratch.owner].kind == DeclarationKind::ReferenceRecord)
+  const CheckerPosition& position = state.position;
+  if (position.isMethod && position.owner &&
+      state.context.declarations[position.owner].kind == DeclarationKind::ReferenceRecord)
     return true;
   reportCheckError(state, location,
                    joinTexts(form, " is allowed only in the functions of a reference record"));

@@ -12,14 +12,14 @@ struct Type;
 
 void checkForStatement(CheckerState& state, Id<SyntaxNode> statement);
 
-/// What a source provides in each pass. Without a first type it provides nothing: that has been
-/// reported.
+/// The kind of a source and the types of the values that it provides in each pass. None after an
+/// error, which has been reported.
 struct Iteration {
-  IterationKind kind = IterationKind::Range;
+  IterationKind kind = IterationKind::None;
   Id<Type> first{};
   Id<Type> second{};
 
-  explicit operator bool() const { return bool(first); }
+  explicit operator bool() const { return kind != IterationKind::None; }
 };
 
 /// The arguments of "range(...)"; `loop` gets the type of the numbers.

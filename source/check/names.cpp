@@ -16,10 +16,10 @@ const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
 
 void explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
   const CompilationContext& context = state.context;
-  const CheckerScratch& scratch = state.scratch;
-  if (!scratch.function) return;
-  for (size_t i = scratch.locals.size(); i-- > 0;) {
-    const Local& local = context.locals[scratch.locals[i]];
+  const CheckerPosition& position = state.position;
+  if (!position.function) return;
+  for (size_t i = position.functionLocals.size(); i-- > 0;) {
+    const Local& local = context.locals[position.functionLocals[i]];
     if (local.name != name || local.isParameter) continue;
     addCheckHelp(state, error,
                  joinTexts("the '", name, "' of line ", lineOf(local.location),
@@ -27,8 +27,8 @@ void explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
     addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
     return;
   }
-  if (!scratch.owner) return;
-  if (findMemberByName(context, scratch.owner, name)) {
+  if (!position.owner) return;
+  if (findMemberByName(context, position.owner, name)) {
     addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
   } else {
     addMethodNote(state, error, name);
@@ -58,20 +58,24 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
 
 }  // namespace
 
-void addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name) {
-  if (state.scratch.function && state.scratch.owner &&
-      findMethodByName(state.context, state.scratch.owner, name))
-    addCheckNote(state, error, joinTexts("'", name, "' is a function; write self.", name, "(...)"));
+bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name) {
+  const CheckerPosition& position = state.position;
+  if (!position.function || !position.owner ||
+      !findMethodByName(state.context, position.owner, name))
+    return false;
+  addCheckNote(state, error, joinTexts("'", name, "' is a function; write self.", name, "(...)"));
+  return true;
 }
 
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
+  CompilationContext& context = state.context;
   Text name = nodeOf(state, node).text;
   if (Id<Local> local = lookupName(state, name)) {
     setNodeResolution(state, node, NodeResolution::Local);
     factsOf(state, node).local = local;
-    state.context.locals[local].isUsed = true;
+    context.locals[local].isUsed = true;
     recordCapturedLocal(state, local, node);
-    return state.context.locals[local].type;
+    return context.locals[local].type;
   }
   SourceLocation location = nodeOf(state, node).location;
   switch (classifyModuleName(state, name)) {
@@ -81,9 +85,13 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
       return invalidType;
     case NameScope::None: break;
   }
-  if (state.context.builtinNames.functions.contains(name)) {
+  if (context.builtinNames.functions.contains(name)) {
     reportCheckError(state, location,
                      joinTexts("'", name, "' is a built-in function, not a value"));
+    return invalidType;
+  }
+  if (context.builtinNames.types.contains(name)) {
+    reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
     return invalidType;
   }
   Id<Diagnostic> error =
@@ -94,7 +102,7 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
 
 NameScope nameScopeCategory(const CheckerState& state, Id<Module> module, Text name) {
   if (state.context.modules[module].names.contains(name)) return NameScope::Declaration;
-  if (const FileNames* file = namesOfFile(state, state.currentFile)) {
+  if (const FileNames* file = namesOfFile(state, state.position.file)) {
     if (file->importedNames.contains(name)) return NameScope::Declaration;
     if (file->moduleAliases.contains(name)) return NameScope::ModuleAlias;
   }
@@ -102,17 +110,17 @@ NameScope nameScopeCategory(const CheckerState& state, Id<Module> module, Text n
 }
 
 NameScope classifyModuleName(CheckerState& state, Text name) {
-  if (!state.module) return NameScope::None;
-  NameScope scope = nameScopeCategory(state, state.module, name);
+  if (!state.position.module) return NameScope::None;
+  NameScope scope = nameScopeCategory(state, state.position.module, name);
   if (scope != NameScope::None) markNameUsedInFile(state, name);
   return scope;
 }
 
 Id<Declaration> lookupModuleName(CheckerState& state, Text name) {
   if (classifyModuleName(state, name) != NameScope::Declaration) return {};
-  if (const Id<Declaration>* own = state.context.modules[state.module].names.find(name))
+  if (const Id<Declaration>* own = state.context.modules[state.position.module].names.find(name))
     return *own;
-  return namesOfFile(state, state.currentFile)->importedNames.valueOr(name, {});
+  return namesOfFile(state, state.position.file)->importedNames.valueOr(name, {});
 }
 
 bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> file, Text name) {
@@ -132,15 +140,11 @@ Id<Declaration> declarationOfNameNode(CheckerState& state, Id<SyntaxNode> node) 
 }
 
 void recordCapturedLocal(CheckerState& state, Id<Local> local, Id<SyntaxNode> node) {
-  const CheckerScratch& scratch = state.scratch;
-  if (scratch.nestedBodies.empty()) return;
-  int depth = int(scratch.scopes.size()) - 1;
-  while (depth >= 0 && std::ranges::find(scratch.scopes[size_t(depth)].locals, local) ==
-                           scratch.scopes[size_t(depth)].locals.end())
-    depth--;
-  for (size_t i = 0; i < scratch.nestedBodies.size(); i++) {
-    if (scratch.nestedBodyDepths[i] <= depth) continue;
-    NestedBody& body = state.context.nestedBodies[scratch.nestedBodies[i]];
+  if (state.position.nestedBodies.empty()) return;
+  int32_t depth = lookupVisibleLocal(state, state.context.locals[local].name).scopeDepth;
+  for (const OpenNestedBody& open : state.position.nestedBodies) {
+    if (open.scopeDepth <= depth) continue;
+    NestedBody& body = state.context.nestedBodies[open.body];
     if (body.ownLocal == local || std::ranges::find(body.captured, local) != body.captured.end())
       continue;
     body.captured.push_back(local);
@@ -155,7 +159,7 @@ Id<Module> moduleOfPath(CheckerState& state, Id<SyntaxNode> object) {
   if (isKind(state, object, NodeKind::NameExpr)) {
     Text name = nodeOf(state, object).text;
     if (classifyModuleName(state, name) != NameScope::ModuleAlias) return {};
-    return namesOfFile(state, state.currentFile)->moduleAliases.valueOr(name, {});
+    return namesOfFile(state, state.position.file)->moduleAliases.valueOr(name, {});
   }
   std::string path;
   while (isKind(state, object, NodeKind::MemberExpr)) {
@@ -164,11 +168,9 @@ Id<Module> moduleOfPath(CheckerState& state, Id<SyntaxNode> object) {
   }
   if (!isNonLocalName(state, object)) return {};
   Text root = nodeOf(state, object).text;
-  const FileNames* names = namesOfFile(state, state.currentFile);
-  if (!names) return {};
-  Id<Module> module = names->modulePaths.valueOr(findText(joinTexts(root, path)), {});
-  if (module) markNameUsedInFile(state, state.context.modules[module].name);
-  return module;
+  if (classifyModuleName(state, root) != NameScope::ModuleAlias) return {};
+  return namesOfFile(state, state.position.file)
+      ->modulePaths.valueOr(findText(joinTexts(root, path)), {});
 }
 
 }  // namespace
@@ -179,17 +181,17 @@ QualifiedName resolveQualifiedName(CheckerState& state, Id<SyntaxNode> node) {
   if (isKind(state, object, NodeKind::NameExpr) && !isNonLocalName(state, object)) return {};
   CompilationContext& context = state.context;
   Id<Module> module = moduleOfPath(state, object);
-  if (!module || !moduleImportsModule(context, state.module, module)) return {};
+  if (!module || !moduleImportsModule(context, state.position.module, module)) return {};
   Text name = nodeOf(state, node).text;
   Id<Declaration> found = context.modules[module].names.valueOr(name, {});
   if (!found) return {};
-  if (isInPackageScope(context, found) && !isSamePackage(context, state.module, module)) {
+  if (isInPackageScope(context, found) && !isSamePackage(context, state.position.module, module)) {
     reportCheckError(state, nodeOf(state, node).location,
                      joinTexts("'", name, "' of module ", context.modules[module].name,
                                " can be used only inside its package"));
     return {.reported = true};
   }
-  std::vector<Id<Declaration>>& referenced = context.modules[state.module].referencedDeclarations;
+  std::vector<Id<Declaration>>& referenced = context.modules[state.position.module].referencedDeclarations;
   if (std::ranges::find(referenced, found) == referenced.end()) referenced.push_back(found);
   return {.declaration = found};
 }
