@@ -107,7 +107,7 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
     return rejectCall(state, call, callee, joinTexts(owner, " has no function '", name, "'"));
   const Function& row = context.functions[function];
   bool needsObject =
-      row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.mayLackBody;
+      row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.usesNoReceiver;
   if (needsObject || isReservedFunctionName(name))
     return rejectCall(state, call, callee, joinTexts("'", name, "' needs an object"),
                       isReservedFunctionName(name)

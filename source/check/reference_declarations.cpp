@@ -5,14 +5,12 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view usedAsReferenceReason = "its functions need a reference to it";
-
 bool isEntry(const CompilationContext& context, const Declaration& declaration) {
   return declaration.name == entryName && declaration.module == mainModule(context);
 }
 
-bool needsReference(const CompilationContext& context, const Function& function) {
-  return function.isEvent || function.name == destructorName ||
+bool holdsNestedBody(const CompilationContext& context, const Function& function) {
+  return function.hasNestedBody ||
          (function.bodyNode && containsNestedBody(context, function.bodyNode));
 }
 
@@ -27,7 +25,8 @@ void markReferenceDeclarations(CheckerState& state) {
     bool isReference =
         !declaration.events.empty() || (!state.isLibraryBuild && isEntry(context, declaration));
     for (Id<Function> function : declaration.functions)
-      isReference = isReference || needsReference(context, context.functions[function]);
+      isReference = isReference || context.functions[function].name == destructorName ||
+                    holdsNestedBody(context, context.functions[function]);
     if (isReference) declaration.kind = DeclarationKind::ReferenceRecord;
   }
 }
@@ -42,10 +41,10 @@ std::string referenceReasonText(const CheckerState& state, Id<Declaration> decla
     if (context.functions[function].name == destructorName) return "it has a 'destroy'";
   for (Id<Function> function : row.functions) {
     const Function& method = context.functions[function];
-    if (method.bodyNode && containsNestedBody(context, method.bodyNode))
+    if (holdsNestedBody(context, method))
       return joinTexts("its function '", method.name, "' uses '&self', 'start:' or 'on'");
   }
-  return std::string(usedAsReferenceReason);
+  return "its functions need a reference to it";
 }
 
 }  // namespace rung
