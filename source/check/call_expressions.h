@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "frontend/source_files.h"
+#include "support/table.h"
+
+namespace rung {
+
+struct CheckerState;
+struct Function;
+struct SyntaxNode;
+struct Type;
+
+Id<Type> checkCallExpression(CheckerState& state, Id<SyntaxNode> call, Id<Type> expected);
+
+/// Report parameters and results that cannot cross to another thread. The label names the call.
+void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
+                               std::string_view label);
+bool checkWrapperCallResult(CheckerState& state, Id<Type> type, SourceLocation location,
+                            std::string_view label);
+
+}  // namespace rung

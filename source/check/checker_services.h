@@ -1,0 +1,50 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "frontend/diagnostics.h"
+#include "frontend/node_kind.h"
+#include "support/table.h"
+#include "support/text.h"
+
+namespace rung {
+
+struct CheckerState;
+struct Declaration;
+struct Function;
+struct Local;
+struct SyntaxNode;
+struct Type;
+
+Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message);
+Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
+                                  std::string message);
+void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+/// "the KIND 'name' RULE".
+void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
+                       Text name, std::string_view rule);
+
+/// The file of the node decides which imports name lookups see.
+void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node);
+void markNameUsedInFile(CheckerState& state, Text name);
+
+/// A new node of the tree, with room for its facts.
+Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocation location);
+/// For the value of a shared cell a new node that reads what is in the cell, else the node itself.
+/// The caller puts the result where the node stood.
+Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node);
+
+/// A fractional literal, also behind one minus.
+bool isFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
+/// A fractional literal anywhere in arithmetic.
+bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
+/// A call of a built-in function that ends the program.
+bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node);
+/// A C struct of a foreign block.
+bool isDeclKind8StructType(const CheckerState& state, Id<Type> type);
+/// Whether the type that holds any reference stands in the type.
+bool containsSpecialNamedType(const CheckerState& state, Id<Type> type);
+
+}  // namespace rung

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "support/table.h"
+
+namespace rung {
+
+struct CheckerState;
+struct Function;
+struct NestedBody;
+struct SyntaxNode;
+
+/// "start call()".
+void checkMethodCallStatement(CheckerState& state, Id<SyntaxNode> statement);
+/// "start:" and a block.
+void checkUntargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement);
+/// "emit event(arguments)".
+void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement);
+/// "on object.event(parameters):" and a block.
+void checkTargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement);
+/// "off object.event".
+void checkFunctionReferenceStatement(CheckerState& state, Id<SyntaxNode> statement);
+
+/// Decides how each captured local is stored, reports captures that are not allowed, and makes the
+/// type of the environment. Called for every nested body of a function after the function's body.
+void finishNestedBody(CheckerState& state, Id<NestedBody> body);
+
+}  // namespace rung

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string_view>
+
+/// Words that mean something in one place of the grammar and are ordinary names elsewhere.
+namespace rung {
+
+inline constexpr std::string_view packageWord = "package";
+inline constexpr std::string_view dependencyWord = "requires";
+inline constexpr std::string_view declarationWord = "extend";
+inline constexpr std::string_view specialMemberWord = "event";
+inline constexpr std::string_view indexWord = "slot";
+inline constexpr std::string_view blockTypeArgumentWord = "number";
+inline constexpr std::string_view prefixStatementWord = "start";
+inline constexpr std::string_view callStatementWord = "emit";
+inline constexpr std::string_view nameWord = "on";
+inline constexpr std::string_view memberStatementWord = "off";
+inline constexpr std::string_view prefixWord = "parallel";
+inline constexpr std::string_view compileTimeNamespaceName = "comptime";
+inline constexpr std::string_view wildcardName = "_";
+
+/// The function of a callback type that is declared by its signature.
+inline constexpr std::string_view bindingFunctionName = "call";
+
+/// Options of foreign and public blocks.
+inline constexpr std::string_view prefixOption = "prefix";
+inline constexpr std::string_view caseOption = "case";
+inline constexpr std::string_view textOption = "text";
+inline constexpr std::string_view conventionOption = "convention";
+inline constexpr std::string_view optionalOption = "optional";
+inline constexpr std::string_view threadSafeOption = "thread_safe";
+inline constexpr std::string_view resolverOption = "resolver";
+inline constexpr std::string_view objectOption = "object";
+inline constexpr std::string_view moduleOption = "module";
+
+/// Values of the options "case", "text" and "convention".
+inline constexpr std::string_view caseKeep = "keep";
+inline constexpr std::string_view caseCamel = "camel";
+inline constexpr std::string_view casePascal = "pascal";
+inline constexpr std::string_view textUtf8 = "utf8";
+inline constexpr std::string_view textUtf16 = "utf16";
+inline constexpr std::string_view conventionC = "c";
+inline constexpr std::string_view conventionSystem = "system";
+
+}  // namespace rung

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "frontend/diagnostics.h"
+#include "frontend/token_kind.h"
+#include "support/text.h"
+
+namespace rung {
+
+struct Token {
+  SourceLocation location{};
+  /// IntegerLiteral: the value modulo 2^64; FloatLiteral: see floatValue();
+  /// FormatStringLiteral: the first segment in the low half, their number in the high half.
+  uint64_t value = 0;
+  Text text{};  // Name: the name; StringLiteral: the characters, escapes resolved
+  TokenKind kind = TokenKind::EndOfInput;
+  bool integerOverflow = false;  // the literal does not fit into 64 unsigned bits
+  bool prefixedBase = false;     // written as 0x, 0b or 0o
+  bool isReported = false;       // an error was reported here: the parser adds none
+
+  double floatValue() const { return std::bit_cast<double>(value); }
+  size_t firstSegment() const { return value & 0xffff'ffff; }
+  size_t segmentCount() const { return value >> 32; }
+};
+
+/// A piece of a format string.
+struct FormatSegment {
+  bool isExpression = false;
+  Text text{};  // plain text with escapes resolved, or the source text between the braces
+  SourceLocation location{};
+};
+
+struct TokenTable {
+  std::vector<Token> tokens;  // the last one is EndOfInput
+  std::vector<FormatSegment> segments;
+  /// The first token behind the outermost bracket that is never closed, which was reported. No line
+  /// ends behind it, so that the parser has nothing to add. The number of tokens when all is well.
+  size_t unclosedFrom = 0;
+};
+
+/// A source text and where it begins in its file.
+struct LexerInput {
+  Id<SourceFile> file{};
+  std::string_view text;
+  int64_t firstLine = 1;
+  int64_t columnAdjust = 0;  // added to the columns of the first line
+  bool fragment = false;     // an expression of a format string: no Newline, Indent or Dedent
+};
+
+/// Replaces the contents of the table by the tokens of the text. Errors are reported, and the scan
+/// goes on behind them, so that one run finds every lexical error.
+void scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table);
+
+}  // namespace rung

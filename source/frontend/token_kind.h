@@ -1,0 +1,123 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace rung {
+
+/// What the lexer produces. The operators are kept in the nodes of the syntax tree.
+enum class TokenKind : uint8_t {
+  EndOfInput,  // the last token of every table, exactly once
+  Newline,     // the end of a logical line; never inside brackets
+  Indent,
+  Dedent,
+  Name,
+  IntegerLiteral,
+  FloatLiteral,
+  StringLiteral,
+  FormatStringLiteral,  // f"..."
+
+  ImportKeyword,          // import
+  ImportNamesKeyword,     // from
+  AliasKeyword,           // as
+  SignatureBlockKeyword,  // interface
+  EnumerationKeyword,     // enum
+  MemberBlockWord,        // foreign: a Name token with this text, never a token of this kind
+  OptionBlockKeyword,     // public
+  BlockTypeKeyword,       // handle; also serves as a name
+  BlockBindingKeyword,    // callback
+  SpecialMethodKeywordA,  // init
+  SpecialMethodKeywordB,  // destroy
+  ReceiverKeyword,        // self
+  IfKeyword,              // if
+  ElseIfKeyword,          // elif
+  ElseKeyword,            // else
+  WhileKeyword,           // while
+  ForKeyword,             // for
+  InKeyword,              // in
+  BreakKeyword,           // break
+  ContinueKeyword,        // continue
+  ReturnKeyword,          // return
+  PassKeyword,            // pass
+  MultiWayKeyword,        // match
+  BranchKeyword,          // case
+  AndKeyword,             // and
+  OrKeyword,              // or
+  NotKeyword,             // not
+  IsKeyword,              // is; also serves as a name
+  NullKeyword,            // null
+  TrueKeyword,            // true
+  FalseKeyword,           // false
+  StandaloneKeyword,      // pause
+  CompileTimeKeyword,     // when; also serves as a name
+
+  Plus,
+  Minus,
+  Star,
+  Slash,
+  SlashSlash,
+  Percent,
+  StarStar,
+  Tilde,
+  Ampersand,
+  Bar,
+  Caret,
+  ShiftLeft,
+  ShiftRight,
+  EqualEqual,
+  NotEqual,
+  Less,
+  LessEqual,
+  Greater,
+  GreaterEqual,
+  Assign,
+  PlusAssign,
+  MinusAssign,
+  StarAssign,
+  SlashAssign,
+  SlashSlashAssign,
+  PercentAssign,
+  StarStarAssign,
+  AmpersandAssign,
+  BarAssign,
+  CaretAssign,
+  ShiftLeftAssign,
+  ShiftRightAssign,
+  ColonAssign,  // :=
+  LeftParen,
+  RightParen,
+  LeftBracket,
+  RightBracket,
+  LeftBrace,
+  RightBrace,
+  Comma,
+  Colon,
+  Dot,
+  DotDot,
+  Arrow,  // ->
+  Semicolon,
+  At,
+  Last = At,
+};
+
+constexpr bool isKeyword(TokenKind kind) {
+  return kind >= TokenKind::ImportKeyword && kind <= TokenKind::CompileTimeKeyword;
+}
+
+/// The operator of an assignment such as "+=": Plus for PlusAssign. Only for
+/// PlusAssign to ShiftRightAssign.
+TokenKind plainOperator(TokenKind assignment);
+
+/// The spelling of a keyword kind.
+std::string_view keywordText(TokenKind kind);
+
+/// How messages name a kind: "end of line", "'while'", "'+='".
+std::string_view tokenKindText(TokenKind kind);
+
+/// The spelling of an operator or of punctuation, without quotes.
+std::string_view operatorText(TokenKind kind);
+
+/// The keyword that a word is, or Name.
+TokenKind keywordKind(std::string_view word);
+
+}  // namespace rung

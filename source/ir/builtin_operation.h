@@ -1,0 +1,154 @@
+#pragma once
+
+#include <cstdint>
+
+namespace rung {
+
+/// What an `IrNodeKind::Builtin` node does. Beside each operation stand its operands and, after the
+/// arrow, its result. `x*`: the operation takes over the reference that x holds; all other operands
+/// are borrowed. `(owned)`: the result is a reference of its own, which the caller must hand on or
+/// release. `&place`: the address of the variable, field or element that is changed.
+///
+/// `target` and `integer` are the node's columns; operations that read them say so.
+enum class BuiltinOperation : uint8_t {
+  Print,   // any values
+  ToText,  // value -> string (owned)
+  Format,  // parts, each a string or an integer -> string (owned)
+  // Strings. Positions and lengths count characters.
+  StringConcat,        // string, string -> string (owned)
+  StringAppend,        // &string, string
+  StringLength,        // string -> int
+  StringAt,            // string, int -> char
+  StringDecode,        // string, &byte cursor -> char; moves the cursor on
+  StringContains,      // string, string -> bool
+  StringContainsChar,  // string, char -> bool
+  StringChars,         // string -> [char] (owned)
+  StringSplit,         // string, string -> [string] (owned)
+  StringBytes,         // string -> [u8] (owned)
+  StringFind,          // string, string -> null(int)
+  StringSlice,         // string, int, int -> string (owned)
+  StringTrim,          // string -> string (owned)
+  StringToUpper,       // string -> string (owned)
+  StringToLower,       // string -> string (owned)
+  StringInsert,        // &string, int, string
+  StringReplace,       // &string, string, string
+  StringTruncate,      // &string, int
+  StringClear,         // &string
+  StringStartsWith,    // string, string -> bool
+  StringEndsWith,      // string, string -> bool
+  StringParseInt,      // string -> null(int)
+  StringParseFloat,    // string -> null(float)
+  StringJoin,          // string, [string] -> string (owned)
+  StringFromChar,      // char -> string (owned)
+  CharFromString,      // string -> char
+  CharFromInt,         // integer -> char
+  // Lists.
+  ListNew,       // -> list (owned)
+  ListLength,    // list -> int
+  ListPush,      // list, element*
+  ListPop,       // list -> element (owned)
+  ListInsert,    // list, int, element*
+  ListRemoveAt,  // list, int -> element (owned)
+  ListGet,       // list, int -> null(element) (owned; borrowed when `integer` is 1)
+  ListClear,     // list
+  ListSort,      // list
+  ListReverse,   // list
+  ListContains,  // list, value -> bool
+  ListMin,       // list -> element (owned)
+  ListMax,       // list -> element (owned)
+  // Maps.
+  MapNew,         // -> map (owned)
+  MapLength,      // map -> int
+  MapSet,         // map, key* (borrowed when `integer` is 1), value*
+  MapGet,         // map, key -> null(value) (owned; borrowed when `integer` is 1)
+  MapRemove,      // map, key -> bool
+  MapHas,         // map, key -> bool
+  MapKeys,        // map -> [key] (owned)
+  MapValues,      // map -> [value] (owned)
+  MapClear,       // map
+  MapEntryBound,  // map -> int: one past the last entry position
+  MapEntryUsed,   // map, position -> bool
+  MapEntryKey,    // map, position -> key (owned)
+  MapEntryValue,  // map, position -> value (owned)
+  // Fixed-size arrays, always by address.
+  ArrayFill,      // &array, value*
+  ArrayContains,  // &array, value -> bool
+  ArrayGet,       // &array, int -> null(element) (owned)
+  ArrayMin,       // &array -> element (owned)
+  ArrayMax,       // &array -> element (owned)
+  Math,           // numbers -> number; `target` is the `BuiltinId` of the function
+  // Outcomes and nullables.
+  OutcomeSuccess,    // payload* -> outcome (owned)
+  OutcomeFailure,    // string* -> outcome (owned)
+  OutcomeValue,      // outcome -> null(payload) (owned)
+  OutcomeError,      // outcome -> string (owned)
+  OutcomeSucceeded,  // outcome -> bool
+  NullableOrFail,    // nullable, message -> payload (owned)
+  Exit,              // int; never returns
+  LibraryAvailable,  // -> bool; `target` is the `ForeignLibrary`
+  Unused70,
+  StringAppendInt,  // &string, integer
+  ListCopy,         // list -> list (owned)
+  MapCopy,          // map -> map (owned)
+  // Channels and tasks.
+  ChannelNew,         // capacity -> channel (owned)
+  ChannelLength,      // channel -> int
+  ChannelSend,        // channel, value*; waits
+  ChannelTryReceive,  // channel -> null(element) (owned)
+  ChannelReceive,     // channel -> element (owned); waits
+  Sleep,              // float; waits
+  // arguments* of the function in `target`, which runs as a task. When `integer` is 1, operand 0 is
+  // the object that the task belongs to, which is not counted.
+  TaskStart,
+  TaskYield,       // waits
+  LibraryResolve,  // optional handle -> bool; `target` is the `ForeignLibrary`
+  StringUtf16,     // string -> [u16] (owned)
+  ListDecode,      // [u8] or [u16], optional int, int -> null(string) (owned)
+  BitCast,         // float or unsigned integer -> the other, of the same width
+  // Weak references.
+  WeakFromReference,  // reference -> weak reference
+  WeakToReference,    // weak -> null(reference) (owned; borrowed when `integer` is 1)
+  WeakIsReference,    // weak, reference -> bool
+  WeakIsValue,        // weak, address of a record value -> bool
+  WeakEquals,         // weak, weak -> bool
+  // Pools.
+  PoolNew,     // -> pool (owned)
+  PoolLength,  // pool -> int
+  PoolRemove,  // pool, object
+  PoolNext,    // pool, object or zero -> null(reference) (owned): the object behind that one
+  // List fields stored inside their record.
+  ListInitInline,  // object, list; `target` is the field
+  ListDropInline,  // list
+  MapEntry,        // map, key* (borrowed when `integer` is 1), default* -> address of the value
+  TaskExiting,     // -> bool: the current task has to end
+  TaskCancel,      // object: its tasks end at their next wait
+  TaskPoll,        // lets other tasks run when this one has used up its share
+  CopyValue,  // value -> independent copy (owned); `integer` 1: may take the value's parts over
+  // Parallel loops. A frame hands the captured variables to the workers.
+  LoopOpen,          // list -> count; `integer` 1: the workers may change its elements
+  LoopClose,         // list, count; `integer` as for LoopOpen
+  LoopChunkCount,    // count, chunk size -> number of chunks
+  LoopChunk,         // list, index, chunk size, count -> sub-list (handed to LoopEndChunk)
+  LoopEndChunk,      // sub-list*
+  LoopCheckGroups,   // [[int]], count
+  LoopGroup,         // list, [[int]], index -> sub-list (handed to LoopEndGroup)
+  LoopEndGroup,      // sub-list*, list, [[int]], index; `integer` as for LoopOpen
+  LoopRangeCount,    // start, end, step -> int
+  LoopResultList,    // count -> list of that many zero values (owned)
+  LoopFrameNew,      // number of captures -> frame
+  LoopFrameStore,    // frame, address of a variable; `target` is the capture's position
+  LoopFrameAddress,  // frame -> address of the variable; `target` is the capture's position
+  LoopRun,           // worker, frame, count, optional list; `integer` is the `TaskLoop`
+  LoopStoreResult,   // list, index, value
+  // Calls that run on another thread.
+  // identifier, arguments -> result of the function in `target` (owned). `integer`: 0 a parallel
+  // call, 1 the construction of a parallel object, 2 a call on a parallel object.
+  TaskCall,
+  TaskNewIdentifier,  // -> int
+  TaskReleaseObject,  // object or number, identifier
+  Last = TaskReleaseObject,
+};
+
+static_assert(int(BuiltinOperation::Last) == 119);
+
+}  // namespace rung

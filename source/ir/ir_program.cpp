@@ -1,0 +1,62 @@
+#include "ir/ir_program.h"
+
+namespace rung {
+
+Id<IrNode> newIrNode(IrProgram& program, IrNodeKind kind, Id<IrLocal> destination,
+                     SourceLocation location) {
+  return program.nodes.add({.kind = kind, .destination = destination, .location = location});
+}
+
+void setIrOperands(IrProgram& program, Id<IrNode> node, std::span<const Id<IrLocal>> operands) {
+  program.nodes[node].operands = program.operands.add(operands);
+}
+
+std::span<const Id<IrLocal>> irOperands(const IrProgram& program, Id<IrNode> node) {
+  return program.operands[program.nodes[node].operands];
+}
+
+Id<IrLocal> irOperand(const IrProgram& program, Id<IrNode> node, int position) {
+  std::span<const Id<IrLocal>> operands = irOperands(program, node);
+  check(position >= 0 && size_t(position) < operands.size(), "the node has this operand");
+  return operands[size_t(position)];
+}
+
+Id<IrFunction> newIrFunction(IrProgram& program, Text name, Text displayName, Id<Module> module,
+                             IrFunctionKind kind) {
+  return program.functions.add(
+      {.name = name, .displayName = displayName, .module = module, .kind = kind});
+}
+
+Id<IrLocal> addIrLocal(IrProgram& program, Id<IrFunction> function, Id<Type> type, Text name) {
+  std::vector<IrLocal>& locals = program.functions[function].locals;
+  locals.push_back({.type = type, .name = name});
+  return {int32_t(locals.size()) - 1};
+}
+
+int32_t newIrBlock(IrProgram& program, Id<IrFunction> function) {
+  std::vector<Id<IrBlock>>& blocks = program.functions[function].blocks;
+  blocks.push_back(program.blocks.add({}));
+  return int32_t(blocks.size()) - 1;
+}
+
+std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> function,
+                                      int32_t position) {
+  const std::vector<Id<IrBlock>>& blocks = program.functions[function].blocks;
+  check(position >= 0 && size_t(position) < blocks.size(), "the function has this block");
+  return program.blocks[blocks[size_t(position)]].nodes;
+}
+
+Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local) {
+  const std::vector<IrLocal>& locals = program.functions[function].locals;
+  check(local.index >= 0 && size_t(local.index) < locals.size(), "the function has this local");
+  return locals[size_t(local.index)].type;
+}
+
+Id<IrString> internIrString(IrProgram& program, Text text) {
+  if (const Id<IrString>* known = program.stringByText.find(text)) return *known;
+  Id<IrString> string = program.strings.add({.text = text});
+  program.stringByText.add(text, string);
+  return string;
+}
+
+}  // namespace rung

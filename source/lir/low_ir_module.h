@@ -1,0 +1,374 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <vector>
+
+#include "frontend/source_files.h"
+#include "support/bytes.h"
+#include "support/map.h"
+#include "support/run_pool.h"
+#include "support/table.h"
+#include "support/text.h"
+
+namespace rung {
+
+/// The type of a value. Integers have no sign: operations and compare codes have it.
+enum class LirValueType : uint8_t {
+  None,
+  Int8,  // also the truth value of a compare: 0 or 1
+  Int16,
+  Int32,
+  Int64,
+  Float32,
+  Float64,
+  Pointer,  // 8 bytes, on 32-bit targets with a high half of 0
+  Last = Pointer,
+};
+
+enum class LirCompareCode : uint8_t {
+  Equal,  // of integers, from here to `UnsignedGreaterOrEqual`
+  NotEqual,
+  SignedLess,
+  SignedLessOrEqual,
+  SignedGreater,
+  SignedGreaterOrEqual,
+  UnsignedLess,
+  UnsignedLessOrEqual,
+  UnsignedGreater,
+  UnsignedGreaterOrEqual,
+  FloatEqual,     // of floats; a compare with NaN is false,
+  FloatNotEqual,  // but this one is true
+  FloatLess,
+  FloatLessOrEqual,
+  FloatGreater,
+  FloatGreaterOrEqual,
+  Last = FloatGreaterOrEqual,
+};
+
+/// In the comments: operands, then the result.
+enum class LirIntrinsicKind : uint8_t {
+  SquareRoot,            // x: float of the node's type
+  Floor,                 // x: float
+  Ceiling,               // x: float
+  Truncate,              // x, toward zero: float. These four have no side effects
+  FrameAddress,          // : address; its word 0 is the caller's frame, word 1 the return address
+  StackAddress,          // : address
+  Trap,                  // : nothing; never goes on
+  CopyMemory,            // to, from, byte count, from the first byte to the last
+  MoveMemory,            // to, from, byte count; the ranges may overlap
+  FillMemory,            // to, byte value, byte count
+  SystemCall,            // number, up to six arguments: integer
+  ReadContext,           // : pointer, the `RuntimeBlock` of this thread
+  SetContext,            // pointer
+  EnterContext,          // nothing, or a new `RuntimeBlock`: sets the context register in a
+                         // function that foreign code called
+  AtomicAdd,             // address, addend: the value before
+  AtomicCompareAndSwap,  // address, expected, new: the value before, swapped or not
+  MemoryFence,           // a full fence, then a spin-wait hint
+  LeaveContext,          // the new `RuntimeBlock`, whose use ends here
+  Last = LeaveContext,
+};
+
+/// What a node does. `a`, `b` and `c` are its operand values, `code`, `immediate` and the others
+/// the fields of `LirNode`; fields that are not named keep their defaults. The node has a value
+/// exactly when its type is not `None`, except for `Store`.
+enum class LirOpKind : uint8_t {
+  Parameter,      // `immediate`: its index. At the start of the entry block
+  IntConstant,    // `immediate`: the value, sign-extended or zero-extended. Integer or `Pointer`
+  FloatConstant,  // `lirFloatValue`: the value
+  SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
+  StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
+                  // the entry block, behind the parameters
+  Load,           // from address a. `code` 1: marked, the header word of an object
+  Store,          // a at address b; the type is that of a. `code` 2: marked
+  Copy,           // `immediate` bytes (1 or more) from address b to address a
+  Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
+  Offset,         // pointer a plus the 64-bit integer b
+  Add,            // integers a and b, both of the node's type, up to `ArithmeticShiftRight`
+  Subtract,
+  Multiply,
+  SignedDivide,  // toward zero. The lowering guards against 0 and the overflow of -1.
+                 // `code` 1 on signed division and remainder: a is not negative
+  UnsignedDivide,
+  SignedRemainder,  // has the sign of a
+  UnsignedRemainder,
+  And,
+  Or,
+  Xor,
+  ShiftLeft,  // by b, which is below the width
+  LogicalShiftRight,
+  ArithmeticShiftRight,
+  FloatAdd,  // floats a and b, both of the node's type, up to `FloatDivide`
+  FloatSubtract,
+  FloatMultiply,
+  FloatDivide,
+  Negate,  // integer a
+  Not,     // every bit of integer a
+  FloatNegate,
+  IntCompare,    // a and b of one integer or pointer type by the `LirCompareCode` in `code`
+  FloatCompare,  // a and b of one float type
+  Truncate,      // integer a to a narrower one
+  ZeroExtend,    // integer a to a wider one; also from a 32-bit integer to `Pointer`
+  SignExtend,
+  FloatToSigned,  // a is in range: the lowering clamps before
+  FloatToUnsigned,
+  SignedToFloat,
+  UnsignedToFloat,
+  FloatExtend,        // 32 to 64 bits
+  FloatTruncate,      // 64 to 32 bits
+  BitCast,            // the bits of a as another type of the same width
+  Select,             // b when the truth value a is not 0, else c
+  Call,               // of function or external `symbol` with the operands
+  CallIndirect,       // of the address a with the operands
+  Intrinsic,          // the `LirIntrinsicKind` in `code` with the operands
+  Branch,             // to `target`. Terminators are this and the next three kinds, and `Switch`
+  ConditionalBranch,  // to `target` when the truth value a is not 0, else to `falseTarget`.
+                      // `immediate` 1: not to be turned into a select
+  Return,             // value a, if any
+  Unreachable,
+  Phi,     // operand i when control comes from block i of `blocks`. First in its block
+  Switch,  // to entry a - `immediate` of `blocks`; to `target` when there is none. a is an
+           // integer; the difference is taken and compared unsigned
+  Last = Switch,
+};
+
+/// How a call passes its arguments and how a function expects them: `code` of a call, and the field
+/// of a function.
+enum class LirCallConvention : uint8_t {
+  Own,
+  Platform,            // C. The call runs on the system stack
+  PlatformCalleePops,  // the same, but the callee removes its arguments (Windows on x86)
+};
+
+struct LirBlock;
+struct LirFunction;
+struct LirSymbol;
+struct LirLocationRecord;
+struct LirSignature;
+
+struct LirNode {
+  LirOpKind kind = LirOpKind::Unreachable;
+  LirValueType type = LirValueType::None;
+  bool maySuspend = false;  // calls, for the web target: the callee may wait
+  bool inSlowPath = false;  // calls: seldom taken, and better not inlined
+  int32_t code = 0;         // see the kinds; of calls a `LirCallConvention`
+  Id<LirNode> a{};
+  Id<LirNode> b{};
+  Id<LirNode> c{};
+  Id<LirSymbol> symbol{};
+  int64_t immediate = 0;  // of calls: see `lirCallSignature`
+  Id<LirBlock> target{};
+  Id<LirBlock> falseTarget{};
+  Run<Id<LirNode>> operands{};  // in `operandPool`
+  Run<Id<LirBlock>> blocks{};   // in `blockPool`
+  SourceLocation location{};    // of calls: reported when the callee fails
+};
+static_assert(sizeof(LirNode) <= 64);
+
+/// The nodes in the order in which they run. A finished block ends in its only terminator.
+struct LirBlock {
+  std::vector<Id<LirNode>> nodes;
+};
+
+struct LirFunction {
+  Text linkName{};
+  Text text{};  // its name in the source; empty for generated functions and the library
+  std::vector<LirValueType> parameterTypes;
+  LirValueType resultType = LirValueType::None;
+  std::vector<Id<LirBlock>> blocks;  // the first is the entry; none: the body stands elsewhere
+  Id<LirSymbol> symbol{};
+  SourceLocation location{};
+  bool keep = false;        // stays even when nothing refers to it
+  bool keepInUnit = false;  // has a body that other units may call
+  LirCallConvention convention = LirCallConvention::Own;
+  Id<LirSignature> signature{};
+};
+
+/// How the result of a platform call travels.
+enum class LirResultClass : uint8_t {
+  Registers,         // as the call's value, or in the pieces of the signature
+  HiddenPointer,     // in memory whose address is the first argument
+  HiddenRegister,    // the same, but the address has a register of its own (Arm64)
+  HiddenPointerX86,  // the same, and the callee removes the address (x86, not on Windows)
+};
+
+/// What a call or a function needs beyond the types of its arguments to follow the platform's
+/// convention. A call whose signature has pieces has one operand more than arguments: the address
+/// of the buffer that receives them.
+struct LirSignature {
+  std::vector<uint8_t>
+      inMemory;  // for each argument: 1 passes it on the stack. Empty: by the rules
+  std::vector<LirValueType> pieceTypes;  // registers that hold the result
+  std::vector<int64_t> pieceOffsets;     // where each of them stands in the result
+  LirResultClass resultClass = LirResultClass::Registers;
+};
+
+/// The function that a call site was written in. Inlining makes chains of them.
+struct LirLocationRecord {
+  Id<LirFunction> function{};
+  SourceLocation location{};  // of the call that was replaced by the body of `function`
+  Id<LirLocationRecord> parent{};
+};
+
+struct LirRelocation {
+  int64_t offset = 0;  // where the address is stored; 8 bytes
+  Id<LirSymbol> target{};
+  int64_t addend = 0;
+};
+
+/// Data: its bytes, then zeros.
+struct LirGlobal {
+  Text name{};
+  Bytes bytes;
+  int64_t zeroFill = 0;
+  int64_t alignment = 1;
+  bool readOnly = false;
+  Id<LirSymbol> symbol{};
+  std::vector<LirRelocation> relocations;
+};
+
+/// A function or a piece of data outside the program. Its symbol stands for the slot that holds its
+/// address; a call goes through the slot.
+struct LirExternal {
+  Text library{};
+  Text name{};      // as the library knows it
+  Text linkName{};  // of the slot
+  Id<LirSymbol> symbol{};
+  bool weak = false;         // may be missing
+  int64_t importIndex = -1;  // web: number of the host function
+  Text glue{};               // web: its source
+  bool maySuspend = false;   // web
+};
+
+enum class LirSymbolKind : uint8_t {
+  Function,  // `row`: a function
+  Global,    // `row`: a global; -1 when it stands in another unit or library
+  External,  // `row`: an external
+  Library,   // a static library defines it; `row` is -1
+};
+
+enum class LirLinkage : uint8_t {
+  Unique,    // a second definition is an error
+  Shared,    // units may bring their own; the first one counts
+  Internal,  // nobody else sees it
+};
+
+struct LirSymbol {
+  Text name{};  // unique
+  LirSymbolKind kind = LirSymbolKind::Function;
+  LirLinkage linkage = LirLinkage::Unique;
+  int32_t row = -1;
+};
+
+struct LirExport {
+  Text name{};
+  Id<LirFunction> function{};
+};
+
+/// Text that the web page gets under a name.
+struct LirNamePair {
+  Text name{};
+  Text text{};
+};
+
+/// A call through a dispatch table: which interface, which of its functions.
+struct LirDispatch {
+  int32_t interface = -1;  // row of the interface
+  int32_t slot = -1;       // its function stands in word `slot` + 1 of the table
+};
+
+/// The program, or one unit of it, in SSA form: every value is the node that computes it, and has
+/// one definition. Nodes and blocks are numbered through the whole module. Nothing is ever removed
+/// from a table; what is not needed any more leaves the lists of its block or function.
+struct LowIrModule {
+  Table<LirNode> nodes;
+  Column<LirNode, Id<LirLocationRecord>> nodeScopes;  // of calls: the function that was inlined
+  RunPool<Id<LirNode>> operandPool;
+  RunPool<Id<LirBlock>> blockPool;
+  Table<LirBlock> blocks;
+  Table<LirLocationRecord> locationRecords;
+  Table<LirSignature> signatures;
+
+  Table<LirFunction> functions;
+  Table<LirGlobal> globals;
+  Table<LirExternal> externals;
+  Table<LirSymbol> symbols;
+  Map<Text, Id<LirSymbol>> symbolOfName;
+  std::vector<Text> collidedNames;  // names that were taken when they were asked for
+
+  Map<Id<LirSymbol>, Text> stringObjects;  // string constants: the object's symbol and its text
+  std::vector<Text> libraries;             // files of static libraries to link with
+  std::vector<LirExport> exports;
+  std::vector<LirNamePair> namePairs;
+  bool fixedDataExports = false;  // a Windows program exports two constants for graphics drivers
+
+  /// For calls through dispatch tables, and the tables of each interface, when calls may be
+  /// replaced by direct ones.
+  Map<Id<LirNode>, LirDispatch> dispatches;
+  Map<int32_t, std::vector<Id<LirGlobal>>> dispatchTables;
+
+  // What the code of this module relies on.
+  bool optimized = false;
+  bool compactCalls = false;  // call sites have no locations; failures name no place
+  Id<LirFunction> compactCallTarget{};
+  bool stackChecks = false;  // functions grow their stack when it is short
+  Set<Id<LirFunction>> noStackCheck;
+  Id<LirSymbol> runtimeBlock{};        // set with `stackChecks`
+  bool threadContextMode = false;      // a register holds the address of this thread's block
+  Id<LirSymbol> mainRuntimeBlock{};    // set with `threadContextMode`: that of the first thread
+  Id<LirSymbol> threadLookup{};        // external that finds the block of a foreign thread
+  bool platformThreadPointer = false;  // macOS and Android keep it where the system says
+  bool x64PlatformThreadPointer = false;
+
+  // Functions of the run-time library that generated machine code calls.
+  Id<LirFunction> threadEntryFunction{};
+  Id<LirFunction> fiberMainFunction{};
+  Id<LirFunction> segmentAllocFunction{};
+  Id<LirFunction> stackOverflowFunction{};
+  // Functions without blocks whose bodies the back end writes.
+  Id<LirFunction> cloneStartRoutine{};
+  Id<LirFunction> threadTrampoline{};
+  Id<LirFunction> fiberSwitchRoutine{};
+  Id<LirFunction> fiberEntryRoutine{};
+  Id<LirFunction> growthRoutine{};
+  Id<LirFunction> growthReturnRoutine{};
+  Id<LirFunction> toSystemStackRoutine{};
+  Id<LirFunction> fromSystemStackRoutine{};
+  // Web: the stack on which suspended functions save their state.
+  Id<LirSymbol> unwindBlock{};
+  Id<LirFunction> unwindPushFunction{};
+  Id<LirFunction> unwindPopFunction{};
+  Id<LirFunction> unwindPeekFunction{};
+
+  // Where builders append.
+  Id<LirFunction> currentFunction{};
+  Id<LirBlock> currentBlock{};
+};
+
+constexpr bool isTerminator(LirOpKind kind) {
+  return (kind >= LirOpKind::Branch && kind <= LirOpKind::Unreachable) || kind == LirOpKind::Switch;
+}
+constexpr bool isCall(LirOpKind kind) {
+  return kind == LirOpKind::Call || kind == LirOpKind::CallIndirect;
+}
+constexpr bool isFloat(LirValueType type) {
+  return type == LirValueType::Float32 || type == LirValueType::Float64;
+}
+constexpr int sizeOf(LirValueType type) {
+  constexpr int sizes[] = {0, 1, 2, 4, 8, 4, 8, 8};
+  return sizes[int(type)];
+}
+constexpr LirCompareCode compareCode(const LirNode& node) { return LirCompareCode(node.code); }
+constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {
+  return LirIntrinsicKind(node.code);
+}
+/// Of a float constant of either width.
+constexpr double lirFloatValue(const LirNode& node) {
+  return std::bit_cast<double>(node.immediate);
+}
+constexpr bool hasValue(const LirNode& node) {
+  return node.type != LirValueType::None && node.kind != LirOpKind::Store;
+}
+
+}  // namespace rung

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "lir/lower/codegen_state.h"
+
+namespace rung {
+
+/// The C function pointer for an interface value that foreign code may call. `holder` is the
+/// address of the variable for the registration.
+Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
+                            Id<LirNode> holder, SourceLocation location);
+
+/// The form in which the web host takes a value.
+Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> type);
+
+/// Turns the C layout of a struct into that of the language.
+void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
+                          Id<LirNode> destination);
+/// A list of integers as wide as a pointer, which C sees with 4 bytes each.
+bool isWordListOn32Bit(const CodegenState& state, Id<Type> type);
+
+/// Keys and values of the map are handed to the library as integers.
+bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);
+
+}  // namespace rung

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "ir/ir_program.h"
+#include "lir/low_ir_builder.h"
+
+namespace rung {
+
+struct CompilationContext;
+
+/// What `type_layout.h` has worked out so far.
+struct TypeLayoutCache {
+  Map<Id<Type>, int64_t> sizes;
+  Map<Id<Type>, int64_t> alignments;
+  Map<Id<Type>, std::vector<int64_t>> fieldOffsets;
+  Map<Id<Type>, std::vector<int64_t>> extendedLayouts;
+};
+
+/// The function and block that wait while a generated function is written.
+struct SavedPosition {
+  Id<LirFunction> function{};
+  Id<LirBlock> block{};
+};
+
+/// The lowering of the mid-level IR into a `LowIrModule`: of the whole program, or of the modules
+/// of one unit.
+///
+/// Every local of a mid-level function has its place in memory, a stack slot or a shared global;
+/// the optimiser makes values of them. Aggregates are never loaded whole: they are named by their
+/// address.
+struct CodegenState {
+  CompilationContext& context;
+  IrProgram& program;
+  LowIrModule& module;
+  TypeLayoutCache layout{};
+
+  Column<IrFunction, Id<LirFunction>> lirFunctionOf{};  // none until declared
+  std::vector<Id<IrFunction>> pendingFunctions{};       // declared, but not lowered yet
+  /// The functions of the core library by their names, such as `Runtime.rt_string_concat`.
+  Map<Text, Id<IrFunction>> runtimeFunctions{};
+
+  // The function that is being lowered.
+  Id<IrFunction> currentFunction{};
+  std::vector<Id<LirNode>> localSlots{};       // by local: its address
+  std::vector<uint8_t> localInSharedGlobal{};  // by local: 1 when its place is a shared global
+  std::vector<Id<LirBlock>> blockMap{};        // by position of the mid-level block
+  Id<LirNode> resultPointer{};  // where the caller wants the result, when it travels in memory
+
+  // What was generated already, by name.
+  Map<Text, Id<LirFunction>> helperFunctions{};
+  Map<Text, Id<LirSymbol>> namedSymbols{};
+  Map<Id<IrString>, Id<LirSymbol>> stringLiterals{};
+  Map<Text, uint64_t> nameTableEntries{};  // descriptors of the library and their layout hashes
+  std::vector<SavedPosition> savedPositions{};
+
+  Id<LirFunction> entryFunction{};
+  Id<LirFunction> webStartFunction{};
+  std::vector<Id<LirFunction>> moduleInitializerFunctions{};
+  Id<LirFunction> initializerFunction{};
+  bool linkedLibraryUsed = false;             // a function of a linked library is called
+  Set<Id<ForeignLibrary>> loadedLibraries{};  // opened when the program starts
+
+  bool libraryBuild = false;  // export functions instead of an entry; set before the lowering
+  std::vector<Text> exportNames{};
+  std::vector<Id<LirFunction>> exportFunctions{};  // parallel to `exportNames`
+  std::vector<Id<Type>> exportWrappers{};  // types that cross the boundary, in order of appearance
+
+  // Separate compilation; see `setCodegenModule`.
+  int32_t moduleIndex = -1;                     // the unit; -1: the whole program
+  std::vector<int32_t> moduleUnits{};           // by module
+  Text moduleName{};                            // of the unit
+  bool isMainModule = false;                    // this unit has the entry
+  std::vector<Text> otherModuleInitializers{};  // link names; for the main unit
+  Id<LirGlobal> constantPool{};                 // packed locations
+  Map<uint64_t, int64_t> constantPoolOffsets{};
+  Map<int64_t, int64_t> importSlots{};  // slot number to its place in this unit
+};
+
+CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module);
+
+enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
+TargetAbi targetAbi(const CodegenState& state);
+
+// Locals of the current function
+
+Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local);
+Id<Type> localType(const CodegenState& state, Id<IrLocal> local);
+Id<LirNode> loadLocal(CodegenState& state, Id<IrLocal> local);
+void storeLocal(CodegenState& state, Id<IrLocal> local, Id<LirNode> value);
+
+// Operands of a mid-level node
+
+Id<IrLocal> operandLocal(const CodegenState& state, const IrNode& node, int i);
+Id<LirNode> operandSlot(const CodegenState& state, const IrNode& node, int i);
+Id<LirNode> operandValue(CodegenState& state, const IrNode& node, int i);
+Id<Type> operandType(const CodegenState& state, const IrNode& node, int i);
+/// The value as an `int` of the language.
+Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i);
+
+/// For functions that foreign code calls: runs the initialiser when the library is entered for the
+/// first time.
+void emitInitializerGuard(CodegenState& state);
+/// In a function that the platform calls: gives the thread its context back, where it has one.
+void prepareThreadEntry(CodegenState& state, Id<LirFunction> function);
+
+}  // namespace rung

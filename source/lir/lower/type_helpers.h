@@ -1,0 +1,26 @@
+#pragma once
+
+#include "lir/lower/codegen_state.h"
+
+// Code for each type: equality, order, hash and text. Values are given by their addresses.
+namespace rung {
+
+/// A truth value.
+Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
+/// Negative, zero or positive as a stands before, with or behind b.
+Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
+Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address);
+void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address);
+
+// The same as functions, for the `TypeDescriptor` and for aggregates.
+
+Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type);  // (a, b): 64-bit 0 or 1
+Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type);      // (value): hash
+Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type);   // (a, b): 64-bit order
+Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type);      // (builder, value)
+
+enum class RefCountChange : uint8_t { Retain, Release };
+/// (value): the function for the slot of the `TypeDescriptor`.
+Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change);
+
+}  // namespace rung

@@ -1,0 +1,200 @@
+#pragma once
+
+#include <cstdint>
+
+// Offsets and values that generated code shares with the built-in library. All are in bytes; words
+// have 8 bytes on every target. Words that only the library reads are not listed.
+
+namespace rung {
+
+/// What stands in front of the fields of every counted object, and before the object.
+struct ObjectLayout {
+  static constexpr int64_t generation = -4;  // u32, changes each time the object is freed
+  static constexpr int64_t count = 0;
+  static constexpr int64_t descriptor = 8;  // address of the `RecordDescriptor`
+  static constexpr int64_t fields = 16;
+  /// The count that constants start with.
+  static constexpr int64_t constantCount = 0x4000'0000'0000'0000;
+};
+
+/// A weak handle is (generation << 45) | (address >> 3); 0 is the empty handle.
+struct HandleLayout {
+  static constexpr int64_t generationShift = 45;
+  static constexpr int64_t addressShift = 3;
+};
+
+struct StringLayout {
+  static constexpr int64_t byteLength = 16;
+  static constexpr int64_t characterCount = 24;
+  static constexpr int64_t cache = 32;  // the hash, 0 when not known
+  static constexpr int64_t data = 40;   // address of the text, which a zero byte follows
+  static constexpr int64_t flags = 48;  // not 0: never change in place
+  static constexpr int64_t size = 56;   // inline text stands behind
+  /// Bytes before the text that hold the capacity of a buffer of its own.
+  static constexpr int64_t capacityBytes = 8;
+};
+
+struct ListLayout {
+  static constexpr int64_t element = 16;  // `TypeDescriptor`
+  static constexpr int64_t count = 24;
+  static constexpr int64_t capacity = 32;
+  static constexpr int64_t data = 40;
+  static constexpr int64_t size = 48;
+};
+
+struct MapLayout {
+  static constexpr int64_t key = 16;    // `TypeDescriptor`
+  static constexpr int64_t value = 24;  // `TypeDescriptor`
+  static constexpr int64_t count = 32;
+  static constexpr int64_t entryBound = 40;
+  static constexpr int64_t size = 80;
+};
+
+struct ChannelLayout {
+  static constexpr int64_t element = 16;  // `TypeDescriptor`
+  static constexpr int64_t count = 24;
+  static constexpr int64_t size = 80;
+};
+
+struct PoolLayout {
+  static constexpr int64_t count = 72;
+  static constexpr int64_t size = 88;
+};
+
+/// What word 8 of an object points at.
+struct RecordDescriptorLayout {
+  static constexpr int64_t name = 0;     // C string
+  static constexpr int64_t destroy = 8;  // void(object) or 0
+  static constexpr int64_t finalizer = 16;
+  static constexpr int64_t objectSize = 24;
+  static constexpr int64_t interfaces = 32;  // `InterfaceList` or 0
+  static constexpr int64_t size = 40;
+};
+
+/// A count, then pairs of an interface identity and a dispatch table.
+struct InterfaceListLayout {
+  static constexpr int64_t first = 8;
+  static constexpr int64_t table = 8;  // in a pair
+  static constexpr int64_t pairSize = 16;
+};
+
+/// Word 0 is the `RecordDescriptor` of the concrete type or 0, then one word for each function.
+struct DispatchTableLayout {
+  static constexpr int64_t descriptor = 0;
+  static constexpr int64_t functions = 8;
+};
+
+struct TypeDescriptorLayout {
+  static constexpr int64_t valueSize = 0;
+  static constexpr int64_t retain = 8;     // void(&value); 0 when not counted
+  static constexpr int64_t release = 16;   // void(&value); 0 when not counted
+  static constexpr int64_t equals = 24;    // i64(&a, &b)
+  static constexpr int64_t hash = 32;      // i64(&value)
+  static constexpr int64_t compare = 40;   // i64(&a, &b)
+  static constexpr int64_t text = 48;      // void(builder, &value)
+  static constexpr int64_t keyKind = 56;   // u8, a `KeyKind`
+  static constexpr int64_t isObject = 64;  // u8, 1 = values are object pointers
+  static constexpr int64_t write = 72;     // void(&value, writer); only in the web extra pass
+  static constexpr int64_t read = 80;      // void(reader, &value); only in the web extra pass
+  static constexpr int64_t size = 72;
+  static constexpr int64_t webExtraPassSize = 88;
+};
+
+/// How a map looks up keys of a type without calling its helpers. `Word` is any other type of the
+/// 64-bit integer class than `int`.
+enum class KeyKind : uint8_t { Other, Int, String, Word };
+
+/// An interface value: the object or null, then its dispatch table.
+struct InterfaceValueLayout {
+  static constexpr int64_t object = 0;
+  static constexpr int64_t table = 8;
+};
+
+/// The record of a call into another thread: words for the library, then arguments and result,
+/// each rounded up to 8 bytes.
+struct TaskRecordLayout {
+  static constexpr int64_t arguments = 64;
+};
+
+/// What a transfer handler of a parallel loop is asked to do.
+struct TransferBlockLayout {
+  static constexpr int64_t operation = 0;
+  static constexpr int64_t word1 = 8;
+  static constexpr int64_t word2 = 16;
+};
+
+/// The closure of a callback, an object of the library.
+struct CallbackClosureLayout {
+  static constexpr int64_t object = 16;
+  static constexpr int64_t table = 24;
+};
+
+/// The frame that a callback hands to the closure's own thread.
+struct CallbackFrameLayout {
+  static constexpr int64_t closure = 32;
+  static constexpr int64_t parameters = 64;  // 8 bytes each, then the result
+};
+
+constexpr int64_t callbackSlotCount = 32;
+constexpr int64_t callbackRegistrySize = 8 * callbackSlotCount;
+
+/// 16 callbacks of the native activity, then the load function.
+constexpr int64_t androidStubCount = 16;
+
+/// The block of words that each thread keeps for the run-time.
+struct RuntimeBlockLayout {
+  static constexpr int64_t stackLimit = 600;  // lowest address the running stack may use
+  static constexpr int64_t segment = 608;     // 0 = on the system stack
+  static constexpr int64_t segmentEnd = 616;
+  static constexpr int64_t systemStackTop = 624;
+  static constexpr int64_t mainStackLow = 632;
+  static constexpr int64_t mainStackHigh = 640;
+  static constexpr int64_t systemStackLimit = 648;
+  static constexpr int64_t growthReturnRoutine = 672;
+  static constexpr int64_t growthRoutine = 688;
+  static constexpr int64_t unwindState = 696;  // i32: 0 running, 1 unwinding, 2 rewinding
+  static constexpr int64_t saveAreaTop = 704;
+  static constexpr int64_t saveAreaLimit = 712;
+  static constexpr int64_t pollCountdown = 752;
+  static constexpr int64_t mainBlock = 848;  // in the blocks of further threads
+  static constexpr int64_t transferHook1 = 944;
+  static constexpr int64_t transferHook2 = 952;
+  static constexpr int64_t transferHook3 = 968;
+  static constexpr int64_t ownAddress = 2432;
+  static constexpr int64_t libraryOwnsThreadPointer = 2448;
+  static constexpr int64_t threadLookupIndex = 2456;
+  static constexpr int64_t temporaryBlock = 2520;
+  static constexpr int64_t mainHook = 2656;
+  static constexpr int64_t size = 4096;
+};
+
+/// The words of a fiber record that generated routines touch.
+struct FiberLayout {
+  static constexpr int64_t stackPointer = 0;
+  static constexpr int64_t stackLimit = 120;
+  static constexpr int64_t segment = 128;
+  static constexpr int64_t segmentEnd = 136;
+  static constexpr int64_t size = 192;
+};
+
+/// The head of a stack segment.
+struct SegmentLayout {
+  static constexpr int64_t previous = 0;
+  static constexpr int64_t next = 8;  // kept for reuse, 0 none
+  static constexpr int64_t size = 16;
+  static constexpr int64_t oldStack = 24;
+  static constexpr int64_t oldLimit = 32;
+  static constexpr int64_t oldSegmentEnd = 40;
+  static constexpr int64_t returnAddress = 48;
+  static constexpr int64_t reserve = 576;  // start of the segment to its limit
+  static constexpr int64_t reserveI386 = 320;
+};
+
+/// The built-in objects, in the order that the intrinsic `static_name_address` counts their
+/// descriptors.
+enum class BuiltinObject : uint8_t { String, List, Map, Registration, Channel, Pool, Last = Pool };
+
+/// Bytes of the data-image header.
+constexpr int64_t dataImageHeaderSize = 80;
+
+}  // namespace rung

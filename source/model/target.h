@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "support/map.h"
+#include "support/table.h"
+#include "support/text.h"
+
+namespace rung {
+
+/// What a build produces and for which system. In the order in which lists show them.
+enum class Platform : uint8_t { Windows, Linux, MacOs, Android, Web, Last = Web };
+enum class Architecture : uint8_t { X64, X86, Arm64, Wasm32, Last = Wasm32 };
+
+constexpr std::string_view allTargetsWord = "all";
+
+std::string_view platformWord(Platform platform);
+std::string_view architectureWord(Architecture architecture);
+std::optional<Platform> platformOfWord(std::string_view word);
+std::optional<Architecture> architectureOfWord(std::string_view word);
+
+struct TargetPair {
+  Platform platform = Platform::Linux;
+  Architecture architecture = Architecture::X64;
+
+  friend bool operator==(TargetPair, TargetPair) = default;
+};
+
+/// Every program image carries this pair, whatever the host is.
+constexpr TargetPair virtualMachineTarget{Platform::Linux, Architecture::X64};
+
+/// The target of a pass, its settings, and what compile-time code read of them.
+struct TargetRecord {
+  Platform platform = Platform::Linux;
+  Architecture architecture = Architecture::X64;
+  bool optimize = false;
+  bool debugNames = false;
+  bool useVirtualMachine = false;
+  bool extraPass = false;        // this pass follows the request for an extra pass: native targets
+  bool extraPassWeb = false;     // the same for the web
+  Map<Text, Text> defineValues;  // empty for a define without "="
+  Map<Text, bool> definedWithValue;  // whether the define had a "="
+  Map<Text, bool> definesRead;       // every name that compile-time code asked for
+  /// For each source file that reads files at compile time: a running `hashFnv1a` over what the
+  /// reads returned, and the keys of the calls, both in the order of the calls.
+  Map<Text, uint64_t> comptimeFileHashes;
+  Map<Text, std::vector<Text>> comptimeFilePaths;
+};
+
+/// Splits at the first "-"; without one the architecture is empty.
+std::pair<std::string_view, std::string_view> splitTargetPair(std::string_view text);
+Architecture defaultArchitecture(Platform platform);
+TargetPair hostTargetPair();
+Platform hostPlatform();
+/// platform-architecture
+std::string targetText(TargetPair pair);
+int targetPointerBits(const TargetRecord& target);
+/// Whether programs can be built for the pair.
+bool isSupportedTarget(TargetPair pair);
+
+}  // namespace rung

@@ -1,0 +1,681 @@
+#include "platform/platform.h"
+
+#include <arpa/inet.h>
+#include <dirent.h>
+#include <fcntl.h>
+#include <malloc.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <pthread.h>
+#include <pwd.h>
+#include <sched.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/random.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+extern char** environ;
+
+namespace rung::platform {
+namespace {
+
+constexpr int internalFailureCode = 101;
+constexpr size_t outputBufferSize = size_t(1) << 16;
+constexpr int64_t maximumFileSize = INT32_MAX;
+constexpr std::string_view temporaryPrefix = ".rung-";
+
+std::string outputBuffer;
+bool outputFailed = false;
+bool brokenPipeWasIgnored = false;
+
+FileCode fileCodeOf(int error) {
+  switch (error) {
+    case 0: return FileCode::Ok;
+    case ENOENT:
+    case ENOTDIR: return FileCode::NotFound;
+    case EEXIST: return FileCode::AlreadyExists;
+    case EACCES:
+    case EPERM:
+    case EROFS: return FileCode::AccessDenied;
+    case ENOTEMPTY: return FileCode::NotEmpty;
+    case EINVAL:
+    case ENAMETOOLONG:
+    case EILSEQ: return FileCode::InvalidName;
+    default: return FileCode::Other;
+  }
+}
+
+/// What a system call that gives 0 on success did.
+FileCode codeOfCall(int result) { return result == 0 ? FileCode::Ok : fileCodeOf(errno); }
+
+bool isPathText(const std::string& path) {
+  return !path.empty() && path.find('\0') == std::string::npos;
+}
+
+bool waitFor(int handle, short events) {
+  pollfd wait{handle, events, 0};
+  return poll(&wait, 1, -1) >= 0 || errno == EINTR;
+}
+
+int openRetrying(const std::string& path, int flags, mode_t mode = 0) {
+  while (true) {
+    int handle = open(path.c_str(), flags | O_CLOEXEC | O_NOCTTY, mode);
+    if (handle >= 0 || errno != EINTR) return handle;
+  }
+}
+
+mode_t creationMode(WriteMode mode) {
+  switch (mode) {
+    case WriteMode::Plain: return 0666;
+    case WriteMode::Executable: return 0777;
+    case WriteMode::Secret: return 0600;
+  }
+  return 0600;
+}
+
+std::string randomName(std::string_view suffix) {
+  uint64_t number = 0;
+  if (!randomBytes(&number, sizeof number)) return {};
+  std::string name(temporaryPrefix);
+  for (int i = 0; i < 16; i++) name += "0123456789abcdef"[number >> i * 4 & 15];
+  return name.append(suffix);
+}
+
+std::string directoryOf(const std::string& path) {
+  size_t slash = path.rfind('/');
+  return slash == std::string::npos ? "" : path.substr(0, slash + 1);
+}
+
+/// The path behind the links at the end of this one, whether or not there is a file.
+std::string followLinks(std::string path) {
+  for (int i = 0; i < 40; i++) {
+    char target[PATH_MAX];
+    ssize_t length = readlink(path.c_str(), target, sizeof target);
+    if (length < 0) break;
+    std::string next(target, length);
+    path = next.starts_with('/') ? next : directoryOf(path) + next;
+  }
+  return path;
+}
+
+FileCode writeInPlace(const std::string& path, std::string_view bytes) {
+  flushOutput();
+  int handle = openRetrying(path, O_WRONLY);
+  if (handle < 0) return fileCodeOf(errno);
+  bool written = writeHandle(handle, bytes.data(), bytes.size());
+  FileCode code = written ? FileCode::Ok : fileCodeOf(errno);
+  return close(handle) != 0 && code == FileCode::Ok ? FileCode::Other : code;
+}
+
+/// Fills a new file and closes it; on failure the file is deleted.
+FileCode fillNewFile(int handle, const std::string& path, std::string_view bytes) {
+  int error = writeHandle(handle, bytes.data(), bytes.size()) ? 0 : errno;
+  if (close(handle) != 0 && error == 0) error = errno;
+  if (error != 0) unlink(path.c_str());
+  return fileCodeOf(error);
+}
+
+void endOnFault(int signal) {
+  static const char message[] = "internal error\n";
+  if (signal == SIGABRT) flushOutput();
+  if (write(STDERR_FILENO, message, sizeof message - 1) < 0) _exit(internalFailureCode);
+  _exit(internalFailureCode);
+}
+
+/// A thread whose stack is used up needs another one to say so.
+void useSignalStack() {
+  static char memory[1 << 16];
+  stack_t stack{};
+  stack.ss_sp = memory;
+  stack.ss_size = sizeof memory;
+  sigaltstack(&stack, nullptr);
+}
+
+void handleFaults() {
+#if !defined(__SANITIZE_ADDRESS__)
+  useSignalStack();
+  struct sigaction action {};
+  action.sa_handler = endOnFault;
+  action.sa_flags = SA_ONSTACK | SA_RESETHAND;
+  for (int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE}) sigaction(signal, &action, nullptr);
+#endif
+  struct sigaction abortAction {};
+  abortAction.sa_handler = endOnFault;
+  sigaction(SIGABRT, &abortAction, nullptr);
+}
+
+sockaddr_in socketAddress(uint32_t address, uint16_t port) {
+  sockaddr_in result{};
+  result.sin_family = AF_INET;
+  result.sin_port = htons(port);
+  result.sin_addr.s_addr = htonl(address);
+  return result;
+}
+
+bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
+
+}  // namespace
+
+// Process
+
+void prepareProcess() {
+  // Memory that was touched once is kept and used again: new pages are the dearest part of a build.
+  mallopt(M_ARENA_MAX, 1);
+  mallopt(M_MMAP_THRESHOLD, 1 << 30);
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  mallopt(M_TOP_PAD, 1 << 24);
+  // A file opened later must not take the place of a closed output. These reject every write.
+  for (int handle = 0; handle <= 2; handle++) {
+    if (fcntl(handle, F_GETFD) < 0 && errno == EBADF && open("/dev/null", O_RDONLY) < 0) {
+      _exit(internalFailureCode);
+    }
+  }
+  brokenPipeWasIgnored = signal(SIGPIPE, SIG_IGN) == SIG_IGN;
+  handleFaults();
+}
+
+int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
+  struct Call {
+    const std::function<int64_t()>& body;
+    int64_t result;
+  } call{body, 0};
+  auto run = [](void* argument) -> void* {
+#if !defined(__SANITIZE_ADDRESS__)
+    useSignalStack();
+#endif
+    Call& inner = *static_cast<Call*>(argument);
+    inner.result = inner.body();
+    return nullptr;
+  };
+  for (; bytes >= size_t(PTHREAD_STACK_MIN); bytes /= 2) {
+    pthread_attr_t attributes;
+    pthread_t thread;
+    pthread_attr_init(&attributes);
+    bool started = pthread_attr_setstacksize(&attributes, bytes) == 0 &&
+                   pthread_create(&thread, &attributes, run, &call) == 0;
+    pthread_attr_destroy(&attributes);
+    if (started) {
+      pthread_join(thread, nullptr);
+      return call.result;
+    }
+  }
+  return body();
+}
+
+void endProcess(int64_t code) {
+  flushOutput();
+  _exit(int(code & 0xff));
+}
+
+int64_t runProcess(const Words& words) {
+  if (words.empty() || words[0].empty()) return -1;
+  std::vector<char*> arguments;
+  for (const std::string& word : words) {
+    if (word.find('\0') != std::string::npos) return -1;
+    arguments.push_back(const_cast<char*>(word.c_str()));
+  }
+  arguments.push_back(nullptr);
+  flushOutput();
+
+  // An interrupt from the keyboard is for the program that runs, not for us.
+  struct sigaction ignore {};
+  struct sigaction oldInterrupt, oldQuit;
+  ignore.sa_handler = SIG_IGN;
+  sigaction(SIGINT, &ignore, &oldInterrupt);
+  sigaction(SIGQUIT, &ignore, &oldQuit);
+  sigset_t defaults;
+  sigemptyset(&defaults);
+  if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
+  if (oldQuit.sa_handler != SIG_IGN) sigaddset(&defaults, SIGQUIT);
+  if (!brokenPipeWasIgnored) sigaddset(&defaults, SIGPIPE);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setsigdefault(&attributes, &defaults);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+
+  pid_t child = -1;
+  int status = 0;
+  int64_t result = -1;
+  if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
+    pid_t ended;
+    do ended = waitpid(child, &status, 0);
+    while (ended < 0 && errno == EINTR);
+    if (ended == child) {
+      result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    }
+  }
+  posix_spawnattr_destroy(&attributes);
+  sigaction(SIGINT, &oldInterrupt, nullptr);
+  sigaction(SIGQUIT, &oldQuit, nullptr);
+  return result;
+}
+
+std::string executablePath() {
+  char path[PATH_MAX];
+  ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  return length > 0 ? std::string(path, length) : std::string();
+}
+
+std::string hostArchitecture() {
+#if defined(__aarch64__)
+  return "arm64";
+#elif defined(__i386__)
+  return "x86";
+#else
+  return "x64";
+#endif
+}
+
+// Environment and directories
+
+std::optional<std::string> environmentVariable(const std::string& name) {
+  if (name.empty() || name.find('\0') != std::string::npos) return std::nullopt;
+  const char* value = getenv(name.c_str());
+  if (value == nullptr) return std::nullopt;
+  return value;
+}
+
+std::string currentDirectory() {
+  char path[PATH_MAX];
+  return getcwd(path, sizeof path) != nullptr ? path : "";
+}
+
+std::string temporaryDirectory() {
+  for (const char* name : {"TMPDIR", "TMP"}) {
+    const char* value = getenv(name);
+    if (value != nullptr && *value != 0) return value;
+  }
+  return "/tmp";
+}
+
+std::string userDirectory() {
+  const char* home = getenv("HOME");
+  if (home != nullptr && *home != 0) return home;
+  const passwd* user = getpwuid(getuid());
+  return user != nullptr && user->pw_dir != nullptr ? user->pw_dir : "";
+}
+
+std::string createPrivateDirectory(const std::string& parent, const std::string& prefix) {
+  std::string path = parent + "/" + prefix + "XXXXXX";
+  if (!isPathText(path) || mkdtemp(path.data()) == nullptr) return {};
+  return path;
+}
+
+// Console
+
+void appendOutput(std::string_view text) {
+  outputBuffer.append(text);
+  if (outputBuffer.size() >= outputBufferSize) flushOutput();
+}
+
+bool flushOutput() {
+  if (!outputBuffer.empty()) {
+    if (!writeHandle(STDOUT_FILENO, outputBuffer.data(), outputBuffer.size())) outputFailed = true;
+    outputBuffer.clear();
+  }
+  return !outputFailed;
+}
+
+void writeError(std::string_view text) {
+  flushOutput();
+  writeHandle(STDERR_FILENO, text.data(), text.size());
+}
+
+bool outputIsTerminal() { return isatty(STDOUT_FILENO) == 1; }
+
+// Whole files
+
+std::optional<std::string> readWholeFile(const std::string& path, FileCode* code) {
+  FileCode ignored;
+  FileCode& result = code != nullptr ? *code : ignored;
+  result = FileCode::InvalidName;
+  if (!isPathText(path)) return std::nullopt;
+  int handle = openRetrying(path, O_RDONLY);
+  struct stat information {};
+  if (handle < 0 || fstat(handle, &information) != 0) {
+    result = fileCodeOf(errno);
+    if (handle >= 0) close(handle);
+    return std::nullopt;
+  }
+  result = FileCode::Other;
+  std::optional<std::string> bytes;
+  if (!S_ISDIR(information.st_mode) && information.st_size <= maximumFileSize) {
+    bytes.emplace();
+    // One byte more than there should be, so that the end is found without another round.
+    size_t room = size_t(information.st_size) + 1, length = 0;
+    while (true) {
+      if (bytes->size() < length + room) bytes->resize(length + room);
+      int64_t count = readHandle(handle, bytes->data() + length, bytes->size() - length);
+      if (count == 0) break;
+      if (count > 0) length += size_t(count);
+      if (count < 0 || length > size_t(maximumFileSize)) {
+        bytes.reset();
+        break;
+      }
+      room = length < bytes->size() ? 1 : std::max<size_t>(length, 1 << 12);
+    }
+    if (bytes) {
+      bytes->resize(length);
+      result = FileCode::Ok;
+    }
+  }
+  close(handle);
+  return bytes;
+}
+
+FileCode writeWholeFile(const std::string& path, std::string_view bytes, WriteMode mode) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  struct stat old {};
+  bool exists = stat(path.c_str(), &old) == 0;
+  if (exists && S_ISDIR(old.st_mode)) return FileCode::AccessDenied;
+  if (exists && !S_ISREG(old.st_mode)) return writeInPlace(path, bytes);
+  if (exists && access(path.c_str(), W_OK) != 0) return fileCodeOf(errno);
+
+  std::string target = followLinks(path);
+  std::string name = randomName(".tmp");
+  if (name.empty()) return FileCode::Other;
+  std::string temporary = directoryOf(target) + name;
+  int handle = openRetrying(temporary, O_WRONLY | O_CREAT | O_EXCL, creationMode(mode));
+  if (handle < 0) return fileCodeOf(errno);
+  if (exists && mode != WriteMode::Secret) {
+    struct stat created {};
+    fstat(handle, &created);
+    mode_t executeBits = mode == WriteMode::Executable ? created.st_mode & 0111 : 0;
+    if (created.st_uid != old.st_uid || created.st_gid != old.st_gid) {
+      if (fchown(handle, old.st_uid, old.st_gid) != 0) old.st_mode &= ~mode_t(022);
+    }
+    fchmod(handle, (old.st_mode & 0777) | executeBits);
+  }
+  FileCode code = fillNewFile(handle, temporary, bytes);
+  if (code != FileCode::Ok) return code;
+  code = codeOfCall(rename(temporary.c_str(), target.c_str()));
+  if (code != FileCode::Ok) unlink(temporary.c_str());
+  return code;
+}
+
+FileCode createNewFile(const std::string& path, std::string_view bytes, WriteMode mode) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  int handle = openRetrying(path, O_WRONLY | O_CREAT | O_EXCL, creationMode(mode));
+  if (handle < 0) return fileCodeOf(errno);
+  return fillNewFile(handle, path, bytes);
+}
+
+// Names and directories
+
+FileCode informationOf(const std::string& path, FileInformation& result) {
+  result = {};
+  if (!isPathText(path)) return FileCode::InvalidName;
+  struct stat information {};
+  if (stat(path.c_str(), &information) != 0) return fileCodeOf(errno);
+  bool isDirectory = S_ISDIR(information.st_mode);
+  int64_t millis =
+      int64_t(information.st_mtim.tv_sec) * 1000 + information.st_mtim.tv_nsec / 1'000'000;
+  result.kind = isDirectory ? PathKind::Directory : PathKind::File;
+  result.size = isDirectory ? 0 : information.st_size;
+  result.modifiedMillis = std::max<int64_t>(millis, 0);
+  result.identity = {information.st_dev, information.st_ino};
+  return FileCode::Ok;
+}
+
+FileCode createDirectory(const std::string& path) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  return codeOfCall(mkdir(path.c_str(), 0777));
+}
+
+FileCode createDirectories(const std::string& path, bool secret) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  for (size_t end = path.find('/', 1);; end = path.find('/', end + 1)) {
+    std::string part = path.substr(0, end);
+    if (mkdir(part.c_str(), secret ? 0700 : 0777) != 0) {
+      int error = errno;
+      FileInformation information;
+      informationOf(part, information);
+      if (information.kind == PathKind::File) return FileCode::AlreadyExists;
+      if (information.kind == PathKind::Missing) return fileCodeOf(error);
+    }
+    if (end == std::string::npos) return FileCode::Ok;
+  }
+}
+
+std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
+  FileCode ignored;
+  FileCode& result = code != nullptr ? *code : ignored;
+  result = FileCode::InvalidName;
+  if (!isPathText(path)) return std::nullopt;
+  DIR* directory = opendir(path.c_str());
+  if (directory == nullptr) {
+    result = fileCodeOf(errno);
+    return std::nullopt;
+  }
+  Words names;
+  errno = 0;
+  while (const dirent* entry = readdir(directory)) {
+    std::string name = entry->d_name;
+    if (name != "." && name != "..") {
+      bool isDirectory = entry->d_type == DT_DIR;
+      if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
+        struct stat information {};
+        isDirectory = fstatat(dirfd(directory), entry->d_name, &information, 0) == 0 &&
+                      S_ISDIR(information.st_mode);
+      }
+      names.push_back(isDirectory ? name + "/" : name);
+    }
+    errno = 0;
+  }
+  result = fileCodeOf(errno);
+  closedir(directory);
+  if (result != FileCode::Ok) return std::nullopt;
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+FileCode movePath(const std::string& from, const std::string& to, bool replace) {
+  if (!isPathText(from) || !isPathText(to)) return FileCode::InvalidName;
+  int result = replace ? rename(from.c_str(), to.c_str())
+                       : renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
+  struct stat target {};
+  if (result != 0 && !replace && (errno == EINVAL || errno == ENOSYS)) {
+    // The file system cannot do it in one step.
+    if (lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+    result = rename(from.c_str(), to.c_str());
+  }
+  if (result == 0) return FileCode::Ok;
+  if (errno != EXDEV) return fileCodeOf(errno);
+
+  // Another volume: copy beside the target, put the copy in its place, then delete the original.
+  if (!replace && lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+  std::string name = randomName(".tmp");
+  if (name.empty()) return FileCode::Other;
+  std::string copy = directoryOf(to) + name;
+  std::error_code error;
+  std::filesystem::copy(
+      from, copy,
+      std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
+      error);
+  FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
+  if (code != FileCode::Ok) {
+    deleteTree(copy);
+    return code;
+  }
+  return deleteTree(from);
+}
+
+FileCode deleteFile(const std::string& path) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  return codeOfCall(unlink(path.c_str()));
+}
+
+FileCode removeEmptyDirectory(const std::string& path) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  return codeOfCall(rmdir(path.c_str()));
+}
+
+FileCode deleteTree(const std::string& path) {
+  if (!isPathText(path)) return FileCode::InvalidName;
+  std::error_code error;
+  if (std::filesystem::remove_all(path, error) == 0 && !error) return FileCode::NotFound;
+  return fileCodeOf(error.value());
+}
+
+// Open files
+
+int openFile(const std::string& path, bool write, bool append) {
+  if (!isPathText(path)) return -1;
+  int flags = write ? O_WRONLY | O_CREAT | (append ? O_APPEND : O_TRUNC) : O_RDONLY;
+  int handle = openRetrying(path, flags, 0666);
+  struct stat information {};
+  if (handle >= 0 && fstat(handle, &information) == 0 && S_ISDIR(information.st_mode)) {
+    close(handle);
+    return -1;
+  }
+  return handle;
+}
+
+bool closeFile(int handle) { return close(handle) == 0; }
+
+int64_t fileSize(int handle) {
+  struct stat information {};
+  return fstat(handle, &information) == 0 ? information.st_size : -1;
+}
+
+int64_t readHandle(int handle, void* to, size_t length) {
+  while (true) {
+    ssize_t count = read(handle, to, std::min<size_t>(length, 1 << 30));
+    if (count >= 0) return count;
+    if (errno == EAGAIN && waitFor(handle, POLLIN)) continue;
+    if (errno != EINTR) return -1;
+  }
+}
+
+bool writeHandle(int handle, const void* from, size_t length) {
+  const char* bytes = static_cast<const char*>(from);
+  while (length > 0) {
+    ssize_t count = write(handle, bytes, std::min<size_t>(length, 1 << 30));
+    if (count > 0) {
+      bytes += count;
+      length -= size_t(count);
+    } else if (count == 0) {
+      errno = ENOSPC;
+      return false;
+    } else if (errno == EAGAIN) {
+      if (!waitFor(handle, POLLOUT)) return false;
+    } else if (errno != EINTR) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// Clocks, random bytes
+
+int64_t monotonicMicros() {
+  timespec now{};
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return int64_t(now.tv_sec) * 1'000'000 + now.tv_nsec / 1000;
+}
+
+double wallClockSeconds() {
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME, &now);
+  return double(now.tv_sec) + double(now.tv_nsec) / 1e9;
+}
+
+void sleepMicros(int64_t micros) {
+  if (micros <= 0) return;
+  timespec left{time_t(micros / 1'000'000), long(micros % 1'000'000) * 1000};
+  while (nanosleep(&left, &left) != 0 && errno == EINTR) {
+  }
+}
+
+bool randomBytes(void* to, size_t length) {
+  char* bytes = static_cast<char*>(to);
+  while (length > 0) {
+    ssize_t count = getrandom(bytes, length, 0);
+    if (count < 0 && errno != EINTR) return false;
+    if (count > 0) {
+      bytes += count;
+      length -= size_t(count);
+    }
+  }
+  return true;
+}
+
+// Sockets
+
+int newTcpSocket() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+
+int listenTcp(uint32_t address, uint16_t port) {
+  int listener = newTcpSocket();
+  if (listener < 0) return -1;
+  int on = 1;
+  sockaddr_in local = socketAddress(address, port);
+  if (setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+      bind(listener, reinterpret_cast<sockaddr*>(&local), sizeof local) == 0 &&
+      listen(listener, 128) == 0) {
+    return listener;
+  }
+  close(listener);
+  return -1;
+}
+
+int64_t connectTcp(int socket, uint32_t address, uint16_t port) {
+  sockaddr_in remote = socketAddress(address, port);
+  if (connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0) return 0;
+  return errno == EINPROGRESS || errno == EALREADY || wouldWait(errno) ? wouldBlock : failed;
+}
+
+bool connectionEstablished(int socket) {
+  int error = 0;
+  socklen_t size = sizeof error;
+  sockaddr_in remote{};
+  socklen_t remoteSize = sizeof remote;
+  return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0 &&
+         getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0;
+}
+
+int64_t acceptTcp(int socket) {
+  int connection = accept4(socket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+  if (connection >= 0) return connection;
+  return wouldWait(errno) || errno == ECONNABORTED ? wouldBlock : failed;
+}
+
+int64_t receiveBytes(int socket, void* to, size_t length) {
+  ssize_t count = recv(socket, to, length, 0);
+  if (count >= 0) return count;
+  return wouldWait(errno) ? wouldBlock : failed;
+}
+
+int64_t sendBytes(int socket, const void* from, size_t length) {
+  ssize_t count = send(socket, from, length, MSG_NOSIGNAL);
+  if (count >= 0) return count;
+  return wouldWait(errno) ? wouldBlock : failed;
+}
+
+void finishSending(int socket) { shutdown(socket, SHUT_WR); }
+
+void closeSocket(int socket) { close(socket); }
+
+int waitForSockets(std::vector<SocketWait>& list, int timeoutMillis) {
+  std::vector<pollfd> waits;
+  for (const SocketWait& wait : list) {
+    waits.push_back({wait.socket, short(wait.forWriting ? POLLOUT : POLLIN), 0});
+  }
+  int count = poll(waits.data(), waits.size(), timeoutMillis);
+  if (count < 0 && errno == EINTR) count = 0;
+  for (size_t i = 0; i < list.size(); i++) list[i].ready = count > 0 && waits[i].revents != 0;
+  return count;
+}
+
+}  // namespace rung::platform

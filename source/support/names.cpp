@@ -1,0 +1,24 @@
+#include "support/names.h"
+
+#include "support/utf8.h"
+
+namespace rung {
+
+std::string sanitizeIdentifier(std::string_view text) {
+  std::string result;
+  for (size_t at = 0; at < text.size();) {
+    DecodedCharacter next = decodeCharacter(text, at);
+    char32_t c = next.character;
+    bool stays = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+    result += stays ? char(c) : '_';
+    at += size_t(next.length);
+  }
+  return result;
+}
+
+int64_t findLastPathSeparator(std::string_view path) {
+  size_t at = path.find_last_of("/\\");
+  return at == std::string_view::npos ? -1 : int64_t(at);
+}
+
+}  // namespace rung
