@@ -43,9 +43,12 @@ foreign Machine("intrinsic"):
     static_name_address(kind=int) -> int
     location_table() -> int
     source_file_table() -> int
+    name_table() -> int
     data_image_header() -> int
     object_address(object=&Any) -> int
     text_address(text=string) -> int = "object_address"
+    list_address(list=[u8]) -> int = "object_address"
+    list_data(list=[u8]) -> int = "data_address"
     text_at(address=int) -> string = "object_at"
     optional_text_at(address=int) -> null(string) = "object_at"
     switch_fiber(fiber=int, next=int)
@@ -127,7 +130,7 @@ TypeDescription:
 
 RecordDescription:
     name = 0
-    destroy = 8
+    end_function = 8
     finaliser = 16
     size = 24
     interfaces = 32

@@ -120,26 +120,26 @@ extend Runtime:
         if registration == 0:
             registration = self.rt_object_alloc(Callback.size, description)
             Memory.store_64(holder, registration)
-        callback = self.rt_object_alloc(Callback.size, description)
+        entry = self.rt_object_alloc(Callback.size, description)
         self.rt_retain(receiver)
-        Memory.store_64(callback + Callback.receiver, receiver)
-        Memory.store_64(callback + Callback.table, table)
-        Memory.store_64(callback + Callback.registry, registry)
-        Memory.store_64(callback + Callback.slot, slot)
-        Memory.store_64(callback + Callback.next, Memory.load_i64(registration + Callback.next))
-        Memory.store_64(registration + Callback.next, callback)
-        Memory.store_64(registry + slot * 8, callback)
+        Memory.store_64(entry + Callback.receiver, receiver)
+        Memory.store_64(entry + Callback.table, table)
+        Memory.store_64(entry + Callback.registry, registry)
+        Memory.store_64(entry + Callback.slot, slot)
+        Memory.store_64(entry + Callback.next, Memory.load_i64(registration + Callback.next))
+        Memory.store_64(registration + Callback.next, entry)
+        Memory.store_64(registry + slot * 8, entry)
         return slot
 
     rt_callback_find(registry=int, slot=int) -> int:
-        callback = Memory.load_i64(registry + slot * 8)
-        self.rt_retain(callback)
-        return callback
+        entry = Memory.load_i64(registry + slot * 8)
+        self.rt_retain(entry)
+        return entry
 
-    rt_callback_on_own_thread(callback=int) -> bool:
+    rt_callback_on_own_thread(entry=int) -> bool:
         return true
 
-    rt_callback_forward(callback=int, frame=int, function=int):
+    rt_callback_forward(entry=int, frame=int, function=int):
         Machine.call_function_1(function, frame)
 
     rt_registration_destroy(registration=int):
@@ -147,11 +147,11 @@ extend Runtime:
         if receiver != 0:
             self.rt_release(receiver)
         else:
-            callback = Memory.load_i64(registration + Callback.next)
-            while callback != 0:
-                next = Memory.load_i64(callback + Callback.next)
-                place = Memory.load_i64(callback + Callback.registry) + Memory.load_i64(callback + Callback.slot) * 8
+            entry = Memory.load_i64(registration + Callback.next)
+            while entry != 0:
+                next = Memory.load_i64(entry + Callback.next)
+                place = Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8
                 Memory.store_64(place, 0)
-                self.rt_release(callback)
-                callback = next
+                self.rt_release(entry)
+                entry = next
         self.rt_object_free(registration)

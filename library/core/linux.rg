@@ -10,37 +10,6 @@ foreign Kernel("intrinsic"):
     call_5(number=int, a=int, b=int, c=int, d=int, e=int) -> int = "system_call_5"
     call_6(number=int, a=int, b=int, c=int, d=int, e=int, f=int) -> int = "system_call_6"
 
-when comptime.architecture == "x64":
-    KernelCall:
-        read = 0
-        write = 1
-        map_memory = 9
-        exit_group = 231
-        resource_limit = 302
-        clock_time = 228
-        clock_sleep = 230
-        file_status = 332
-elif comptime.architecture == "arm64":
-    KernelCall:
-        read = 63
-        write = 64
-        map_memory = 222
-        exit_group = 94
-        resource_limit = 261
-        clock_time = 113
-        clock_sleep = 115
-        file_status = 291
-else:
-    KernelCall:
-        read = 3
-        write = 4
-        map_memory = 192
-        exit_group = 252
-        resource_limit = 340
-        clock_time = 403
-        clock_sleep = 407
-        file_status = 383
-
 extend Runtime:
     # Arguments and environment may fill a quarter of the stack above the argument pointer. The
     # last 64 KiB are kept for the report of an overflow. Checks pass until the limit is set.
@@ -109,8 +78,7 @@ extend Runtime:
     # A person at a terminal sees each line at once.
     flush_each_line() -> bool:
         status = self.rt_memory_alloc(256)
-        Memory.store_8(status + 256 - 8, 0)
-        result = Kernel.call_5(KernelCall.file_status, 1, self.empty_c_text(), 0x1000, 1, status)
+        result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
         mode = Memory.load_u16(status + 28)
         self.rt_memory_free(status)
         return result == 0 and (mode & 0xf000) == 0x2000

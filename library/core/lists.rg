@@ -42,7 +42,7 @@ extend Runtime:
         self.set_capacity(list, capacity * 2 if capacity > 0 else 4)
 
     # The address of a new last element.
-    rt_list_add(list=int) -> int:
+    add_element(list=int) -> int:
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
             self.grow_list(list)

@@ -9,7 +9,7 @@ foreign Host("vm"):
     exit(code=int) = "vm_exit"
     allocate(size=int) -> int = "vm_allocate"
     spawn_thread(handle=int, low=int, high=int, start=int) -> int = "vm_spawn_thread"
-    switch_thread(from=int, to=int) = "vm_switch_thread"
+    switch_thread(fiber=int, next=int) = "vm_switch_thread"
     end_thread(handle=int) -> int = "vm_end_thread"
     wall_clock() -> float = "vm_wall_clock"
     monotonic_clock() -> int = "vm_monotonic_clock"

@@ -166,7 +166,7 @@ extend Runtime:
     extreme_power(size=float, exponent=float) -> float:
         if size == 1.0:
             return 1.0
-        return self.power_of_two(1024) if size > 1.0 == exponent > 0.0 else 0.0
+        return self.power_of_two(1024) if (size > 1.0) == (exponent > 0.0) else 0.0
 
     is_odd(value=float) -> bool:
         return abs(value) < 9007199254740992.0 and floor(value) == value and int(value) & 1 == 1

@@ -19,9 +19,9 @@ extend Runtime:
     end_object(object=int):
         Memory.store_64(object, -0x4000000000000000)
         description = Memory.load_i64(object + Object.description)
-        destroy = Memory.load_i64(description + RecordDescription.destroy)
-        if destroy != 0:
-            Machine.call_function_1(destroy, object)
+        end_function = Memory.load_i64(description + RecordDescription.end_function)
+        if end_function != 0:
+            Machine.call_function_1(end_function, object)
         else:
             self.rt_object_free(object)
 

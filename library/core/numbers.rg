@@ -129,11 +129,11 @@ extend Runtime:
         if right == 0.0 or left - left != 0.0 or right != right:
             return (left - left) / (right - right)
         if right - right != 0.0:
-            return left if left == 0.0 or left < 0.0 == right < 0.0 else right
+            return left if left == 0.0 or (left < 0.0) == (right < 0.0) else right
         rest = self.float_remainder(abs(left), abs(right))
         if left < 0.0:
             rest = -rest
-        return rest + right if rest != 0.0 and rest < 0.0 != right < 0.0 else rest
+        return rest + right if rest != 0.0 and (rest < 0.0) != (right < 0.0) else rest
 
     # The exact remainder of positive numbers: the divisor is doubled up to the dividend, then taken
     # away on the way back.

@@ -37,7 +37,7 @@ extend Runtime:
         Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
         Memory.store_64(order + SortOrder.size, size)
         Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
-        from = data
+        source = data
         to = self.rt_memory_alloc(capacity * size)
         start = 0
         while start < count:
@@ -49,15 +49,15 @@ extend Runtime:
             while start < count:
                 middle = min(start + width, count)
                 end = min(middle + width, count)
-                self.merge_runs(order, from + start * size, from + middle * size, from + end * size, to + start * size)
+                self.merge_runs(order, source + start * size, source + middle * size, source + end * size, to + start * size)
                 start = end
-            other = from
-            from = to
+            other = source
+            source = to
             to = other
             width *= 2
         self.rt_memory_free(to)
         self.rt_memory_free(order)
-        return from
+        return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
         if Memory.load_i64(order + SortOrder.kind) == 1:

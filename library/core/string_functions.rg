@@ -226,7 +226,7 @@ extend Runtime:
         return list
 
     push_unit(list=int, unit=int):
-        Memory.store_16(self.rt_list_add(list), unit)
+        Memory.store_16(self.add_element(list), unit)
 
     rt_string_find(text=string, part=string, result=int) -> bool:
         offset = self.find_bytes(text, part, 0)
