@@ -8,8 +8,8 @@ namespace rung {
 namespace {
 
 // First characters of the keys under which reads are recorded.
-constexpr char fileMarker = 'f';
-constexpr char directoryMarker = 'd';
+constexpr char fileMarker = '=';
+constexpr char directoryMarker = '*';
 
 std::string withSlashes(std::string_view path) {
   std::string result(path);
