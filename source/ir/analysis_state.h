@@ -10,9 +10,9 @@
 
 namespace rung {
 
-/// What memory a node may write, seen from far away. A field of a record type: its declaration times
-/// 65536 plus the field's position; the whole record: plus 65535. Fixed-size arrays, and the elements
-/// and the length of containers, have negative numbers made from their type.
+/// What memory a node may write, seen from far away. A field of a record type: its declaration
+/// times 65536 plus the field's position; the whole record: plus 65535. Fixed-size arrays, and the
+/// elements and the length of containers, have negative numbers made from their type.
 using AbstractLocation = int64_t;
 
 constexpr AbstractLocation wholeRecordField = 0xffff;
@@ -20,7 +20,7 @@ constexpr AbstractLocation wholeRecordField = 0xffff;
 constexpr AbstractLocation elementLocation(Id<Type> type) { return -1 - int64_t(type.index); }
 /// Which elements a container of the type has: changes of it may move or free them.
 constexpr AbstractLocation shapeLocation(Id<Type> type) {
-  return -0x8000'0001 - int64_t(type.index);
+  return -int64_t(0x8000'0001) - int64_t(type.index);
 }
 
 /// A set of numbered locations.
@@ -55,7 +55,7 @@ struct AnalysisState {
   std::vector<Id<IrFunction>> typeHelperFunctions{};  // to_text, equals, less_than of all records
   Column<IrFunction, bool> fixedConvention{};         // its parameters are passed in a fixed way
   bool hasExportedEntries = false;                    // foreign code can call into the program
-  Column<IrFunction, bool> declaredFunction{};        // functions that leave their receiver as it is
+  Column<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
 

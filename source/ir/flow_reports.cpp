@@ -69,9 +69,9 @@ void addFlagChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> functio
     const FlowSite* site = sites.find(function);
     if (site == nullptr) return;
     if (!site->callee) {
-      addHelp(state.context.diagnostics, error,
-              joinTexts(nameOf(state, function), effect, " at ",
-                        locationText(state, site->location)));
+      addHelp(
+          state.context.diagnostics, error,
+          joinTexts(nameOf(state, function), effect, " at ", locationText(state, site->location)));
       return;
     }
     addCallLine(state, error, function, *site);
@@ -160,10 +160,10 @@ bool checkElement(FlowState& state, LoopReport& report, size_t position, int bit
   }
   if (source != ParallelSource::Chunks && source != ParallelSource::Groups) return isModified;
   if ((summary.structureChanged & identityBit(position)) != 0) {
-    Id<Diagnostic> error = reportLoopError(
-        state, report,
-        joinTexts(name, " adds elements to its part of the list or removes them: ",
-                  parameterText(state, report, position)));
+    Id<Diagnostic> error =
+        reportLoopError(state, report,
+                        joinTexts(name, " adds elements to its part of the list or removes them: ",
+                                  parameterText(state, report, position)));
     addNote(state.context.diagnostics, error, "a part keeps its length; elements may change");
   }
   if ((summary.escaped & identityBit(position)) != 0) {
@@ -191,11 +191,11 @@ bool checkArguments(FlowState& state, LoopReport& report) {
     if (!isShallow && !isDeep) continue;
     if (argument != TaskArgument::Shared && argument != TaskArgument::ElementValue) continue;
     bool isElement = argument == TaskArgument::ElementValue;
-    Id<Diagnostic> error = reportLoopError(
-        state, report,
-        joinTexts(nameOf(state, report.target), " changes ",
-                  isElement ? std::string("an element that it gets as an argument")
-                            : parameterText(state, report, i)));
+    Id<Diagnostic> error =
+        reportLoopError(state, report,
+                        joinTexts(nameOf(state, report.target), " changes ",
+                                  isElement ? std::string("an element that it gets as an argument")
+                                            : parameterText(state, report, i)));
     addModificationChain(state, error, report.target, bit);
     addNote(state.context.diagnostics, error,
             isElement ? "call the function on the element itself: x.change()"
@@ -208,21 +208,21 @@ void checkFlags(FlowState& state, LoopReport& report) {
   const FlowSummary& summary = state.summaries[report.target];
   Text name = nameOf(state, report.target);
   if (summary.callsFunctionValue) {
-    Id<Diagnostic> error = reportLoopError(
-        state, report, joinTexts(name, " emits an event in a parallel loop"));
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " emits an event in a parallel loop"));
     addFlagChain(state, error, report.target, state.functionValueSites, " emits an event");
     addNote(state.context.diagnostics, error, "its handler could change what other calls use");
   }
   if (summary.callsUnmarkedExternal) {
-    Id<Diagnostic> error = reportLoopError(
-        state, report, joinTexts(name, " calls foreign code in a parallel loop"));
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " calls foreign code in a parallel loop"));
     addExternalCallChain(state, error, report.target);
     addNote(state.context.diagnostics, error,
             "mark the foreign block with thread_safe=true when its functions allow it");
   }
   if (summary.startsCall) {
-    Id<Diagnostic> error = reportLoopError(
-        state, report, joinTexts(name, " starts a task in a parallel loop"));
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " starts a task in a parallel loop"));
     addFlagChain(state, error, report.target, state.callStartSites, " starts a task");
     addNote(state.context.diagnostics, error, "tasks belong to the thread that starts them");
   }
@@ -245,11 +245,11 @@ void checkContractArgumentAliases(FlowState& state, const LoopReport& report) {
     }
     const Parameter& parameter = state.context.parameters[id];
     if (parameter.isReadOnly) continue;
-    Id<Diagnostic> error = reportError(
-        state.context.diagnostics, syntax.location,
-        joinTexts("'&", variable.text, "' cannot be passed to ",
-                  qualifiedFunctionName(state.context, report.function),
-                  ", which does more than read '", parameter.name, "'"));
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, syntax.location,
+                    joinTexts("'&", variable.text, "' cannot be passed to ",
+                              qualifiedFunctionName(state.context, report.function),
+                              ", which does more than read '", parameter.name, "'"));
     addNote(state.context.diagnostics, error,
             "in a parallel loop a reference to an element may only be read");
   }
@@ -306,11 +306,11 @@ void reportMarkedCallFindings(FlowState& state) {
   for (const PendingCall& call : state.program.pendingCalls) {
     Id<IrFunction> target = targetOf(call);
     if (!state.summaries[target].callsUnmarkedExternal) continue;
-    Id<Diagnostic> error = reportError(
-        state.context.diagnostics, state.program.nodes[call.node].location,
-        joinTexts(call.kind == PendingCallKind::ParallelCall ? "a parallel call"
-                                                             : "a parallel object",
-                  " cannot run ", nameOf(state, target), ", which calls foreign code"));
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, state.program.nodes[call.node].location,
+                    joinTexts(call.kind == PendingCallKind::ParallelCall ? "a parallel call"
+                                                                         : "a parallel object",
+                              " cannot run ", nameOf(state, target), ", which calls foreign code"));
     addExternalCallChain(state, error, target);
     addNote(state.context.diagnostics, error,
             "mark the foreign block with thread_safe=true when its functions allow it");

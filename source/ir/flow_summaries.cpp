@@ -113,7 +113,7 @@ void mergeAliasedValues(FlowState& state, Id<IrLocal> first, Id<IrLocal> second)
   FlowValue* a = managedValue(state, first);
   FlowValue* b = managedValue(state, second);
   if (a == nullptr || b == nullptr) return;
-  for (OriginMask FlowValue::* mask :
+  for (OriginMask FlowValue::*mask :
        {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee}) {
     merge(state, a->*mask, b->*mask);
     merge(state, b->*mask, a->*mask);
@@ -189,7 +189,7 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask, Id<I
 }
 
 /// Sets a flag of the current summary and remembers the first cause.
-void setFlag(FlowState& state, bool FlowSummary::* flag, Map<Id<IrFunction>, FlowSite>* sites,
+void setFlag(FlowState& state, bool FlowSummary::*flag, Map<Id<IrFunction>, FlowSite>* sites,
              const FlowSite& site) {
   FlowSummary& summary = currentSummary(state);
   if (std::exchange(summary.*flag, true)) return;
@@ -235,9 +235,8 @@ OriginMask translateCalleeOrigins(FlowState& state, std::span<const Id<IrLocal>>
 }
 
 /// A call that may do anything to what it gets.
-void transferUnresolvedCall(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
-                            int calleeBit, std::span<const Id<IrLocal>> operands,
-                            Id<IrLocal> destination) {
+void transferUnresolvedCall(FlowState& state, Id<IrNode> node, Id<IrFunction> callee, int calleeBit,
+                            std::span<const Id<IrLocal>> operands, Id<IrLocal> destination) {
   OriginMask all = 0;
   for (Id<IrLocal> operand : operands) all |= valueOrigins(state, operand);
   for (Id<IrLocal> operand : operands) {
@@ -281,8 +280,7 @@ void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
     storeIntoParameters(state, value->identity, stored);
   }
   if (FlowValue* result = managedValue(state, destination)) {
-    merge(state, result->identity,
-          translateCalleeOrigins(state, operands, summary.resultIdentity));
+    merge(state, result->identity, translateCalleeOrigins(state, operands, summary.resultIdentity));
     merge(state, result->reach, translateCalleeOrigins(state, operands, summary.resultReach));
     OriginMask sources = summary.resultIdentity | summary.resultReach;
     for (size_t i = 0; i < operands.size() && result->reach != 0; i++) {
@@ -315,10 +313,9 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
   const IrNode& node = state.program.nodes[id];
   Id<DeclaredFunction> declared{node.target};
   Id<Function> function = state.program.declaredFunctions[declared].function;
-  const Declaration& block =
-      state.context.declarations[state.context.functions[function].owner];
-  bool isExempt = isLibraryModule(state.context, block.module) ||
-                  block.options.tag == runtimeTag || block.options.tag == intrinsicTag;
+  const Declaration& block = state.context.declarations[state.context.functions[function].owner];
+  bool isExempt = isLibraryModule(state.context, block.module) || block.options.tag == runtimeTag ||
+                  block.options.tag == intrinsicTag;
   if (!isExempt) {
     if (!block.options.threadSafe) {
       setFlag(state, &FlowSummary::callsUnmarkedExternal, &state.externalCallSites,
@@ -358,8 +355,7 @@ void transferTaskLoopRun(FlowState& state, Id<IrNode> id) {
   const FlowSummary& summary = state.summaries[target];
   if (summary.isOpaque) return;
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
-  const FlowValue* elements =
-      operands.size() > 3 ? managedValue(state, operands[3]) : nullptr;
+  const FlowValue* elements = operands.size() > 3 ? managedValue(state, operands[3]) : nullptr;
   for (size_t i = 0; i < loop.arguments.size() && elements != nullptr; i++) {
     if (loop.arguments[i] == TaskArgument::Element &&
         (summary.modified & (identityBit(i) | reachBit(i))) != 0) {
@@ -396,9 +392,7 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
     case BuiltinOperation::MapRemove:
     case BuiltinOperation::MapClear:
     case BuiltinOperation::PoolRemove: return modify();
-    case BuiltinOperation::ArrayFill:
-      modify();
-      return transferStore(state, id, first, operand(1));
+    case BuiltinOperation::ArrayFill: modify(); return transferStore(state, id, first, operand(1));
     case BuiltinOperation::ListPush:
       changeStructure();
       return transferStore(state, id, first, operand(1));
@@ -568,9 +562,8 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
       return transferStore(state, id, first, operands[1]);
     case IrNodeKind::Field: {
       FlowValue* value = managedValue(state, result);
-      if (value != nullptr && isFlaggedDeclTypeB(state.context, irLocalType(state.program,
-                                                                            state.function,
-                                                                            first))) {
+      if (value != nullptr &&
+          isFlaggedDeclTypeB(state.context, irLocalType(state.program, state.function, first))) {
         merge(state, value->identity, sharedCellOrigin);
         merge(state, value->reach, sharedCellOrigin);
       }

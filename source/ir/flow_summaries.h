@@ -11,8 +11,9 @@
 
 namespace rung {
 
-/// Where the objects behind a value come from: for parameter i of the function, bit 2i says that the
-/// value may be the parameter's own object, bit 2i + 1 that it may be something reached from there.
+/// Where the objects behind a value come from: for parameter i of the function, bit 2i says that
+/// the value may be the parameter's own object, bit 2i + 1 that it may be something reached from
+/// there.
 using OriginMask = uint64_t;
 
 /// The value may come out of a shared cell.
@@ -30,10 +31,10 @@ constexpr OriginMask reachBit(size_t parameter) { return identityBit(parameter) 
 
 /// What a call of a function may do. Only grows while it is computed.
 struct FlowSummary {
-  bool isOpaque = false;         // anything
-  OriginMask modified = 0;       // objects that it may change
+  bool isOpaque = false;            // anything
+  OriginMask modified = 0;          // objects that it may change
   OriginMask structureChanged = 0;  // containers that it may add to or remove from
-  OriginMask escaped = 0;        // objects that it may store, return or hand to unknown code
+  OriginMask escaped = 0;           // objects that it may store, return or hand to unknown code
   OriginMask resultIdentity = 0;
   OriginMask resultReach = 0;
   bool callsFunctionValue = false;     // emits an event
@@ -46,8 +47,8 @@ struct FlowSummary {
 /// The call through which an effect came first.
 struct FlowSite {
   SourceLocation location{};
-  Id<IrFunction> callee{};  // none: the function does it itself
-  int calleeBit = 0;        // modifications: the bit of the callee that caused it
+  Id<IrFunction> callee{};          // none: the function does it itself
+  int calleeBit = 0;                // modifications: the bit of the callee that caused it
   Id<DeclaredFunction> declared{};  // foreign calls: the foreign function
 };
 

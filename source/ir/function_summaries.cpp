@@ -204,8 +204,7 @@ void propagateToCallers(AnalysisState& state) {
     pending.pop_back();
     isPending[callee] = false;
     for (Id<IrFunction> caller : callers[callee]) {
-      bool hasChanged =
-          mergeBits(state.functionLocations[caller], state.functionLocations[callee]);
+      bool hasChanged = mergeBits(state.functionLocations[caller], state.functionLocations[callee]);
       for (Column<IrFunction, bool>* flag : {&state.functionOpaqueEffect, &state.functionEffectB}) {
         if (!(*flag)[callee] || (*flag)[caller]) continue;
         (*flag)[caller] = true;
@@ -285,7 +284,8 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
     case IrNodeKind::CallForeign: {
       int effect = classifyDeclaredCall(state, program.declaredFunctions[{node.target}]);
       for (Id<IrLocal> operand : operands) {
-        if (analysisTypeKind(state, currentLocalType(state, operand)) != TypeKind::Address) continue;
+        if (analysisTypeKind(state, currentLocalType(state, operand)) != TypeKind::Address)
+          continue;
         if (valueLocations(state, operand, locations)) effect |= mayWriteAnything;
       }
       return effect;
@@ -337,9 +337,8 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
   Id<Type> type = currentLocalType(state, base);
   locations.push_back(fieldLocation(state, type, node.target));
   if (node.target < 0) {
-    Id<Type> record = analysisTypeKind(state, type) == TypeKind::Address
-                          ? componentType(state, type)
-                          : type;
+    Id<Type> record =
+        analysisTypeKind(state, type) == TypeKind::Address ? componentType(state, type) : type;
     Id<Declaration> declaration = state.context.types[record].declaration;
     for (Id<Member> member : state.context.declarations[declaration].members) {
       locations.push_back(fieldLocation(state, type, state.context.members[member].position));

@@ -8,8 +8,8 @@ namespace rung {
 /// may call, all through its callees.
 void buildFunctionSummaries(AnalysisState& state);
 
-/// Adds the locations that a node of the current function writes and the functions that it may call.
-/// The result holds `mayWriteAnything` and `mayRunTasks`.
+/// Adds the locations that a node of the current function writes and the functions that it may
+/// call. The result holds `mayWriteAnything` and `mayRunTasks`.
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> node,
                          std::vector<AbstractLocation>& locations,
                          std::vector<Id<IrFunction>>& callees);

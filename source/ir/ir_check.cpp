@@ -30,7 +30,7 @@ struct Origin {
 
 /// Where the nodes that make an address begin.
 struct OriginStart {
-  int32_t position = -1;  // within the call's block; -1: nothing to follow
+  int32_t position = -1;   // within the call's block; -1: nothing to follow
   bool isOutside = false;  // one of them stands in another block
 };
 
@@ -55,8 +55,8 @@ OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t
   const IrNode& node = analysis.program.nodes[definition];
   OriginStart start{analysis.nodePosition[definition], analysis.nodeBlock[definition] != block};
   auto followOperand = [&] {
-    OriginStart inner = traceReferenceOrigin(
-        state, irOperand(analysis.program, definition, 0), block, origin, depth + 1);
+    OriginStart inner = traceReferenceOrigin(state, irOperand(analysis.program, definition, 0),
+                                             block, origin, depth + 1);
     start.isOutside |= inner.isOutside;
     if (inner.position >= 0) start.position = std::min(start.position, inner.position);
     return start;
@@ -78,8 +78,7 @@ OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t
 }
 
 /// Adds the types whose values can be reached from a value of the type.
-void collectReachableTypes(const IrCheckState& state, Id<Type> type,
-                           std::vector<Id<Type>>& list) {
+void collectReachableTypes(const IrCheckState& state, Id<Type> type, std::vector<Id<Type>>& list) {
   if (!type || std::find(list.begin(), list.end(), type) != list.end()) return;
   list.push_back(type);
   const AnalysisState& analysis = state.analysis;
@@ -108,8 +107,8 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type,
       return;
     }
     case TypeKind::Interface: {
-      if (!row.declaration || analysis.context.declarations[row.declaration].kind ==
-                                  DeclarationKind::Callback) {
+      if (!row.declaration ||
+          analysis.context.declarations[row.declaration].kind == DeclarationKind::Callback) {
         return addOnce(list, anyType);
       }
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
@@ -193,8 +192,8 @@ bool isLocationWritten(const IrCheckState& state, const Effects& effects,
   return number != nullptr && testBit(effects.written, *number);
 }
 
-bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects,
-                             Id<IrLocal> address, int depth);
+bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
+                             int depth);
 
 /// The code cannot release the object that a local refers to.
 bool valueSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> value,
@@ -231,8 +230,8 @@ bool valueSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal
 }
 
 /// The code cannot write the place at an address, nor release the object that holds it.
-bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects,
-                             Id<IrLocal> address, int depth) {
+bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
+                             int depth) {
   const AnalysisState& analysis = state.analysis;
   if (depth > maximumDepth || !address || effects.everything) return false;
   if (isParameter(analysis, address)) {
