@@ -3,7 +3,7 @@
 #include "driver/diagnostics_summary.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
-#include "frontend/parser.h"
+#include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
 #include "support/text.h"
@@ -57,23 +57,20 @@ int64_t runPipeline(TargetBuild& build) {
                  .sink = options.sink};
   createOutputDirectory(options);
 
-  std::optional<std::string> text = platform::readWholeFile(options.inputPath);
-  if (!text) {
-    printErrorLine(*options.sink, joinTexts("cannot read ", options.inputPath, "\n"));
-    return 1;
-  }
-  Id<SourceFile> file =
-      addSourceFile(*build.diagnostics, options.inputPath, options.inputPath, std::move(*text));
-  if (!file) {
+  LoaderState loader{.context = context,
+                     .codeGenerationMode = options.mode == BuildMode::BuildAndRun ||
+                                           options.mode == BuildMode::BuildToFile ||
+                                           options.mode == BuildMode::PrintLowIr};
+  bool isLoaded = loadProgram(loader, options.inputPath);
+  markPhase(build.timer, "load");
+  build.rootDirectory = loader.rootDirectory;
+
+  if (!isLoaded || build.diagnostics->errorCount > 0) {
     printDiagnosticsSummary(build);
     return 1;
   }
-  TokenTable tokens;
-  scanTokens(*build.diagnostics,
-             {.file = file, .text = build.diagnostics->files[file].contents}, tokens);
-  parseModule(*build.diagnostics, context.tree, tokens, file);
   printDiagnosticsSummary(build);
-  return build.diagnostics->errorCount > 0 || options.mode != BuildMode::CheckOnly;
+  return options.mode == BuildMode::CheckOnly ? 0 : 1;
 }
 
 }  // namespace rung
