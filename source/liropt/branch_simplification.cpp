@@ -120,9 +120,8 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block) {
 bool isLoopHeader(const LirOptimizer& optimizer, const DominatorTree& tree, Id<LirBlock> block) {
   int position = optimizer.blockPosition[block];
   const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
-  return std::any_of(predecessors.begin(), predecessors.end(), [&](int predecessor) {
-    return tree.dominates(position, predecessor);
-  });
+  return std::any_of(predecessors.begin(), predecessors.end(),
+                     [&](int predecessor) { return tree.dominates(position, predecessor); });
 }
 
 /// Blocks that no jump may be led around.

@@ -12,8 +12,8 @@ bool isDivision(LirOpKind kind) {
 /// A symbol address of a string constant; none for other values.
 Id<LirSymbol> stringConstant(const LirOptimizer& optimizer, Id<LirNode> value) {
   const LirNode& node = nodeAt(optimizer, value);
-  bool isString = node.kind == LirOpKind::SymbolAddress &&
-                  optimizer.module.stringObjects.contains(node.symbol);
+  bool isString =
+      node.kind == LirOpKind::SymbolAddress && optimizer.module.stringObjects.contains(node.symbol);
   return isString ? node.symbol : Id<LirSymbol>{};
 }
 
@@ -136,9 +136,8 @@ bool removeDeadNodes(LirOptimizer& optimizer) {
 bool removeReplacedNodes(LirOptimizer& optimizer) {
   size_t removed = 0;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    removed += std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> node) {
-      return bool(optimizer.replacement[node]);
-    });
+    removed += std::erase_if(nodesOf(optimizer, block),
+                             [&](Id<LirNode> node) { return bool(optimizer.replacement[node]); });
   }
   return removed > 0;
 }
@@ -163,8 +162,7 @@ bool removeUnreachableBlocks(LirOptimizer& optimizer) {
     }
     for (int successor : graph.successors[block]) {
       if (!reached[size_t(successor)]) continue;
-      for (Id<LirNode> phi :
-           lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
         removePhiIncoming(optimizer, phi, graph.blocks[block]);
       }
     }

@@ -215,8 +215,7 @@ Id<LirNode> matchFlooredRemainder(const FoldState& state, Id<LirNode> value) {
   const LirNode& compare = state.at(state.resolved(select.a));
   const LirNode& sum = state.at(state.resolved(select.b));
   if (state.at(remainder).kind != LirOpKind::SignedRemainder ||
-      compare.kind != LirOpKind::IntCompare ||
-      compareCode(compare) != LirCompareCode::SignedLess ||
+      compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess ||
       state.resolved(compare.a) != remainder ||
       !isConstant(optimizer, state.resolved(compare.b), 0)) {
     return {};
@@ -267,8 +266,8 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   }
   if (value > 0 && std::has_single_bit(uint64_t(value)) && a.kind == LirOpKind::And &&
       isConstant(optimizer, a.b, value)) {
-    node.code = int32_t(code == LirCompareCode::Equal ? LirCompareCode::NotEqual
-                                                      : LirCompareCode::Equal);
+    node.code =
+        int32_t(code == LirCompareCode::Equal ? LirCompareCode::NotEqual : LirCompareCode::Equal);
     node.b = makeIntConstant(optimizer, state.at(node.b).type, 0);
     return true;
   }

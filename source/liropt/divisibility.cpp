@@ -87,10 +87,9 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer) {
         int64_t divisor = signedConstant(optimizer, resolveValue(optimizer, division.b));
         int64_t limit = INT64_MAX / divisor;
         // Multiples of the divisor, and only they, land between -limit and limit.
-        Id<LirNode> product =
-            lirAppendNode(module, LirOpKind::Multiply, division.type,
-                          resolveValue(optimizer, division.a),
-                          makeIntConstant(optimizer, division.type, inverseOf(divisor)));
+        Id<LirNode> product = lirAppendNode(
+            module, LirOpKind::Multiply, division.type, resolveValue(optimizer, division.a),
+            makeIntConstant(optimizer, division.type, inverseOf(divisor)));
         Id<LirNode> sum = lirAppendNode(module, LirOpKind::Add, division.type, product,
                                         makeIntConstant(optimizer, division.type, limit));
         nodes.push_back(product);

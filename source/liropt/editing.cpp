@@ -124,8 +124,7 @@ Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target) {
   return newBlock(optimizer, {newBranch(optimizer, target)});
 }
 
-void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from,
-                     Id<LirBlock> to) {
+void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to) {
   std::span<Id<LirBlock>> blocks = lirBlocks(optimizer.module, nodeAt(optimizer, phi));
   std::replace(blocks.begin(), blocks.end(), from, to);
 }

@@ -12,15 +12,13 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
       Id<LirFunction> callee = calleeFunction(optimizer, nodes[i]);
       if (!callee || !optimizer.facts[callee].noReturn) continue;
       if (nodeAt(optimizer, nodes[i + 1]).kind == LirOpKind::Unreachable) break;
-      for (Id<LirBlock> target :
-           lirSuccessors(optimizer.module, nodeAt(optimizer, nodes.back()))) {
+      for (Id<LirBlock> target : lirSuccessors(optimizer.module, nodeAt(optimizer, nodes.back()))) {
         for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
           removePhiIncoming(optimizer, phi, block);
         }
       }
       nodes.resize(i + 1);
-      nodes.push_back(
-          lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None));
+      nodes.push_back(lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None));
       changed = true;
       break;
     }

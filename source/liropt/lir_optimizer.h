@@ -63,12 +63,12 @@ struct LirOptimizer {
 
   Id<LirFunction> function{};  // the current one
   BlockGraph graph{};
-  Column<LirBlock, int32_t> blockPosition{};      // -1: not in the current function
-  Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself
-  Column<LirNode, int32_t> mark{};                // work space of one pass at a time
-  int32_t lastMark = 0;                           // so that `mark` need not be cleared
-  std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
-  Id<LirFunction> stringAppend{};                 // looked up once
+  Column<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
+  Column<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
+  Column<LirNode, int32_t> mark{};             // work space of one pass at a time
+  int32_t lastMark = 0;                        // so that `mark` need not be cleared
+  std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
+  Id<LirFunction> stringAppend{};              // looked up once
   Map<Id<LirFunction>, int> listPushSizes{};
   Id<LirFunction> listReserve{};
 };

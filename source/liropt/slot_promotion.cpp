@@ -10,10 +10,11 @@ struct SlotCandidate {
   Id<LirNode> node{};
   LirValueType type = LirValueType::None;  // at which it is read and written
   bool promotable = true;
-  std::vector<int> usedIn;     // blocks that read it before they write it
+  std::vector<int> usedIn;  // blocks that read it before they write it
   std::vector<int> writtenIn;
-  std::vector<Id<LirNode>> values;  // what it holds on the way to the current place; the last counts
-  Id<LirNode> zero{};               // what it holds before anything is written
+  std::vector<Id<LirNode>>
+      values;          // what it holds on the way to the current place; the last counts
+  Id<LirNode> zero{};  // what it holds before anything is written
 };
 
 struct PromotedPhi {
