@@ -20,6 +20,7 @@ struct TableBuilder {
   CompilationContext& context;
   std::vector<Extension> extensions{};
   Map<Id<SyntaxNode>, size_t> fileListByNode{};
+  Set<Id<Function>> cachedFunctions{};  // whose body is in a cached unit
 };
 
 Id<Diagnostic> reportAt(TableBuilder& builder, Id<SyntaxNode> node, std::string message) {
@@ -319,7 +320,7 @@ void addExtensionFunction(TableBuilder& builder, const Extension& extension, Id<
     if (node.childB) {
       mergeFunctionDefinition(builder, announced, id, extension);
     } else {
-      context.functions[announced].mayLackBody = true;
+      builder.cachedFunctions.add(announced);
     }
     context.functions[announced].module = extension.module;
     return;
@@ -329,7 +330,7 @@ void addExtensionFunction(TableBuilder& builder, const Extension& extension, Id<
   row.extensionPosition = extension.position;
   row.module = extension.module;
   row.isAddedByExtension = true;
-  row.mayLackBody = !node.childB;
+  if (!node.childB) builder.cachedFunctions.add(added);
   target.functions.push_back(added);
 }
 
@@ -445,17 +446,14 @@ void reportMissingBody(TableBuilder& builder, const Function& function) {
 
 void checkMissingBodies(TableBuilder& builder) {
   CompilationContext& context = builder.context;
-  for (Function& function : context.functions) {
-    if (function.hasBody || function.isEvent || function.mayLackBody) continue;
+  for (Id<Function> id : context.functions.ids()) {
+    const Function& function = context.functions[id];
+    if (function.hasBody || function.isEvent || builder.cachedFunctions.contains(id)) continue;
     const Declaration& owner = context.declarations[function.owner];
     if (owner.kind != DeclarationKind::Record && owner.kind != DeclarationKind::ReferenceRecord) {
       continue;
     }
-    if (context.modules[owner.module].isCached) {
-      function.mayLackBody = true;
-    } else {
-      reportMissingBody(builder, function);
-    }
+    if (!context.modules[owner.module].isCached) reportMissingBody(builder, function);
   }
 }
 

@@ -129,9 +129,7 @@ std::string_view mainModuleName(std::string_view path) {
 void collectImportClosures(CompilationContext& context) {
   for (Id<Module> id : context.moduleOrder) {
     Module& module = context.modules[id];
-    auto addDependency = [&](Id<Module> dependency) {
-      module.importClosure.add(dependency);
-    };
+    auto addDependency = [&](Id<Module> dependency) { module.importClosure.add(dependency); };
     for (Id<Module> target : module.importedModules) {
       if (!target) continue;
       addDependency(target);
