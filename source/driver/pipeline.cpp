@@ -1,5 +1,6 @@
 #include "driver/pipeline.h"
 
+#include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
@@ -69,7 +70,13 @@ int64_t runPipeline(TargetBuild& build) {
     printDiagnosticsSummary(build);
     return 1;
   }
+
+  CheckerState checker(context);
+  checker.isLibraryBuild = options.buildLibrary;
+  checkProgram(checker);
+  markPhase(build.timer, "check");
   printDiagnosticsSummary(build);
+  if (build.diagnostics->errorCount > 0) return 1;
   return options.mode == BuildMode::CheckOnly ? 0 : 1;
 }
 
