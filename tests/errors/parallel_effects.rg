@@ -92,5 +92,5 @@ Main:
         table = shared([[1], [2]])
         row = table[0]
         row.push(2)  # error: this changes the value in a shared cell
-        self.kept.push(table[1])  # error: this keeps a part of the value in a shared cell
+        self.kept.push(table[1])  # error: this changes the value in a shared cell or keeps a part of it
         print(*table, length(table[0]))
