@@ -263,6 +263,14 @@ bool beginsWithModule(CheckerState& state, Id<SyntaxNode> node) {
 }
 
 Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee) {
+  Id<Declaration> owner = resolveQualifiedName(state, nodeOf(state, callee).childA).declaration;
+  if (owner) {
+    const Declaration& row = state.context.declarations[owner];
+    return rejectCall(state, call, callee,
+                      joinTexts("the functions of ", row.name, " cannot be called through the name of its module"),
+                      joinTexts("write: from ", state.context.modules[row.module].name, " import ",
+                                row.name));
+  }
   TypeExprResult named = resolveTypeExpr(state, callee, TypeMode::Other);
   Id<Type> type = named.type;
   if (isInvalid(state, type)) {

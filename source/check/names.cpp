@@ -90,7 +90,8 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
                      joinTexts("'", name, "' is a built-in function, not a value"));
     return invalidType;
   }
-  if (context.builtinNames.types.contains(name)) {
+  if (context.builtinNames.types.contains(name) || name == anyReferenceName ||
+      name == registrationWord) {
     reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
     return invalidType;
   }

@@ -1,0 +1,22 @@
+Main:
+    init(args=[string]):
+        pair = (1, "a")
+        position = length(args)
+        _first = pair[0]
+        _last = pair[-1]
+        _beyond = pair[2]
+        _before = pair[-3]
+        _variable = pair[position]
+        _word = args["a"]
+        _character = "abc"[1.5]
+        _key = ["a": 1][1]
+        _number = position[0]
+        _record = self[0]
+        _array = [0; 3]
+        _elements = [1, 2, 3; 4]
+        _none = [0; 0]
+        _many = [0; 16777217]
+        _unknown = [0; position]
+        _types = [string; 4]
+        _points = [Main; 4]
+        _mixed = [1, "a"; 2]

@@ -1,0 +1,10 @@
+package house "1.0"
+requires doors "1.0"
+
+from doors import Door
+
+Main:
+    init(args=[string]):
+        door = Door()
+        print(door.width, door.weight)
+        _window = door.window
