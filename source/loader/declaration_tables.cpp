@@ -81,7 +81,8 @@ Id<Function> addFunctionRow(CompilationContext& context, Id<Declaration> owner, 
                              .externalName = node.secondText,
                              .slotIndex = int32_t(node.intValue) - 1,
                              .hasBody = bool(node.childB),
-                             .isEvent = hasNodeFlag(node, NodeFlag::EventFunction)});
+                             .isEvent = hasNodeFlag(node, NodeFlag::EventFunction),
+                             .isResultKnown = hasNodeFlag(node, NodeFlag::HasResult)});
   for (Id<SyntaxNode> child : childList(context.tree, id)) {
     const SyntaxNode& parameter = context.tree.nodes[child];
     context.functions[function].parameters.push_back(
