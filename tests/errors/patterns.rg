@@ -8,17 +8,17 @@ Main:
         match count:
             case 1..3:
                 print("few")
-            case count:
+            case count:  # error: the pattern must be a constant
                 print("same")
-            case "a":
+            case "a":  # error: the pattern must be int, not string
                 print("text")
-            case 1.5..2:
+            case 1.5..2:  # error: the pattern must be int, not float
                 print("float")
         match "a":
-            case "a".."b":
+            case "a".."b":  # error: a range needs a whole number, not string
                 print("range")
             case "c":
                 print("c")
-        match Color.red:
+        match Color.red:  # warning: not every member of Color has a case
             case Color.red:
                 print("red")

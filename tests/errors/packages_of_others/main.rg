@@ -6,5 +6,5 @@ from doors import Door
 Main:
     init(args=[string]):
         door = Door()
-        print(door.width, door.weight)
-        _window = door.window
+        print(door.width, door.weight)  # error: the field 'weight' of Door can be used only inside the package doors
+        _window = door.window  # error: only the package of Door can read its field 'window'
