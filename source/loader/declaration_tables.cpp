@@ -431,8 +431,9 @@ void reportMissingBody(TableBuilder& builder, const Function& function) {
                   joinTexts("the function '", owner.name, '.', function.name, "' has no body"));
   if (owner.extensionModules.empty()) {
     addNote(context.diagnostics, error,
-            joinTexts("write ':' behind it and the body below it, or list a module that has it: '",
-                      owner.name, " in module:' here and 'extend ", owner.name, ":' there"));
+            joinTexts("write ':' behind it and the body below it; when another module has the body, "
+                      "list that module: '",
+                      owner.name, " in module:'"));
     return;
   }
   std::string modules;
