@@ -77,10 +77,11 @@ int64_t runPipeline(TargetBuild& build) {
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
   markPhase(build.timer, "check");
-  checkCallGraphProperty(context);
-  markPhase(build.timer, "call graph");
-  inferVariableFlags(context);
-  markPhase(build.timer, "variable flags");
+  if (build.diagnostics->errorCount == 0) {
+    checkCallGraphProperty(context);
+    markPhase(build.timer, "call graph");
+  }
+  if (build.diagnostics->errorCount == 0) inferVariableFlags(context);
   if (build.diagnostics->errorCount > 0) {
     printDiagnosticsSummary(build);
     return 1;

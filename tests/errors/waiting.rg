@@ -51,4 +51,5 @@ Main:
         print(parallel [Tools.wait(i) for i in range(3)])  # error: a parallel loop cannot call Tools.wait, which may wait
         parallel [Tools.count(i) for i in range(3)]
         print(step.run(1), Tools.through(2, step), Tools.begin(3))
-        print(Point(), Door().inbox is channel(int))
+        print(Point())
+        (&Door()).close()
