@@ -1,33 +1,17 @@
 #pragma once
 
-#include <cstdint>
 #include <string_view>
 
+#include "model/node_info.h"
 #include "support/table.h"
 #include "support/text.h"
 
 namespace rung {
 
 struct CheckerState;
-struct SyntaxNode;
 struct Type;
 
 void checkForStatement(CheckerState& state, Id<SyntaxNode> statement);
-
-/// What a "for" goes over.
-enum class IterationKind : int8_t {
-  Range,
-  List,
-  Array,
-  String,
-  Map,
-  Enumeration,
-  IndexedList,
-  IndexedArray,
-  MapEntries,
-  Pool,
-  None = -1,
-};
 
 /// The kind and the types of the values that each pass provides.
 struct Iteration {

@@ -27,6 +27,9 @@ constexpr std::string_view locationWordsName = "rt_location_words";
 constexpr std::string_view importSlotsName = "rt_import_slots";
 constexpr std::string_view importPrefix = "__imp_";
 
+/// Before the name of a library: import from it only if the program is linked dynamically anyway.
+constexpr std::string_view libraryMarker = "?";
+
 // Entry and initialisers.
 constexpr std::string_view entryName = "rt_entry";
 constexpr std::string_view workerEntryName = "rt_worker_entry";

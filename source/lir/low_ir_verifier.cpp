@@ -1,0 +1,355 @@
+#include "lir/low_ir_verifier.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "lir/low_ir_builder.h"
+#include "lir/low_ir_listing.h"
+
+namespace rung {
+namespace {
+
+struct VerifierState {
+  const LowIrModule& module;
+  std::string fault{};
+
+  // Of the whole module: where a block and a node stand.
+  Column<LirBlock, Id<LirFunction>> functionOfBlock{};
+  Column<LirNode, Id<LirBlock>> blockOfNode{};
+  Column<LirNode, int32_t> positionOfNode{};
+
+  // Of the current function.
+  Id<LirFunction> function{};
+  std::vector<Id<LirBlock>> order{};  // reachable blocks, each behind one that leads to it
+  Column<LirBlock, int32_t> rank{};   // position in `order`, -1 for unreachable blocks
+  Column<LirBlock, Id<LirBlock>> dominator{};  // the nearest other block on every path
+  Column<LirBlock, std::vector<Id<LirBlock>>> predecessors{};
+};
+
+void reportFault(VerifierState& state, Id<LirNode> node, std::string_view message) {
+  if (!state.fault.empty()) return;
+  state.fault = joinTexts("function ", state.module.functions[state.function].linkName, ": ",
+                          message);
+  if (node) state.fault += joinTexts("\n", lirPrintNode(state.module, node));
+}
+
+bool isWord(LirValueType type) {
+  return type == LirValueType::Int64 || type == LirValueType::Pointer;
+}
+bool fits(LirValueType a, LirValueType b) { return a == b || (isWord(a) && isWord(b)); }
+bool isInteger(LirValueType type) { return type != LirValueType::None && !isFloat(type); }
+
+LirValueType typeOf(const VerifierState& state, Id<LirNode> value) {
+  if (!value) return LirValueType::None;
+  const LirNode& node = state.module.nodes[value];
+  return hasValue(node) ? node.type : LirValueType::None;
+}
+
+bool callFits(const VerifierState& state, const LirNode& call) {
+  const LirSymbol& symbol = state.module.symbols[call.symbol];
+  if (symbol.kind != LirSymbolKind::Function || call.code != 0 || lirCallSignature(call)) {
+    return true;
+  }
+  const LirFunction& callee = state.module.functions[Id<LirFunction>{symbol.row}];
+  std::span<const Id<LirNode>> arguments = lirOperands(state.module, call);
+  if (arguments.size() != callee.parameterTypes.size()) return false;
+  for (size_t i = 0; i < arguments.size(); i++) {
+    if (!fits(typeOf(state, arguments[i]), callee.parameterTypes[i])) return false;
+  }
+  return call.type == LirValueType::None || fits(call.type, callee.resultType);
+}
+
+/// What is wrong with the fields and the operand types of a node.
+std::string_view findTypeFault(const VerifierState& state, const LirNode& node) {
+  const LirValueType type = node.type;
+  const LirValueType a = typeOf(state, node.a);
+  const LirValueType b = typeOf(state, node.b);
+  const LirValueType c = typeOf(state, node.c);
+  const LirFunction& function = state.module.functions[state.function];
+  auto unless = [](bool holds, std::string_view message) {
+    return holds ? std::string_view{} : message;
+  };
+  switch (node.kind) {
+    case LirOpKind::Parameter:
+      return unless(uint64_t(node.immediate) < function.parameterTypes.size() &&
+                        function.parameterTypes[size_t(node.immediate)] == type,
+                    "the parameter does not exist or has another type");
+    case LirOpKind::IntConstant: return unless(isInteger(type), "an integer has an integer type");
+    case LirOpKind::FloatConstant: return unless(isFloat(type), "a float has a float type");
+    case LirOpKind::SymbolAddress:
+      return unless(type == LirValueType::Pointer && node.symbol, "a symbol address names one");
+    case LirOpKind::StackSlot:
+      return unless(type == LirValueType::Pointer && node.immediate > 0 && node.code > 0,
+                    "a stack slot has a size and an alignment");
+    case LirOpKind::Load:
+      return unless(type != LirValueType::None && isWord(a), "a load reads at an address");
+    case LirOpKind::Store:
+      return unless(type != LirValueType::None && fits(a, type) && isWord(b),
+                    "a store writes a value of its type at an address");
+    case LirOpKind::Copy:
+      return unless(isWord(a) && isWord(b) && node.immediate > 0, "a copy has two addresses");
+    case LirOpKind::Fill:
+      return unless(isWord(a) && node.immediate > 0, "a fill has an address");
+    case LirOpKind::Offset:
+      return unless(type == LirValueType::Pointer && isWord(a) && isWord(b),
+                    "an offset is a 64-bit integer behind a pointer");
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::Multiply:
+    case LirOpKind::SignedDivide:
+    case LirOpKind::UnsignedDivide:
+    case LirOpKind::SignedRemainder:
+    case LirOpKind::UnsignedRemainder:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight:
+      return unless(isInteger(type) && fits(a, type) && fits(b, type),
+                    "integer arithmetic has operands of its type");
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide:
+      return unless(isFloat(type) && a == type && b == type,
+                    "float arithmetic has operands of its type");
+    case LirOpKind::Negate:
+    case LirOpKind::Not:
+      return unless(isInteger(type) && fits(a, type), "the operand has the type of the result");
+    case LirOpKind::FloatNegate:
+      return unless(isFloat(type) && a == type, "the operand has the type of the result");
+    case LirOpKind::IntCompare:
+      return unless(type == LirValueType::Int8 && isInteger(a) && fits(a, b) &&
+                        compareCode(node) <= LirCompareCode::UnsignedGreaterOrEqual,
+                    "an integer compare has two equal integer types");
+    case LirOpKind::FloatCompare:
+      return unless(type == LirValueType::Int8 && isFloat(a) && a == b &&
+                        compareCode(node) >= LirCompareCode::FloatEqual,
+                    "a float compare has two equal float types");
+    case LirOpKind::Truncate:
+      return unless(isInteger(type) && isInteger(a) && sizeOf(type) < sizeOf(a),
+                    "truncation makes an integer narrower");
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend:
+      return unless(isInteger(type) && isInteger(a) && sizeOf(type) > sizeOf(a),
+                    "extension makes an integer wider");
+    case LirOpKind::FloatToSigned:
+    case LirOpKind::FloatToUnsigned:
+      return unless(isInteger(type) && isFloat(a), "the operand is a float");
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::UnsignedToFloat:
+      return unless(isFloat(type) && isInteger(a), "the operand is an integer");
+    case LirOpKind::FloatExtend:
+      return unless(type == LirValueType::Float64 && a == LirValueType::Float32,
+                    "32 bits become 64");
+    case LirOpKind::FloatTruncate:
+      return unless(type == LirValueType::Float32 && a == LirValueType::Float64,
+                    "64 bits become 32");
+    case LirOpKind::BitCast:
+      return unless(a != LirValueType::None && sizeOf(type) == sizeOf(a),
+                    "a bit cast keeps the width");
+    case LirOpKind::Select:
+      return unless(a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) &&
+                        fits(c, type),
+                    "a select has a truth value and two values of its type");
+    case LirOpKind::Call: return unless(callFits(state, node), "the call does not fit its callee");
+    case LirOpKind::CallIndirect: return unless(isWord(a), "the callee is an address");
+    case LirOpKind::Intrinsic: return {};
+    case LirOpKind::Branch: return {};
+    case LirOpKind::ConditionalBranch:
+      return unless(a == LirValueType::Int8, "the condition is a truth value");
+    case LirOpKind::Return:
+      return unless(fits(a, function.resultType), "the returned value has another type");
+    case LirOpKind::Unreachable: return {};
+    case LirOpKind::Phi:
+      for (Id<LirNode> value : lirOperands(state.module, node)) {
+        if (!fits(typeOf(state, value), type)) return "a phi brings values of its type";
+      }
+      return unless(type != LirValueType::None && node.operands.count == node.blocks.count,
+                    "a phi has a value for each block");
+    case LirOpKind::Switch: return unless(isInteger(a), "a switch chooses by an integer");
+  }
+  return "unknown kind";
+}
+
+void placeNodes(VerifierState& state) {
+  const LowIrModule& module = state.module;
+  state.functionOfBlock.growTo(module.blocks.size(), {});
+  state.blockOfNode.growTo(module.nodes.size(), {});
+  state.positionOfNode.growTo(module.nodes.size(), -1);
+  state.rank.growTo(module.blocks.size(), -1);
+  state.dominator.growTo(module.blocks.size(), {});
+  state.predecessors.growTo(module.blocks.size(), {});
+  for (Id<LirFunction> function : module.functions.ids()) {
+    state.function = function;
+    for (Id<LirBlock> block : module.functions[function].blocks) {
+      if (state.functionOfBlock[block]) reportFault(state, {}, "a block stands in two places");
+      state.functionOfBlock[block] = function;
+      int32_t position = 0;
+      for (Id<LirNode> node : module.blocks[block].nodes) {
+        if (state.blockOfNode[node]) reportFault(state, node, "a node stands in two places");
+        state.blockOfNode[node] = block;
+        state.positionOfNode[node] = position++;
+      }
+    }
+  }
+}
+
+void checkBlockShape(VerifierState& state, Id<LirBlock> block) {
+  const LowIrModule& module = state.module;
+  const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+  if (!lirBlockEndsWithTerminator(module, block)) {
+    return reportFault(state, nodes.empty() ? Id<LirNode>{} : nodes.back(),
+                       joinTexts("block b", block.index, " has no terminator"));
+  }
+  size_t phis = lirBlockPhis(module, block).size();
+  for (size_t i = 0; i < nodes.size(); i++) {
+    const LirNode& node = module.nodes[nodes[i]];
+    if (isTerminator(node.kind) && i + 1 < nodes.size()) {
+      reportFault(state, nodes[i], "a terminator stands inside a block");
+    }
+    if (node.kind == LirOpKind::Phi && i >= phis) {
+      reportFault(state, nodes[i], "a phi stands behind other nodes");
+    }
+  }
+  for (Id<LirBlock> successor : lirSuccessors(module, module.nodes[nodes.back()])) {
+    if (!successor || state.functionOfBlock[successor] != state.function) {
+      return reportFault(state, nodes.back(), "a branch leaves the function");
+    }
+    std::vector<Id<LirBlock>>& known = state.predecessors[successor];
+    if (std::find(known.begin(), known.end(), block) == known.end()) known.push_back(block);
+  }
+}
+
+/// Reverse post-order, without recursion: functions may have very many blocks.
+void orderBlocks(VerifierState& state, Id<LirBlock> entry) {
+  const LowIrModule& module = state.module;
+  struct Visit {
+    Id<LirBlock> block;
+    int64_t next;
+  };
+  std::vector<Visit> stack{{entry, 0}};
+  state.order.clear();
+  state.rank[entry] = 0;
+  while (!stack.empty()) {
+    Visit& top = stack.back();
+    LirItems<Id<LirBlock>> successors =
+        lirSuccessors(module, module.nodes[module.blocks[top.block].nodes.back()]);
+    if (top.next == successors.size()) {
+      state.order.push_back(top.block);
+      stack.pop_back();
+      continue;
+    }
+    Id<LirBlock> successor = successors[top.next++];
+    if (state.rank[successor] >= 0) continue;
+    state.rank[successor] = 0;
+    stack.push_back({successor, 0});
+  }
+  std::reverse(state.order.begin(), state.order.end());
+  for (size_t i = 0; i < state.order.size(); i++) state.rank[state.order[i]] = int32_t(i);
+}
+
+void findDominators(VerifierState& state) {
+  auto common = [&](Id<LirBlock> x, Id<LirBlock> y) {
+    while (x != y) {
+      while (state.rank[x] > state.rank[y]) x = state.dominator[x];
+      while (state.rank[y] > state.rank[x]) y = state.dominator[y];
+    }
+    return x;
+  };
+  state.dominator[state.order[0]] = state.order[0];
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (size_t i = 1; i < state.order.size(); i++) {
+      Id<LirBlock> nearest{};
+      for (Id<LirBlock> before : state.predecessors[state.order[i]]) {
+        if (state.rank[before] < 0 || !state.dominator[before]) continue;
+        nearest = nearest ? common(nearest, before) : before;
+      }
+      Id<LirBlock>& known = state.dominator[state.order[i]];
+      if (known != nearest) changed = true;
+      known = nearest;
+    }
+  }
+}
+
+/// Whether the value is there at the end of the block, or before `position` in it.
+bool isDefinedAt(const VerifierState& state, Id<LirNode> value, Id<LirBlock> block,
+                 int32_t position) {
+  Id<LirBlock> home = state.blockOfNode[value];
+  if (!home || state.functionOfBlock[home] != state.function) return false;
+  if (home == block) return state.positionOfNode[value] < position;
+  if (state.rank[home] < 0) return false;
+  while (state.rank[block] > state.rank[home]) block = state.dominator[block];
+  return block == home;
+}
+
+void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
+  const LirNode& phi = state.module.nodes[id];
+  std::vector<Id<LirBlock>> incoming(lirBlocks(state.module, phi).begin(),
+                                     lirBlocks(state.module, phi).end());
+  std::vector<Id<LirBlock>> expected = state.predecessors[block];
+  // Blocks that control never reaches may stand in a phi or be missing.
+  auto isUnreachable = [&](Id<LirBlock> other) { return state.rank[other] < 0; };
+  std::erase_if(incoming, isUnreachable);
+  std::erase_if(expected, isUnreachable);
+  std::sort(incoming.begin(), incoming.end());
+  std::sort(expected.begin(), expected.end());
+  if (incoming != expected) return reportFault(state, id, "a phi does not match the blocks before");
+  for (size_t i = 0; i < size_t(phi.blocks.count); i++) {
+    Id<LirBlock> from = lirBlocks(state.module, phi)[i];
+    if (state.rank[from] < 0) continue;
+    if (!isDefinedAt(state, lirOperand(state.module, phi, int64_t(i)), from, INT32_MAX)) {
+      reportFault(state, id, "a phi brings a value that is not defined there");
+    }
+  }
+}
+
+void checkNode(VerifierState& state, Id<LirNode> id, Id<LirBlock> block, int32_t position) {
+  const LirNode& node = state.module.nodes[id];
+  for (Id<LirNode> value : lirUsedValues(state.module, node)) {
+    if (!value) return reportFault(state, id, "an operand is missing");
+  }
+  if (std::string_view fault = findTypeFault(state, node); !fault.empty()) {
+    return reportFault(state, id, fault);
+  }
+  if (state.rank[block] < 0) return;
+  if (node.kind == LirOpKind::Phi) return checkPhi(state, id, block);
+  for (Id<LirNode> value : lirUsedValues(state.module, node)) {
+    if (!isDefinedAt(state, value, block, position)) {
+      return reportFault(state, id, joinTexts("%", value.index, " is not defined on every path"));
+    }
+  }
+}
+
+void checkFunction(VerifierState& state, Id<LirFunction> function) {
+  const std::vector<Id<LirBlock>>& blocks = state.module.functions[function].blocks;
+  state.function = function;
+  if (blocks.empty()) return;
+  for (Id<LirBlock> block : blocks) checkBlockShape(state, block);
+  if (!state.fault.empty()) return;
+  if (!state.predecessors[blocks[0]].empty()) reportFault(state, {}, "a branch leads to the entry");
+  orderBlocks(state, blocks[0]);
+  findDominators(state);
+  for (Id<LirBlock> block : blocks) {
+    int32_t position = 0;
+    for (Id<LirNode> node : state.module.blocks[block].nodes) {
+      checkNode(state, node, block, position++);
+    }
+  }
+}
+
+}  // namespace
+
+std::string verifyLowIr(const LowIrModule& module) {
+  VerifierState state{module};
+  placeNodes(state);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (!state.fault.empty()) break;
+    checkFunction(state, function);
+  }
+  return state.fault;
+}
+
+}  // namespace rung

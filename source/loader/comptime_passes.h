@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "support/table.h"
+
+namespace rung {
+
+struct CompilationContext;
+struct SyntaxNode;
+struct VirtualFileSystem;
+
+/// Evaluates the compile-time code of one file right after it was parsed. Conditionals give way to
+/// the chosen body, properties and calls of `comptime` become literals. `firstNode` is the node
+/// count from before the parse; the file's nodes are all from there on.
+///
+/// When the file's own condition is false, its `ModuleRoot` gets `intValue` 1 and loses its imports
+/// and items.
+void runComptimePasses(CompilationContext& context, std::string_view filePath,
+                       Id<SyntaxNode> moduleRoot, int32_t firstNode);
+
+/// Appends the files below `directory` + "/" + `prefix` that match one of the patterns (all when
+/// there are none), relative to `directory`, in the order of the listings.
+void listMatchingFiles(VirtualFileSystem& files, std::string_view directory,
+                       const std::string& prefix, const std::vector<std::string>& patterns,
+                       std::vector<std::string>& matches);
+
+}  // namespace rung

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "model/compilation_context.h"
+
+// Questions about declarations and modules. They report nothing and change nothing.
+namespace rung {
+
+/// Name for messages: a nested declaration has its parent's name in front.
+std::string qualifiedName(const CompilationContext& context, Id<Declaration> declaration);
+std::string qualifiedFunctionName(const CompilationContext& context, Id<Function> function);
+/// The dotted path of a module within its search root.
+std::string describeEntityParts(const CompilationContext& context, Id<Module> module);
+
+Id<Member> findMemberByName(const CompilationContext& context, Id<Declaration> declaration,
+                            Text name);
+Id<Function> findMethodByName(const CompilationContext& context, Id<Declaration> declaration,
+                              Text name);
+Id<Function> findMethodByName(const CompilationContext& context, Id<Declaration> declaration,
+                              std::string_view name);
+Id<Declaration> findNestedDeclaration(const CompilationContext& context,
+                                      Id<Declaration> declaration, Text name);
+
+/// Declarations are ordered by their place in the module; one of an imported module comes first.
+bool isDeclaredBefore(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
+/// Whether x may be named from y: by nesting, or because it is declared before.
+bool isDeclarationAvailableAt(const CompilationContext& context, Id<Declaration> x,
+                              Id<Declaration> y);
+int32_t declarationOrderLocation(const CompilationContext& context, Id<Declaration> declaration);
+int32_t declarationMemberPosition(const CompilationContext& context, Id<Declaration> declaration);
+/// Directly or through other modules.
+bool moduleImportsModule(const CompilationContext& context, Id<Module> module, Id<Module> other);
+
+Id<Module> mainModule(const CompilationContext& context);
+/// A module of the built-in library, or one of a built-in package. False for none.
+bool isStandardModule(const CompilationContext& context, Id<Module> module);
+/// A core module, which every program has.
+bool isLibraryModule(const CompilationContext& context, Id<Module> module);
+bool isPackageModule(const CompilationContext& context, Id<Module> module);
+/// Whether the module is the root file of its package.
+bool isPackageRootModule(const CompilationContext& context, Id<Module> module);
+/// False for modules without a search root.
+bool isSamePackage(const CompilationContext& context, Id<Module> a, Id<Module> b);
+/// Whether other packages may not see the declaration: it is in a package, but not in its root
+/// file.
+bool isInPackageScope(const CompilationContext& context, Id<Declaration> declaration);
+bool isPackageScopedFunction(const CompilationContext& context, Id<Function> function);
+bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> declaration);
+
+/// What a caller passes for the parameter: the element count for out([T]).
+Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parameter);
+/// Whether callers give an argument for the parameter: not for out(T).
+bool isParameterFlagClear(const CompilationContext& context, Id<Parameter> parameter);
+
+/// Whether the code holds a "start:" or "on" block, or "&self".
+bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
+/// Whether the code holds "self", a nested body, "emit" or the test of an event.
+bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node);
+
+}  // namespace rung

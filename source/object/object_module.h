@@ -1,0 +1,115 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "frontend/source_files.h"
+#include "support/bytes.h"
+#include "support/table.h"
+
+namespace rung {
+
+struct LirSymbol;
+struct LirLocationRecord;
+
+enum class SectionKind : int32_t {
+  Undefined = -1,
+  Code = 0,
+  ReadOnlyData = 1,
+  Data = 2,
+  ZeroInit = 3,  // has a size but no bytes
+};
+
+/// How a field is computed: S is the address of the target symbol, A the addend, T = S + A, and P
+/// the address of the field. From `Arm64Branch26` to `Arm64Adr21` the field is a part of an
+/// instruction, which `patchArm64Instruction` writes.
+enum class RelocationKind : int32_t {
+  PcRelative32 = 0,      // T - (P + 4)
+  Absolute64 = 1,        // T
+  ImageRelative32 = 2,   // T minus the image base
+  Absolute32 = 3,        // T
+  Arm64Branch26 = 4,     // B, BL
+  Arm64Page21 = 5,       // ADRP
+  Arm64AddLow12 = 6,     // ADD
+  Arm64Load64Low12 = 7,  // LDR of 64 bits
+  Arm64AccessLow12 = 8,  // loads and stores, scaled by the size of the access
+  Arm64Immediate19 = 9,  // B.cond, CBZ, CBNZ, LDR of a literal
+  Arm64Immediate14 = 10,  // TBZ, TBNZ
+  Arm64Adr21 = 11,       // ADR
+  GotRelative32 = 12,    // T minus the address of `gotBaseSymbol`
+};
+
+struct ObjectSymbol {
+  SectionKind section = SectionKind::Undefined;
+  int64_t offset = -1;
+
+  friend bool operator==(const ObjectSymbol&, const ObjectSymbol&) = default;
+};
+
+/// Patches a field in the code, the read-only data or the data.
+struct ObjectRelocation {
+  SectionKind section = SectionKind::Code;
+  int64_t offset = 0;
+  RelocationKind kind = RelocationKind::PcRelative32;
+  Id<LirSymbol> target{};
+  int64_t addend = 0;
+
+  friend bool operator==(const ObjectRelocation&, const ObjectRelocation&) = default;
+};
+
+/// A function in the code section, the stub of its stack check included.
+struct EmittedFunction {
+  int64_t start = 0;
+  int64_t end = 0;
+  std::string text;  // its name in the source
+  std::string linkName;
+
+  friend bool operator==(const EmittedFunction&, const EmittedFunction&) = default;
+};
+
+struct CallSite {
+  int64_t offset = 0;  // the return address: code offset behind the call
+  SourceLocation location{};
+  Id<LirLocationRecord> scope{};  // the innermost inlined function that the call stands in
+
+  friend bool operator==(const CallSite&, const CallSite&) = default;
+};
+
+/// The object file in memory: back ends and readers of libraries fill it, writers of images patch
+/// and write it. Symbols have the numbers that they have in the `LowIrModule`; readers of libraries
+/// add theirs behind them. Functions and call sites stand in the order of the code.
+struct ObjectModule {
+  Bytes code;
+  Bytes readOnlyData;
+  Bytes data;
+  int64_t zeroInitSize = 0;
+  std::vector<ObjectSymbol> symbols;
+  std::vector<ObjectRelocation> relocations;
+  std::vector<EmittedFunction> functions;
+  std::vector<CallSite> callSites;
+  Id<LirSymbol> gotBaseSymbol{};
+};
+
+/// All symbols are undefined.
+ObjectModule newObjectModule(int64_t symbolCount);
+
+/// Makes room for the symbol when there are fewer. The last definition counts.
+void defineSymbol(ObjectModule& module, Id<LirSymbol> symbol, SectionKind section, int64_t offset);
+void addRelocation(ObjectModule& module, ObjectRelocation relocation);
+/// Takes `size` bytes in the zero-initialised section and returns their offset.
+int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment);
+/// Appends zeros up to the next multiple of the alignment and returns the new length.
+int64_t padToAlignment(Bytes& bytes, int64_t alignment);
+
+uint32_t readU32(const Bytes& bytes, int64_t offset);
+void patchU32(Bytes& bytes, int64_t offset, uint32_t value);
+void patchU64(Bytes& bytes, int64_t offset, uint64_t value);
+void appendU64(Bytes& bytes, uint64_t value);
+
+/// Writes T into the instruction at the offset, whose address is P. False, and nothing changes, for
+/// a kind that concerns no instruction.
+bool patchArm64Instruction(Bytes& bytes, int64_t offset, RelocationKind kind,
+                           int64_t targetAddress, int64_t fieldAddress);
+
+}  // namespace rung
