@@ -69,8 +69,7 @@ Id<Diagnostic> reportError(DiagnosticStore& store, SourceLocation location, std:
   return addDiagnostic(store, DiagnosticKind::Error, false, location, std::move(message));
 }
 
-Id<Diagnostic> reportWarning(DiagnosticStore& store, SourceLocation location,
-                             std::string message) {
+Id<Diagnostic> reportWarning(DiagnosticStore& store, SourceLocation location, std::string message) {
   Id<SourceFile> file = fileOf(location);
   bool silenced = isRegistered(store, file) && store.files[file].silenced;
   if (!silenced) store.warningCount++;

@@ -12,6 +12,7 @@ namespace {
 struct OpenBracket {
   char character;
   int64_t line;
+  size_t token;  // the one behind it
 };
 
 struct LexerState {
@@ -114,13 +115,13 @@ void applyIndentWidth(LexerState& state, int64_t width, bool hasTab) {
   std::vector<int64_t>& indents = state.indents;
   if (width > indents.back()) {
     int64_t expected = indents.back() + 4;
-    if (!hasTab && width != expected) {
-      reportLexError(state, indentation,
-                     joinTexts("expected an indentation of ", expected, " spaces, but found ",
-                               width));
-    }
     indents.push_back(width);
-    addToken(state, TokenKind::Indent, indentation);
+    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || width != expected;
+    if (!hasTab && width != expected) {
+      reportLexError(
+          state, indentation,
+          joinTexts("expected an indentation of ", expected, " spaces, but found ", width));
+    }
     return;
   }
   while (width < indents.back()) {
@@ -228,9 +229,9 @@ void scanNumber(LexerState& state) {
     state.cursor += 2;
     readDigits(state, base);
     if (state.buffer.empty()) {
-      reportLexError(state, location,
-                     joinTexts("digits are missing behind '",
-                               state.text.substr(state.cursor - 2, 2), '\''));
+      reportLexError(
+          state, location,
+          joinTexts("digits are missing behind '", state.text.substr(state.cursor - 2, 2), '\''));
     }
     digitsToInteger(token, state.buffer, uint64_t(base));
     token.prefixedBase = true;
@@ -320,9 +321,10 @@ void scanEscape(LexerState& state, bool isTriple) {
     state.cursor++;
     scanCodePoint(state, escape);
   } else {
-    reportLexError(state, escape,
-                   joinTexts(quotedCharacter(state),
-                             " has no meaning behind a '\\'; write '\\\\' for the backslash itself"));
+    reportLexError(
+        state, escape,
+        joinTexts(quotedCharacter(state),
+                  " has no meaning behind a '\\'; write '\\\\' for the backslash itself"));
     state.cursor += size_t(decodeCharacter(state.text, state.cursor).length);
   }
 }
@@ -379,8 +381,7 @@ bool scanSegmentExpression(LexerState& state, Token& token) {
     return false;
   }
   std::string_view expression = state.text.substr(start, state.cursor - start);
-  SourceLocation location =
-      newLocation(state.file, state.line, column, int64_t(expression.size()));
+  SourceLocation location = newLocation(state.file, state.line, column, int64_t(expression.size()));
   if (expression.find_first_not_of(' ') == std::string_view::npos) {
     reportLexError(state, location, "an expression is missing between '{' and '}'");
   }
@@ -422,8 +423,9 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
     char c = state.peek();
     if (state.atEnd() || (c == '\\' && state.cursor + 1 == state.text.size())) {
       state.cursor = state.text.size();
-      reportLexError(state, begin, joinTexts("this string is not closed; write '",
-                                             isTriple ? "\"\"\"" : "\"", "' behind it"));
+      reportLexError(state, begin,
+                     joinTexts("this string is not closed; write '", isTriple ? "\"\"\"" : "\"",
+                               "' behind it"));
       break;
     }
     if (c == '"') {
@@ -484,24 +486,26 @@ void scanName(LexerState& state) {
 }
 
 void openBracket(LexerState& state, TokenKind kind) {
-  state.brackets.push_back({state.peek(), state.line});
   emitToken(state, kind, 1);
+  state.brackets.push_back({state.text[state.cursor - 1], state.line, state.table.tokens.size()});
 }
 
 void closeBracket(LexerState& state, TokenKind kind, char opener) {
-  if (!state.brackets.empty() && state.brackets.back().character == opener) {
+  bool fits = !state.brackets.empty() && state.brackets.back().character == opener;
+  if (fits) {
     state.brackets.pop_back();
   } else if (state.brackets.empty()) {
-    reportLexError(state, state.locate(1),
-                   joinTexts("this '", state.peek(), "' closes nothing: there is no open '",
-                             opener, '\''));
+    reportLexError(
+        state, state.locate(1),
+        joinTexts("this '", state.peek(), "' closes nothing: there is no open '", opener, '\''));
   } else {
-    reportLexError(state, state.locate(1),
-                   joinTexts("this '", state.peek(), "' does not fit the open '",
-                             state.brackets.back().character, "' of line ",
-                             state.brackets.back().line));
+    reportLexError(
+        state, state.locate(1),
+        joinTexts("this '", state.peek(), "' does not fit the open '",
+                  state.brackets.back().character, "' of line ", state.brackets.back().line));
   }
   emitToken(state, kind, 1);
+  state.table.tokens.back().isReported = !fits;
 }
 
 /// Reports at the character at the cursor and steps over it.
@@ -562,7 +566,9 @@ void scanOperator(LexerState& state) {
         reportLexError(state, state.locate(1),
                        "a ';' is not needed: every statement stands on a line of its own");
       }
-      return emitToken(state, TokenKind::Semicolon, 1);
+      emitToken(state, TokenKind::Semicolon, 1);
+      state.table.tokens.back().isReported = state.brackets.empty();
+      return;
     case '\'': return rejectCharacter(state, "a string stands between '\"', not between \"'\"");
     case '\\':
       return rejectCharacter(state,
@@ -621,6 +627,8 @@ void finishText(LexerState& state) {
                              state.brackets.back().line, " is never closed"));
   }
   addToken(state, TokenKind::EndOfInput, end);
+  state.table.unclosedFrom =
+      state.brackets.empty() ? state.table.tokens.size() : state.brackets.front().token;
 }
 
 /// The text with U+FFFD in place of every ill-formed byte.

@@ -20,6 +20,7 @@ struct Token {
   TokenKind kind = TokenKind::EndOfInput;
   bool integerOverflow = false;  // the literal does not fit into 64 unsigned bits
   bool prefixedBase = false;     // written as 0x, 0b or 0o
+  bool isReported = false;       // an error was reported here: the parser adds none
 
   double floatValue() const { return std::bit_cast<double>(value); }
   size_t firstSegment() const { return value & 0xffff'ffff; }
@@ -36,6 +37,9 @@ struct FormatSegment {
 struct TokenTable {
   std::vector<Token> tokens;  // the last one is EndOfInput
   std::vector<FormatSegment> segments;
+  /// The first token behind the outermost bracket that is never closed, which was reported. No line
+  /// ends behind it, so that the parser has nothing to add. The number of tokens when all is well.
+  size_t unclosedFrom = 0;
 };
 
 /// A source text and where it begins in its file.

@@ -130,9 +130,9 @@ TokenKind plainOperator(TokenKind assignment) {
   check(assignment >= TokenKind::PlusAssign && assignment <= TokenKind::ShiftRightAssign,
         "an assignment with an operator");
   constexpr TokenKind operators[] = {
-      TokenKind::Plus,       TokenKind::Minus,      TokenKind::Star,     TokenKind::Slash,
-      TokenKind::SlashSlash, TokenKind::Percent,    TokenKind::StarStar, TokenKind::Ampersand,
-      TokenKind::Bar,        TokenKind::Caret,      TokenKind::ShiftLeft, TokenKind::ShiftRight,
+      TokenKind::Plus,       TokenKind::Minus,   TokenKind::Star,      TokenKind::Slash,
+      TokenKind::SlashSlash, TokenKind::Percent, TokenKind::StarStar,  TokenKind::Ampersand,
+      TokenKind::Bar,        TokenKind::Caret,   TokenKind::ShiftLeft, TokenKind::ShiftRight,
   };
   return operators[int(assignment) - int(TokenKind::PlusAssign)];
 }

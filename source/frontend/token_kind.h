@@ -17,39 +17,39 @@ enum class TokenKind : uint8_t {
   StringLiteral,
   FormatStringLiteral,  // f"..."
 
-  ImportKeyword,           // import
-  ImportNamesKeyword,      // from
-  AliasKeyword,            // as
-  SignatureBlockKeyword,   // interface
-  EnumerationKeyword,      // enum
-  MemberBlockWord,         // foreign: a Name token with this text, never a token of this kind
-  OptionBlockKeyword,      // public
-  BlockTypeKeyword,        // handle; also serves as a name
-  BlockBindingKeyword,     // callback
-  SpecialMethodKeywordA,   // init
-  SpecialMethodKeywordB,   // destroy
-  ReceiverKeyword,         // self
-  IfKeyword,               // if
-  ElseIfKeyword,           // elif
-  ElseKeyword,             // else
-  WhileKeyword,            // while
-  ForKeyword,              // for
-  InKeyword,               // in
-  BreakKeyword,            // break
-  ContinueKeyword,         // continue
-  ReturnKeyword,           // return
-  PassKeyword,             // pass
-  MultiWayKeyword,         // match
-  BranchKeyword,           // case
-  AndKeyword,              // and
-  OrKeyword,               // or
-  NotKeyword,              // not
-  IsKeyword,               // is; also serves as a name
-  NullKeyword,             // null
-  TrueKeyword,             // true
-  FalseKeyword,            // false
-  StandaloneKeyword,       // pause
-  CompileTimeKeyword,      // when; also serves as a name
+  ImportKeyword,          // import
+  ImportNamesKeyword,     // from
+  AliasKeyword,           // as
+  SignatureBlockKeyword,  // interface
+  EnumerationKeyword,     // enum
+  MemberBlockWord,        // foreign: a Name token with this text, never a token of this kind
+  OptionBlockKeyword,     // public
+  BlockTypeKeyword,       // handle; also serves as a name
+  BlockBindingKeyword,    // callback
+  SpecialMethodKeywordA,  // init
+  SpecialMethodKeywordB,  // destroy
+  ReceiverKeyword,        // self
+  IfKeyword,              // if
+  ElseIfKeyword,          // elif
+  ElseKeyword,            // else
+  WhileKeyword,           // while
+  ForKeyword,             // for
+  InKeyword,              // in
+  BreakKeyword,           // break
+  ContinueKeyword,        // continue
+  ReturnKeyword,          // return
+  PassKeyword,            // pass
+  MultiWayKeyword,        // match
+  BranchKeyword,          // case
+  AndKeyword,             // and
+  OrKeyword,              // or
+  NotKeyword,             // not
+  IsKeyword,              // is; also serves as a name
+  NullKeyword,            // null
+  TrueKeyword,            // true
+  FalseKeyword,           // false
+  StandaloneKeyword,      // pause
+  CompileTimeKeyword,     // when; also serves as a name
 
   Plus,
   Minus,

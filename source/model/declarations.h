@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "frontend/source_files.h"
+#include "support/map.h"
 #include "support/table.h"
 #include "support/text.h"
 
@@ -44,6 +45,12 @@ struct EnumerationMember {
   SourceLocation location{};
   Id<SyntaxNode> valueNode{};  // none when no value is written
   int64_t value = 0;           // written by the declaration check
+};
+
+/// Finds the first entry of a name in a list that only grows; brought up to date by the lookups.
+struct NameIndex {
+  Map<Text, int32_t> positions;
+  int32_t size = 0;
 };
 
 /// The options of a foreign or public block.
@@ -90,6 +97,10 @@ struct Declaration {
   bool isBoxedForInterface = false;         // values of this record become interface values
   Id<Declaration> callbackInterface{};      // callback Name = Interface.function
   Id<Function> callbackFunction{};
+
+  // Read by `findMemberByName` and `findMethodByName` only.
+  mutable NameIndex memberNames;
+  mutable NameIndex functionNames;
 };
 
 /// A field of a record or struct, an element of a tuple.

@@ -30,8 +30,7 @@ struct Module {
   std::vector<Id<Declaration>> declarations;  // in source order
   std::vector<Id<SyntaxNode>> imports;        // ImportDecl nodes in source order
   std::vector<Id<Module>> importedModules;    // for each of `imports`; none when it was not found
-  std::vector<Id<Module>> importClosure;      // all modules that it needs, also through others
-  Set<Id<Module>> importClosureSet;           // the same, to ask in constant time
+  Set<Id<Module>> importClosure;              // all modules that it needs, also through others
   std::vector<Id<Declaration>> referencedDeclarations;  // named through "module.Name"
   Map<Text, Id<Declaration>> names;                     // filled by the checker
   Id<SearchRoot> searchRoot{};

@@ -61,8 +61,8 @@ inline uint64_t hashKey(const Type& type) {
   return hashKeys(type.kind, type.first, type.second, type.declaration, type.count);
 }
 
-/// Equal types have equal ids. The kinds up to `Null` have a row without arguments, whose index is
-/// the kind.
+/// Equal types have equal ids. The kinds up to `Address` have a row without arguments, whose index
+/// is the kind.
 struct TypeTable {
   TypeTable();
 

@@ -1,0 +1,48 @@
+#include "driver/output_files.h"
+
+#include "driver/application_bundle.h"
+#include "driver/target_build.h"
+#include "support/names.h"
+#include "support/text.h"
+
+namespace rung {
+
+std::string baseNameOf(std::string_view path) {
+  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
+  size_t stop = name.rfind('.');
+  return std::string(stop == 0 ? name : name.substr(0, stop));
+}
+
+bool writeOutputBytes(TargetBuild& build, std::string_view bytes, const std::string& path,
+                      platform::WriteMode mode) {
+  if (platform::writeWholeFile(path, bytes, mode) == platform::FileCode::Ok) return true;
+  printErrorLine(*build.options.sink, joinTexts("cannot write ", path, "\n"));
+  return false;
+}
+
+bool writeOutputFile(TargetBuild& build, std::string_view bytes, const std::string& path) {
+  return writeOutputBytes(build, bytes, path, platform::WriteMode::Executable);
+}
+
+bool writeOutputText(TargetBuild& build, const std::string& path, std::string_view text) {
+  return writeOutputBytes(build, text, path, platform::WriteMode::Plain);
+}
+
+bool writeProgramOutput(TargetBuild& build, std::string_view bytes, const std::string& path) {
+  if (build.pair.platform == Platform::MacOs && isBundlePath(path)) {
+    return writeApplicationBundle(build, bytes, path);
+  }
+  return writeOutputFile(build, bytes, path);
+}
+
+void printWrittenMessage(TargetBuild& build, std::string_view paths) {
+  printOutputLine(*build.options.sink, joinTexts("wrote ", paths, "\n"));
+}
+
+void printErrors(TargetBuild& build, const std::vector<std::string>& errors) {
+  for (const std::string& error : errors) {
+    printErrorLine(*build.options.sink, joinTexts(errorLinePrefix, error, "\n"));
+  }
+}
+
+}  // namespace rung

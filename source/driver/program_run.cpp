@@ -1,0 +1,49 @@
+#include "driver/program_run.h"
+
+#include "driver/output_files.h"
+#include "driver/target_build.h"
+#include "support/text.h"
+
+namespace rung {
+namespace {
+
+/// The words as a shell would take them, for reading only.
+std::string quoteWords(const platform::Words& words) {
+  std::string line;
+  for (const std::string& word : words) {
+    if (!line.empty()) line += ' ';
+    line += '\'';
+    for (char c : word) {
+      if (c == '\'') {
+        line += "'\\''";
+      } else {
+        line += c;
+      }
+    }
+    line += '\'';
+  }
+  return line;
+}
+
+}  // namespace
+
+int64_t runExecutable(TargetBuild& build, std::string_view program) {
+  std::string temporary = platform::temporaryDirectory();
+  std::string directory = platform::createPrivateDirectory(temporary, "rung-");
+  if (directory.empty()) {
+    printErrorLine(*build.options.sink, joinTexts("cannot write ", temporary, "\n"));
+    return 1;
+  }
+  std::string path = joinTexts(directory, "/", build.baseName);
+  int64_t code = 1;
+  if (writeOutputFile(build, program, path)) {
+    platform::Words words = build.options.programArguments;
+    words.insert(words.begin(), path);
+    if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
+    code = platform::runProcess(words);
+  }
+  platform::deleteTree(directory);
+  return code;
+}
+
+}  // namespace rung

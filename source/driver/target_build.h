@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "driver/phase_timer.h"
+#include "frontend/diagnostics.h"
+#include "model/compilation_context.h"
+#include "model/options.h"
+#include "model/target.h"
+
+namespace rung {
+
+/// One build of the input for one target. Owns what the phases of a pass share; what a pass learns
+/// for the next one is kept, everything else is made anew.
+struct TargetBuild {
+  /// An empty target text stands for the host.
+  TargetBuild(const Options& runOptions, std::string_view targetText);
+  TargetBuild(const TargetBuild&) = delete;
+  TargetBuild& operator=(const TargetBuild&) = delete;
+
+  const Options& options;
+  const TargetPair pair;
+
+  // Of the current pass.
+  std::optional<DiagnosticStore> diagnostics;
+  std::optional<CompilationContext> context;
+  PhaseTimer timer;
+
+  std::string rootDirectory = ".";  // of the main file, once it is loaded
+  std::string baseName;             // of the input file
+  std::string libraryBytes;         // the shared library for an Android package
+
+  // What a pass asks of the next one.
+  std::vector<std::string> staleUnits;     // found by any earlier pass
+  std::vector<std::string> newStaleUnits;  // found by this pass: there must be another one
+  bool runAgain = false;                   // there must be another pass
+  bool noUnitFiles = false;                // later passes do not take texts from cached units
+  bool extraPassDone = false;              // the extra pass for parallel code was asked for
+};
+
+/// Runs the pipeline, and again while a pass asks for it. The exit code of the last pass.
+int64_t runBuild(TargetBuild& build);
+
+}  // namespace rung

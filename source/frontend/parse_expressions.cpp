@@ -1,0 +1,547 @@
+#include <utility>
+
+#include "frontend/contextual_words.h"
+#include "frontend/parser_state.h"
+#include "support/kind_table.h"
+
+namespace rung {
+namespace {
+
+// Binary operators by how tightly they bind. Comparisons do not chain; "not" binds like them.
+constexpr int orLevel = 1, andLevel = 2, comparisonLevel = 3, multiplicativeLevel = 9;
+
+/// 0 when the current token is no binary operator.
+int operatorLevel(const ParserState& state) {
+  switch (currentKind(state)) {
+    case TokenKind::OrKeyword: return orLevel;
+    case TokenKind::AndKeyword: return andLevel;
+    case TokenKind::EqualEqual:
+    case TokenKind::NotEqual:
+    case TokenKind::Less:
+    case TokenKind::LessEqual:
+    case TokenKind::Greater:
+    case TokenKind::GreaterEqual:
+    case TokenKind::InKeyword:
+    case TokenKind::IsKeyword:
+    case TokenKind::AliasKeyword: return comparisonLevel;
+    case TokenKind::NotKeyword:
+      return peekToken(state, 1) == TokenKind::InKeyword ? comparisonLevel : 0;
+    case TokenKind::Bar: return 4;
+    case TokenKind::Caret: return 5;
+    case TokenKind::Ampersand: return 6;
+    case TokenKind::ShiftLeft:
+    case TokenKind::ShiftRight: return 7;
+    case TokenKind::Plus:
+    case TokenKind::Minus: return 8;
+    case TokenKind::Star:
+    case TokenKind::Slash:
+    case TokenKind::SlashSlash:
+    case TokenKind::Percent: return multiplicativeLevel;
+    default: return 0;
+  }
+}
+
+/// Counts a node above the expressions read so far, the highest of which has `other` levels.
+bool addLevel(ParserState& state, int32_t other = 0) {
+  state.height = std::max(state.height, other) + 1;
+  if (state.height <= maximumNesting) return true;
+  reportParseError(
+      state, joinTexts("this expression has more than ", maximumNesting, " levels; split it up"));
+  return false;
+}
+
+void stretchTo(ParserState& state, Id<SyntaxNode> node, SourceLocation end) {
+  SourceLocation& location = state.node(node).location;
+  location = joinLocations(location, end);
+}
+
+// --- Literals, names and brackets ---
+
+Id<SyntaxNode> parseAtom(ParserState& state) {
+  const Token& token = currentToken(state);
+  SyntaxNode node{.kind = NodeKind::NameExpr, .text = token.text, .location = token.location};
+  switch (token.kind) {
+    case TokenKind::IntegerLiteral:
+      node.kind = NodeKind::IntegerExpr;
+      node.intValue = int64_t(token.value);
+      if (token.integerOverflow) setNodeFlag(node, NodeFlag::IntegerOverflow);
+      if (token.prefixedBase) setNodeFlag(node, NodeFlag::PrefixedBase);
+      break;
+    case TokenKind::FloatLiteral:
+      node.kind = NodeKind::FloatExpr;
+      node.setFloatValue(token.floatValue());
+      break;
+    case TokenKind::StringLiteral: node.kind = NodeKind::StringExpr; break;
+    case TokenKind::TrueKeyword:
+    case TokenKind::FalseKeyword:
+      node.kind = NodeKind::BoolExpr;
+      node.intValue = token.kind == TokenKind::TrueKeyword ? 1 : 0;
+      break;
+    case TokenKind::NullKeyword: node.kind = NodeKind::NullExpr; break;
+    case TokenKind::ReceiverKeyword: node.kind = NodeKind::ReceiverExpr; break;
+    case TokenKind::Name: break;
+    default: node.text = internText(keywordText(token.kind));
+  }
+  advance(state);
+  state.height = 0;
+  return state.tree.nodes.add(node);
+}
+
+/// The expression between the braces of a format string, read by a parser of its own. Its errors
+/// start no recovery outside.
+Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& segment) {
+  TokenTable tokens;
+  scanTokens(state.diagnostics,
+             {.file = state.file,
+              .text = segment.text,
+              .firstLine = lineOf(segment.location),
+              .columnAdjust = columnOf(segment.location) - 1,
+              .fragment = true},
+             tokens);
+  ParserState inner{.diagnostics = state.diagnostics,
+                    .tree = state.tree,
+                    .tokens = tokens,
+                    .file = state.file,
+                    .nesting = state.nesting};
+  // A segment without an expression was reported by the lexer.
+  bool isEmpty = segment.text.view().find_first_not_of(' ') == std::string_view::npos;
+  Id<SyntaxNode> expression = isEmpty ? Id<SyntaxNode>{} : parseExpression(inner);
+  state.height = inner.height;
+  if (!expression) return newNode(state, NodeKind::StringExpr, segment.location);
+  if (!atToken(inner, TokenKind::EndOfInput)) {
+    reportParseError(inner, joinTexts("found ", describeToken(inner),
+                                      " where the expression should end with '}'"));
+  }
+  return expression;
+}
+
+Id<SyntaxNode> parseFormatString(ParserState& state) {
+  const Token& token = currentToken(state);
+  Id<SyntaxNode> string = newNode(state, NodeKind::FormatStringExpr, token.location);
+  advance(state);
+  NodeList parts(state);
+  for (size_t i = 0; i < token.segmentCount(); i++) {
+    const FormatSegment& segment = state.tokens.segments[token.firstSegment() + i];
+    if (segment.isExpression) {
+      parts.addExpression(parseSegmentExpression(state, segment));
+    } else {
+      Id<SyntaxNode> text = newNode(state, NodeKind::FormatTextExpr, segment.location);
+      state.node(text).text = segment.text;
+      parts.add(text);
+    }
+  }
+  setChildList(state.tree, string, parts.nodes());
+  state.height = parts.height();
+  return addLevel(state) ? string : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseParentheses(ParserState& state) {
+  SourceLocation start = currentLocation(state);
+  advance(state);
+  if (atToken(state, TokenKind::RightParen)) {
+    reportParseError(state, "an expression is missing between '(' and ')'");
+    return {};
+  }
+  Id<SyntaxNode> first = parseExpression(state);
+  if (!first) return {};
+  if (!atToken(state, TokenKind::Comma)) {
+    if (!expectToken(state, TokenKind::RightParen)) return {};
+    setNodeFlag(state.node(first), NodeFlag::Parenthesised);
+    return first;
+  }
+  NodeList elements(state);
+  elements.addExpression(first);
+  while (acceptToken(state, TokenKind::Comma) && !atToken(state, TokenKind::RightParen)) {
+    Id<SyntaxNode> element = parseExpression(state);
+    if (!element) return {};
+    elements.addExpression(element);
+  }
+  if (!expectToken(state, TokenKind::RightParen)) return {};
+  Id<SyntaxNode> tuple =
+      newNode(state, NodeKind::TupleExpr, joinLocations(start, previousLocation(state)));
+  setChildList(state.tree, tuple, elements.nodes());
+  state.height = elements.height();
+  return addLevel(state) ? tuple : Id<SyntaxNode>{};
+}
+
+/// The rest of "[key: value, ...]"; the first key is read, and the current token follows its colon.
+Id<SyntaxNode> parseMapLiteral(ParserState& state, SourceLocation start, Id<SyntaxNode> firstKey) {
+  NodeList entries(state);  // keys and values in turn
+  entries.addExpression(firstKey);
+  bool hasTrailingComma = false;
+  while (true) {
+    Id<SyntaxNode> value = parseExpression(state);
+    if (!value) return {};
+    entries.addExpression(value);
+    if (!acceptToken(state, TokenKind::Comma)) break;
+    if (atToken(state, TokenKind::RightBracket)) {
+      hasTrailingComma = true;
+      break;
+    }
+    Id<SyntaxNode> key = parseExpression(state);
+    if (!key || !expectToken(state, TokenKind::Colon)) return {};
+    entries.addExpression(key);
+  }
+  if (!expectToken(state, TokenKind::RightBracket)) return {};
+  Id<SyntaxNode> map =
+      newNode(state, NodeKind::MapExpr, joinLocations(start, previousLocation(state)));
+  if (hasTrailingComma) setNodeFlag(state.node(map), NodeFlag::TrailingComma);
+  std::span<const Id<SyntaxNode>> pairs = entries.nodes();
+  std::vector<Id<SyntaxNode>> keys, values;
+  for (size_t i = 0; i < pairs.size(); i += 2) {
+    keys.push_back(pairs[i]);
+    values.push_back(pairs[i + 1]);
+  }
+  setChildList(state.tree, map, keys);
+  setSecondChildList(state.tree, map, values);
+  state.height = entries.height();
+  return addLevel(state) ? map : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
+  SourceLocation start = currentLocation(state);
+  advance(state);
+  if (acceptToken(state, TokenKind::RightBracket)) {
+    state.height = 0;
+    return newNode(state, NodeKind::ListExpr, joinLocations(start, previousLocation(state)));
+  }
+  Id<SyntaxNode> element = parseExpression(state);
+  if (!element) return {};
+  if (acceptToken(state, TokenKind::Colon)) return parseMapLiteral(state, start, element);
+  NodeList elements(state);
+  elements.addExpression(element);
+  bool hasTrailingComma = false;
+  while (!hasTrailingComma && acceptToken(state, TokenKind::Comma)) {
+    if (atToken(state, TokenKind::RightBracket) || atToken(state, TokenKind::Semicolon)) {
+      hasTrailingComma = true;
+      break;
+    }
+    element = parseExpression(state);
+    if (!element) return {};
+    elements.addExpression(element);
+  }
+  Id<SyntaxNode> count;
+  if (acceptToken(state, TokenKind::Semicolon)) {
+    count = parseExpression(state);
+    if (!count) return {};
+  }
+  if (!expectToken(state, TokenKind::RightBracket)) return {};
+  Id<SyntaxNode> list = newNode(state, count ? NodeKind::RepeatExpr : NodeKind::ListExpr,
+                                joinLocations(start, previousLocation(state)));
+  state.node(list).childB = count;
+  if (hasTrailingComma) setNodeFlag(state.node(list), NodeFlag::TrailingComma);
+  setChildList(state.tree, list, elements.nodes());
+  return addLevel(state, elements.height()) ? list : Id<SyntaxNode>{};
+}
+
+// --- Forms that begin with a word ---
+
+/// Whether "parallel [" begins a comprehension: a "for" stands directly inside the brackets.
+bool isComprehension(const ParserState& state) {
+  int64_t depth = 0;
+  for (size_t ahead = 1;; ahead++) {
+    switch (peekToken(state, ahead)) {
+      case TokenKind::LeftParen:
+      case TokenKind::LeftBracket: depth++; break;
+      case TokenKind::RightParen:
+      case TokenKind::RightBracket:
+        if (depth == 1) return false;
+        depth--;
+        break;
+      case TokenKind::ForKeyword:
+        if (depth == 1) return true;
+        break;
+      case TokenKind::Newline:
+      case TokenKind::EndOfInput: return false;
+      default: break;
+    }
+  }
+}
+
+Id<SyntaxNode> parseComprehension(ParserState& state) {
+  Id<SyntaxNode> comprehension =
+      newNode(state, NodeKind::ComprehensionExpr, currentLocation(state));
+  SyntaxNode& node = state.node(comprehension);
+  advance(state);
+  advance(state);
+  node.childB = parseExpression(state);
+  int32_t elementHeight = state.height;
+  if (!node.childB || !expectToken(state, TokenKind::ForKeyword)) return {};
+  node.secondLocation = currentLocation(state);
+  node.text = expectName(state, "the name of a variable");
+  if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
+    node.setSecondNameLocation(currentLocation(state));
+    node.secondText = expectName(state, "the name of a second variable");
+  }
+  if (state.panic || !expectToken(state, TokenKind::InKeyword)) return {};
+  node.childA = parseExpression(state);
+  if (!node.childA || !expectToken(state, TokenKind::RightBracket)) return {};
+  stretchTo(state, comprehension, previousLocation(state));
+  return addLevel(state, elementHeight) ? comprehension : Id<SyntaxNode>{};
+}
+
+/// "parallel" and an expression.
+Id<SyntaxNode> parsePrefixed(ParserState& state) {
+  Nesting nesting(state);
+  if (!nesting.isAllowed()) return {};
+  Id<SyntaxNode> prefixed = newNode(state, NodeKind::PrefixedExpr, currentLocation(state));
+  advance(state);
+  Id<SyntaxNode> operand = parsePostfix(state);
+  if (!operand) return {};
+  state.node(prefixed).childA = operand;
+  stretchTo(state, prefixed, state.node(operand).location);
+  return addLevel(state) ? prefixed : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseWordName(ParserState& state) {
+  Id<SyntaxNode> name = newNode(state, NodeKind::WordNameExpr, currentLocation(state));
+  advance(state);
+  state.node(name).text = takeNameText(state);
+  state.height = 0;
+  return name;
+}
+
+void reportMissingExpression(ParserState& state) {
+  reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state)));
+}
+
+Id<SyntaxNode> parsePrimary(ParserState& state) {
+  switch (currentKind(state)) {
+    case TokenKind::Name: {
+      TokenKind next = peekToken(state, 1);
+      if (next == TokenKind::Name && isNameTextAt(state, nameWord)) {
+        TokenKind second = peekToken(state, 2);
+        if (second != TokenKind::Dot && second != TokenKind::LeftParen) return parseWordName(state);
+      }
+      if ((next == TokenKind::Name || next == TokenKind::ReceiverKeyword) &&
+          isNameTextAt(state, prefixWord)) {
+        return parsePrefixed(state);
+      }
+      if (next == TokenKind::LeftBracket && isNameTextAt(state, prefixWord) &&
+          isComprehension(state)) {
+        return parseComprehension(state);
+      }
+      return parseAtom(state);
+    }
+    case TokenKind::IntegerLiteral:
+    case TokenKind::FloatLiteral:
+    case TokenKind::StringLiteral:
+    case TokenKind::BlockTypeKeyword:
+    case TokenKind::ReceiverKeyword:
+    case TokenKind::IsKeyword:
+    case TokenKind::NullKeyword:
+    case TokenKind::TrueKeyword:
+    case TokenKind::FalseKeyword:
+    case TokenKind::CompileTimeKeyword: return parseAtom(state);
+    case TokenKind::FormatStringLiteral: return parseFormatString(state);
+    case TokenKind::LeftParen: return parseParentheses(state);
+    case TokenKind::LeftBracket: return parseBracketLiteral(state);
+    case TokenKind::StandaloneKeyword:
+      reportParseError(state,
+                       "'pause' is a statement of its own and has no value; write it on a line of "
+                       "its own");
+      return {};
+    default: reportMissingExpression(state); return {};
+  }
+}
+
+// --- Members, calls and indexes ---
+
+Id<SyntaxNode> parseMember(ParserState& state, Id<SyntaxNode> object) {
+  if (!atToken(state, TokenKind::Name) && !isKeyword(currentKind(state))) {
+    reportParseError(state, joinTexts("expected the name of a member behind the '.', but found ",
+                                      describeToken(state)));
+    return {};
+  }
+  SourceLocation place = currentLocation(state);
+  Id<SyntaxNode> member =
+      newNode(state, NodeKind::MemberExpr, joinLocations(state.node(object).location, place));
+  SyntaxNode& node = state.node(member);
+  node.secondLocation = place;
+  node.text = takeNameText(state);
+  node.childA = object;
+  return addLevel(state) ? member : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseArgument(ParserState& state, bool& hasNamed) {
+  Id<SyntaxNode> argument = newNode(state, NodeKind::ArgumentExpr, currentLocation(state));
+  SyntaxNode& node = state.node(argument);
+  if (atNameToken(state, false) && peekToken(state, 1) == TokenKind::Assign) {
+    node.secondLocation = currentLocation(state);
+    node.text = takeNameText(state);
+    advance(state);
+    hasNamed = true;
+  } else if (hasNamed) {
+    reportParseError(state,
+                     "arguments without a name must stand before those with a name (name=value)");
+    return {};
+  }
+  Id<SyntaxNode> value = parseExpression(state);
+  if (!value) return {};
+  node.childA = value;
+  node.location = state.node(value).location;
+  return argument;
+}
+
+Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
+  int32_t calleeHeight = state.height;
+  Id<SyntaxNode> call = newNode(state, NodeKind::CallExpr, state.node(callee).location);
+  state.node(call).childA = callee;
+  NodeList arguments(state);
+  bool hasNamed = false;
+  while (!atToken(state, TokenKind::RightParen)) {
+    Id<SyntaxNode> argument = parseArgument(state, hasNamed);
+    if (!argument) return {};
+    arguments.addExpression(argument);
+    if (!acceptToken(state, TokenKind::Comma)) break;
+  }
+  if (!expectToken(state, TokenKind::RightParen)) return {};
+  setChildList(state.tree, call, arguments.nodes());
+  stretchTo(state, call, previousLocation(state));
+  state.height = arguments.height();
+  return addLevel(state, calleeHeight) ? call : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
+  int32_t objectHeight = state.height;
+  Id<SyntaxNode> index = parseExpression(state);
+  if (!index || !expectToken(state, TokenKind::RightBracket)) return {};
+  Id<SyntaxNode> node =
+      newNode(state, NodeKind::IndexExpr,
+              joinLocations(state.node(object).location, previousLocation(state)));
+  state.node(node).childA = object;
+  state.node(node).childB = index;
+  return addLevel(state, objectHeight) ? node : Id<SyntaxNode>{};
+}
+
+// --- Operators ---
+
+Id<SyntaxNode> parseUnary(ParserState& state) {
+  TokenKind operation = currentKind(state);
+  switch (operation) {
+    case TokenKind::Plus:
+      reportParseError(state, "there is no '+' before a single value; leave it out");
+      return {};
+    case TokenKind::Minus:
+    case TokenKind::Tilde:
+    case TokenKind::Ampersand:
+    case TokenKind::Star:
+    case TokenKind::At: {
+      Nesting nesting(state);
+      if (!nesting.isAllowed()) return {};
+      SourceLocation location = currentLocation(state);
+      advance(state);
+      Id<SyntaxNode> operand = parseUnary(state);
+      if (!operand || !addLevel(state)) return {};
+      return state.tree.nodes.add(
+          {.kind = NodeKind::UnaryExpr,
+           .operation = operation,
+           .location = joinLocations(location, state.node(operand).location),
+           .childA = operand});
+    }
+    default: break;
+  }
+  Id<SyntaxNode> left = parsePostfix(state);
+  if (!left || !acceptToken(state, TokenKind::StarStar)) return left;
+  Nesting nesting(state);
+  if (!nesting.isAllowed()) return {};
+  int32_t leftHeight = state.height;
+  Id<SyntaxNode> right = parseUnary(state);
+  if (!right || !addLevel(state, leftHeight)) return {};
+  return makeBinaryNode(state, NodeKind::BinaryExpr, TokenKind::StarStar, left, right);
+}
+
+Id<SyntaxNode> parseOperators(ParserState& state, int level);
+
+Id<SyntaxNode> parseNot(ParserState& state) {
+  Nesting nesting(state);
+  if (!nesting.isAllowed()) return {};
+  SourceLocation location = currentLocation(state);
+  advance(state);
+  Id<SyntaxNode> operand = parseOperators(state, comparisonLevel);
+  if (!operand || !addLevel(state)) return {};
+  Id<SyntaxNode> node =
+      newNode(state, NodeKind::NotExpr, joinLocations(location, state.node(operand).location));
+  state.node(node).childA = operand;
+  return node;
+}
+
+/// Takes the operator at the current token, which can be two words.
+std::pair<NodeKind, TokenKind> takeOperator(ParserState& state) {
+  TokenKind operation = currentKind(state);
+  advance(state);
+  switch (operation) {
+    case TokenKind::OrKeyword: return {NodeKind::OrExpr, operation};
+    case TokenKind::AndKeyword: return {NodeKind::AndExpr, operation};
+    case TokenKind::NotKeyword: advance(state); return {NodeKind::NotInExpr, operation};
+    case TokenKind::IsKeyword:
+      return {
+          acceptToken(state, TokenKind::NotKeyword) ? NodeKind::IsNotExpr : NodeKind::BinaryExpr,
+          operation};
+    default: return {NodeKind::BinaryExpr, operation};
+  }
+}
+
+/// An expression of operators that bind at least as tightly as the level.
+Id<SyntaxNode> parseOperators(ParserState& state, int level) {
+  Id<SyntaxNode> left = level <= comparisonLevel && atToken(state, TokenKind::NotKeyword)
+                            ? parseNot(state)
+                            : parseUnary(state);
+  while (left) {
+    int found = operatorLevel(state);
+    if (found == 0 || found < level) break;
+    int32_t leftHeight = state.height;
+    auto [kind, operation] = takeOperator(state);
+    Id<SyntaxNode> right = parseOperators(state, found + 1);
+    if (!right || !addLevel(state, leftHeight)) return {};
+    left = makeBinaryNode(state, kind, operation, left, right);
+    if (found == comparisonLevel && operatorLevel(state) == comparisonLevel) {
+      reportParseError(state, "comparisons cannot be chained; join two of them with 'and'");
+      return {};
+    }
+  }
+  return left;
+}
+
+}  // namespace
+
+Id<SyntaxNode> parsePostfix(ParserState& state) {
+  Id<SyntaxNode> result = parsePrimary(state);
+  while (result) {
+    if (acceptToken(state, TokenKind::Dot)) {
+      result = parseMember(state, result);
+    } else if (acceptToken(state, TokenKind::LeftParen)) {
+      result = parseCall(state, result);
+    } else if (acceptToken(state, TokenKind::LeftBracket)) {
+      result = parseIndex(state, result);
+    } else {
+      break;
+    }
+  }
+  return result;
+}
+
+Id<SyntaxNode> parseExpression(ParserState& state) {
+  Nesting nesting(state);
+  if (!nesting.isAllowed()) return {};
+  Id<SyntaxNode> value = parseOperators(state, orLevel);
+  if (!value || !acceptToken(state, TokenKind::IfKeyword)) return value;
+  int32_t height = state.height;
+  Id<SyntaxNode> condition = parseOperators(state, orLevel);
+  height = std::max(height, state.height);
+  if (!condition ||
+      !expectTokenWithMessage(state, TokenKind::ElseKeyword,
+                              "a value with 'if' needs an 'else' too: a if condition else b")) {
+    return {};
+  }
+  Id<SyntaxNode> otherwise = parseExpression(state);
+  if (!otherwise || !addLevel(state, height)) return {};
+  return state.tree.nodes.add(
+      {.kind = NodeKind::ConditionalExpr,
+       .location = joinLocations(state.node(value).location, state.node(otherwise).location),
+       .childA = value,
+       .childB = otherwise,
+       .childC = condition});
+}
+
+}  // namespace rung

@@ -1,0 +1,412 @@
+#include "frontend/contextual_words.h"
+#include "frontend/parser_state.h"
+
+namespace rung {
+namespace {
+
+constexpr bool isAugmentedAssignment(TokenKind kind) {
+  return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
+}
+
+/// One expression, or a tuple without parentheses: what stands behind "=" and "return".
+Id<SyntaxNode> parseExpressionList(ParserState& state) {
+  Id<SyntaxNode> first = parseExpression(state);
+  if (!first || !atToken(state, TokenKind::Comma)) return first;
+  NodeList elements(state);
+  elements.add(first);
+  while (acceptToken(state, TokenKind::Comma) && !atStatementEnd(state)) {
+    Id<SyntaxNode> element = parseExpression(state);
+    if (!element) return {};
+    elements.add(element);
+  }
+  Id<SyntaxNode> tuple = newNode(
+      state, NodeKind::TupleExpr,
+      joinLocations(state.node(first).location, state.node(elements.nodes().back()).location));
+  setChildList(state.tree, tuple, elements.nodes());
+  return tuple;
+}
+
+/// The node when its line ends here.
+Id<SyntaxNode> endStatement(ParserState& state, Id<SyntaxNode> node) {
+  return expectEndOfStatement(state) ? node : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseKeywordStatement(ParserState& state, NodeKind kind, SourceLocation location) {
+  advance(state);
+  return expectEndOfStatement(state) ? newNode(state, kind, location) : Id<SyntaxNode>{};
+}
+
+/// The value behind the "=" of an assignment, which ends its line.
+bool parseAssignedValue(ParserState& state, Id<SyntaxNode>& value) {
+  value = parseExpressionList(state);
+  if (!value) return false;
+  if (atToken(state, TokenKind::Assign)) {
+    reportParseError(state,
+                     "one statement assigns once; write the second '=' on a line of its own");
+    return false;
+  }
+  return expectEndOfStatement(state);
+}
+
+Id<SyntaxNode> parseMultipleAssignment(ParserState& state, SourceLocation location,
+                                       Id<SyntaxNode> first) {
+  NodeList targets(state);
+  targets.add(first);
+  while (acceptToken(state, TokenKind::Comma) && !atToken(state, TokenKind::Assign)) {
+    Id<SyntaxNode> target = parseExpression(state);
+    if (!target) return {};
+    targets.add(target);
+  }
+  if (!expectTokenWithMessage(state, TokenKind::Assign,
+                              "values between commas are the targets of an assignment here; an "
+                              "'=' must follow them")) {
+    return {};
+  }
+  Id<SyntaxNode> assignment = newNode(state, NodeKind::MultipleAssignStmt, location);
+  setChildList(state.tree, assignment, targets.nodes());
+  return parseAssignedValue(state, state.node(assignment).childA) ? assignment : Id<SyntaxNode>{};
+}
+
+// --- Conditions and loops ---
+
+/// "name := value" or a condition, and the body.
+Id<SyntaxNode> parseConditionBranch(ParserState& state) {
+  Id<SyntaxNode> branch = newNode(state, NodeKind::ConditionBranch, currentLocation(state));
+  SyntaxNode& node = state.node(branch);
+  if (atNameToken(state, false) && peekToken(state, 1) == TokenKind::ColonAssign) {
+    node.secondLocation = currentLocation(state);
+    node.text = takeNameText(state);
+    advance(state);
+  }
+  node.childA = parseExpression(state);
+  if (!node.childA) return {};
+  if (atToken(state, TokenKind::ColonAssign)) {
+    reportParseError(state, "only a new name can stand before ':='");
+    return {};
+  }
+  if (atToken(state, TokenKind::Assign)) {
+    reportParseError(state, "'=' assigns a value; write '==' to compare");
+    return {};
+  }
+  node.childB = parseBlock(state);
+  return node.childB ? branch : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseIf(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::IfStmt, location);
+  NodeList branches(state);
+  do {
+    Id<SyntaxNode> branch = parseConditionBranch(state);
+    if (!branch) return {};
+    branches.add(branch);
+  } while (acceptToken(state, TokenKind::ElseIfKeyword));
+  if (acceptToken(state, TokenKind::ElseKeyword)) {
+    if (atToken(state, TokenKind::IfKeyword)) {
+      reportParseError(state, "write 'elif' for 'else if'");
+      return {};
+    }
+    setNodeFlag(state.node(statement), NodeFlag::HasElse);
+    state.node(statement).childC = parseBlock(state);
+    if (!state.node(statement).childC) return {};
+  }
+  setChildList(state.tree, statement, branches.nodes());
+  return statement;
+}
+
+Id<SyntaxNode> parseWhile(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::WhileStmt, location);
+  state.node(statement).childA = parseConditionBranch(state);
+  return state.node(statement).childA ? statement : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::ForStmt, location);
+  SyntaxNode& node = state.node(statement);
+  node.secondLocation = currentLocation(state);
+  node.text = expectName(state, "the name of a variable behind 'for'");
+  if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
+    node.setSecondNameLocation(currentLocation(state));
+    node.secondText = expectName(state, "the name of a second variable");
+  }
+  if (state.panic || !expectToken(state, TokenKind::InKeyword)) return {};
+  node.childA = parseExpression(state);
+  if (!node.childA) return {};
+  node.childB = parseBlock(state);
+  return node.childB ? statement : Id<SyntaxNode>{};
+}
+
+// --- Branches ---
+
+Id<SyntaxNode> parseCaseBranch(ParserState& state) {
+  if (!atToken(state, TokenKind::BranchKeyword)) {
+    reportParseError(state, joinTexts("expected 'case', but found ", describeToken(state)));
+    return {};
+  }
+  Id<SyntaxNode> branch = newNode(state, NodeKind::CaseBranch, currentLocation(state));
+  advance(state);
+  if (!parseCasePatterns(state, branch)) return {};
+  state.node(branch).childB = parseBlock(state);
+  return state.node(branch).childB ? branch : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseMultiWay(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::MultiWayStmt, location);
+  Id<SyntaxNode> value = parseExpression(state);
+  if (!value || !expectToken(state, TokenKind::Colon) || !expectToken(state, TokenKind::Newline) ||
+      !expectTokenWithMessage(state, TokenKind::Indent,
+                              "the 'case' lines of a 'match' must be indented by 4 spaces")) {
+    return {};
+  }
+  state.node(statement).childA = value;
+  NodeList branches(state);
+  bool failed = false;
+  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
+    if (Id<SyntaxNode> branch = parseCaseBranch(state)) {
+      branches.add(branch);
+    } else {
+      // Recovering here keeps the other branches from being taken for statements of their own.
+      recoverStatement(state);
+      failed = true;
+    }
+  }
+  acceptToken(state, TokenKind::Dedent);
+  setChildList(state.tree, statement, branches.nodes());
+  return failed ? Id<SyntaxNode>{} : statement;
+}
+
+// --- Statements that begin with a word ---
+
+Id<SyntaxNode> parsePrefixStatement(ParserState& state, SourceLocation location) {
+  advance(state);
+  if (atToken(state, TokenKind::Colon)) {
+    Id<SyntaxNode> statement = newNode(state, NodeKind::PrefixBlockStmt, location);
+    state.node(statement).childB = parseBlock(state);
+    return state.node(statement).childB ? statement : Id<SyntaxNode>{};
+  }
+  Id<SyntaxNode> statement = newNode(state, NodeKind::PrefixExpressionStmt, location);
+  state.node(statement).childA = parseExpression(state);
+  return state.node(statement).childA ? endStatement(state, statement) : Id<SyntaxNode>{};
+}
+
+/// The kind of a call's callee; none, with an error, when the expression is no such call.
+bool isCallOf(ParserState& state, Id<SyntaxNode> expression, NodeKind callee,
+              std::string_view message) {
+  const SyntaxNode& node = state.node(expression);
+  if (node.kind == NodeKind::CallExpr && state.node(node.childA).kind == callee) return true;
+  reportErrorAt(state, node.location, std::string(message));
+  return false;
+}
+
+Id<SyntaxNode> parseWordCall(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> call = parseExpression(state);
+  if (!call || !isCallOf(state, call, NodeKind::NameExpr,
+                         "'emit' needs the name of an event of this record and its arguments: "
+                         "emit name(...)")) {
+    return {};
+  }
+  Id<SyntaxNode> statement = newNode(state, NodeKind::WordCallStmt, location);
+  state.node(statement).childA = call;
+  return endStatement(state, statement);
+}
+
+Id<SyntaxNode> parseWordCallBlock(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> call = parseExpression(state);
+  if (!call ||
+      !isCallOf(state, call, NodeKind::MemberExpr,
+                "'on' needs an object, its event and the parameters: on object.event(...):")) {
+    return {};
+  }
+  Id<SyntaxNode> statement = newNode(state, NodeKind::WordCallBlockStmt, location);
+  state.node(statement).childA = call;
+  state.node(statement).childB = parseBlock(state);
+  return state.node(statement).childB ? statement : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> parseWordMember(ParserState& state, SourceLocation location) {
+  advance(state);
+  Id<SyntaxNode> member = parseExpression(state);
+  if (!member) return {};
+  if (state.node(member).kind != NodeKind::MemberExpr) {
+    reportErrorAt(state, state.node(member).location,
+                  "'off' needs an object and its event: off object.event");
+    return {};
+  }
+  Id<SyntaxNode> statement = newNode(state, NodeKind::WordMemberStmt, location);
+  state.node(statement).childA = member;
+  return endStatement(state, statement);
+}
+
+/// A statement that begins with a name, which can be one of the words with a meaning there.
+Id<SyntaxNode> parseNameStatement(ParserState& state, SourceLocation location) {
+  TokenKind next = peekToken(state, 1);
+  switch (next) {
+    case TokenKind::Name:
+    case TokenKind::ReceiverKeyword:
+    case TokenKind::Ampersand:
+    case TokenKind::Colon: {
+      std::string_view word = currentToken(state).text;
+      bool isObject = next == TokenKind::Name || next == TokenKind::ReceiverKeyword;
+      if (word == prefixStatementWord) return parsePrefixStatement(state, location);
+      if (word == callStatementWord && next == TokenKind::Name &&
+          peekToken(state, 2) == TokenKind::LeftParen) {
+        return parseWordCall(state, location);
+      }
+      if (word == nameWord && isObject) return parseWordCallBlock(state, location);
+      if (word == memberStatementWord && isObject) return parseWordMember(state, location);
+      break;
+    }
+    default: break;
+  }
+  return parseAssignmentOrExpressionStatement(state, location);
+}
+
+/// "when" at the start of a statement: a name when something follows that only a name can have.
+bool isConditionalWord(const ParserState& state) {
+  TokenKind next = peekToken(state, 1);
+  switch (next) {
+    case TokenKind::Assign:
+    case TokenKind::Dot:
+    case TokenKind::LeftBracket:
+    case TokenKind::Comma:
+    case TokenKind::LeftParen: return false;
+    default: return !isAugmentedAssignment(next);
+  }
+}
+
+}  // namespace
+
+Id<SyntaxNode> parseBlock(ParserState& state) {
+  Nesting nesting(state);
+  if (!nesting.isAllowed() || !expectToken(state, TokenKind::Colon)) return {};
+  SourceLocation location = currentLocation(state);
+  if (!expectTokenWithMessage(state, TokenKind::Newline,
+                              "a new line must follow the ':'; the block stands below it, indented "
+                              "by 4 spaces")) {
+    return {};
+  }
+  Id<SyntaxNode> block = newNode(state, NodeKind::Block, location);
+  if (!expectTokenWithMessage(state, TokenKind::Indent,
+                              "expected a block here, indented by 4 spaces; write 'pass' when "
+                              "there is nothing to do")) {
+    return {};
+  }
+  NodeList statements(state);
+  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
+    TokenKind first = currentKind(state);
+    if (Id<SyntaxNode> statement = parseStatement(state)) statements.add(statement);
+    if (state.panic) recoverStatement(state, first);
+  }
+  acceptToken(state, TokenKind::Dedent);
+  setChildList(state.tree, block, statements.nodes());
+  return block;
+}
+
+bool parseCasePatterns(ParserState& state, Id<SyntaxNode> branch) {
+  if (isNameTextAt(state, wildcardName)) {
+    advance(state);
+    setNodeFlag(state.node(branch), NodeFlag::CatchAll);
+    return true;
+  }
+  NodeList patterns(state);
+  do {
+    Id<SyntaxNode> pattern = parseExpression(state);
+    if (pattern && acceptToken(state, TokenKind::DotDot)) {
+      pattern = makeBinaryNode(state, NodeKind::RangeExpr, TokenKind::DotDot, pattern,
+                               parseExpression(state));
+    }
+    if (!pattern) return false;
+    patterns.add(pattern);
+  } while (acceptToken(state, TokenKind::Comma));
+  setChildList(state.tree, branch, patterns.nodes());
+  return true;
+}
+
+Id<SyntaxNode> parseAssignmentOrExpressionStatement(ParserState& state, SourceLocation location) {
+  Id<SyntaxNode> target = parseExpression(state);
+  if (!target) return {};
+  TokenKind kind = currentKind(state);
+  if (kind == TokenKind::Comma) return parseMultipleAssignment(state, location, target);
+  if (kind == TokenKind::Assign) {
+    advance(state);
+    Id<SyntaxNode> assignment = newNode(state, NodeKind::AssignStmt, location);
+    state.node(assignment).childA = target;
+    return parseAssignedValue(state, state.node(assignment).childB) ? assignment : Id<SyntaxNode>{};
+  }
+  if (isAugmentedAssignment(kind)) {
+    advance(state);
+    Id<SyntaxNode> assignment = newNode(state, NodeKind::AugmentedAssignStmt, location);
+    SyntaxNode& node = state.node(assignment);
+    node.childA = target;
+    node.operation = plainOperator(kind);
+    node.childB = parseExpression(state);
+    return node.childB ? endStatement(state, assignment) : Id<SyntaxNode>{};
+  }
+  if (kind == TokenKind::ColonAssign) {
+    reportParseError(state, "':=' belongs in 'if' and 'while' only; write '='");
+    return {};
+  }
+  Id<SyntaxNode> statement = newNode(state, NodeKind::ExpressionStmt, location);
+  state.node(statement).childA = target;
+  return endStatement(state, statement);
+}
+
+Id<SyntaxNode> parseStatement(ParserState& state) {
+  SourceLocation location = currentLocation(state);
+  switch (currentKind(state)) {
+    case TokenKind::IfKeyword: return parseIf(state, location);
+    case TokenKind::WhileKeyword: return parseWhile(state, location);
+    case TokenKind::ForKeyword: return parseFor(state, location);
+    case TokenKind::MultiWayKeyword: return parseMultiWay(state, location);
+    case TokenKind::CompileTimeKeyword:
+      return isConditionalWord(state)
+                 ? parseCompileTimeConditional(state, ConditionalContext::Statements)
+                 : parseAssignmentOrExpressionStatement(state, location);
+    case TokenKind::BreakKeyword:
+      return parseKeywordStatement(state, NodeKind::BreakStmt, location);
+    case TokenKind::ContinueKeyword:
+      return parseKeywordStatement(state, NodeKind::ContinueStmt, location);
+    case TokenKind::PassKeyword: return parseKeywordStatement(state, NodeKind::PassStmt, location);
+    case TokenKind::StandaloneKeyword:
+      if (peekToken(state, 1) == TokenKind::Newline || peekToken(state, 1) == TokenKind::Dedent ||
+          peekToken(state, 1) == TokenKind::EndOfInput) {
+        return parseKeywordStatement(state, NodeKind::StandaloneStmt, location);
+      }
+      advance(state);
+      reportParseError(state, "nothing may follow 'pause' on its line");
+      return {};
+    case TokenKind::ReturnKeyword: {
+      advance(state);
+      Id<SyntaxNode> statement = newNode(state, NodeKind::ReturnStmt, location);
+      if (!atStatementEnd(state)) {
+        Id<SyntaxNode> value = parseExpressionList(state);
+        if (!value) return {};
+        state.node(statement).childA = value;
+      }
+      return endStatement(state, statement);
+    }
+    case TokenKind::ElseIfKeyword:
+      reportParseError(state, "this 'elif' follows no 'if'; both must be indented alike");
+      return {};
+    case TokenKind::ElseKeyword:
+      reportParseError(state, "this 'else' follows no 'if'; both must be indented alike");
+      return {};
+    case TokenKind::BranchKeyword:
+      reportParseError(state, "a 'case' must stand below a 'match', indented by 4 spaces");
+      return {};
+    case TokenKind::Indent:
+      reportParseError(state,
+                       "this line is indented, but no block begins here; align it with the line "
+                       "above");
+      return {};
+    case TokenKind::Name: return parseNameStatement(state, location);
+    default: return parseAssignmentOrExpressionStatement(state, location);
+  }
+}
+
+}  // namespace rung

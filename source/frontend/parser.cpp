@@ -1,0 +1,270 @@
+#include "frontend/parser.h"
+
+#include "frontend/contextual_words.h"
+#include "frontend/parser_state.h"
+
+namespace rung {
+
+bool atNameToken(const ParserState& state, bool allowNull) {
+  switch (currentKind(state)) {
+    case TokenKind::Name:
+    case TokenKind::BlockTypeKeyword:
+    case TokenKind::IsKeyword:
+    case TokenKind::CompileTimeKeyword: return true;
+    case TokenKind::NullKeyword: return allowNull;
+    default: return false;
+  }
+}
+
+Text takeNameText(ParserState& state) {
+  const Token& token = currentToken(state);
+  advance(state);
+  return token.kind == TokenKind::Name ? token.text : internText(keywordText(token.kind));
+}
+
+std::string describeToken(const ParserState& state) {
+  constexpr size_t longestName = 60;
+  const Token& token = currentToken(state);
+  std::string_view kind = tokenKindText(token.kind);
+  if (token.kind != TokenKind::Name || token.text.view().size() > longestName) {
+    return std::string(kind);
+  }
+  return joinTexts(kind, " '", token.text, '\'');
+}
+
+void reportErrorAt(ParserState& state, SourceLocation location, std::string message) {
+  if (state.panic) return;
+  state.panic = true;
+  if (state.position >= state.tokens.unclosedFrom) return;
+  reportError(state.diagnostics, location, std::move(message));
+}
+
+void reportParseError(ParserState& state, std::string message) {
+  state.panic |= currentToken(state).isReported;
+  reportErrorAt(state, currentLocation(state), std::move(message));
+}
+
+namespace {
+
+void skipStatement(ParserState& state) {
+  for (int64_t depth = 0; !atToken(state, TokenKind::EndOfInput);) {
+    TokenKind kind = currentKind(state);
+    if (kind == TokenKind::Dedent && depth == 0) return;
+    advance(state);
+    if (kind == TokenKind::Indent) {
+      depth++;
+    } else if (kind == TokenKind::Dedent) {
+      depth--;
+      if (depth == 0 && !atToken(state, TokenKind::Indent)) return;
+    } else if (kind == TokenKind::Newline && depth == 0 && !atToken(state, TokenKind::Indent)) {
+      return;
+    }
+  }
+}
+
+/// Whether the current line is a further branch of a broken statement that began with `first`.
+bool atFurtherBranch(const ParserState& state, TokenKind first) {
+  return (first == TokenKind::IfKeyword || first == TokenKind::CompileTimeKeyword) &&
+         (atToken(state, TokenKind::ElseIfKeyword) || atToken(state, TokenKind::ElseKeyword));
+}
+
+}  // namespace
+
+void recoverStatement(ParserState& state, TokenKind first) {
+  state.panic = false;
+  do {
+    skipStatement(state);
+  } while (atFurtherBranch(state, first));
+}
+
+bool expectToken(ParserState& state, TokenKind kind) {
+  if (acceptToken(state, kind)) return true;
+  reportParseError(
+      state, joinTexts("expected ", tokenKindText(kind), ", but found ", describeToken(state)));
+  return false;
+}
+
+bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view message) {
+  if (acceptToken(state, kind)) return true;
+  reportParseError(state, std::string(message));
+  return false;
+}
+
+Text expectName(ParserState& state, std::string_view description, bool allowNull) {
+  if (atNameToken(state, allowNull)) return takeNameText(state);
+  reportParseError(state,
+                   joinTexts("expected ", description, ", but found ", describeToken(state)));
+  return {};
+}
+
+bool expectEndOfStatement(ParserState& state) {
+  if (acceptToken(state, TokenKind::Newline) || atStatementEnd(state)) return true;
+  reportParseError(state, joinTexts("found ", describeToken(state),
+                                    " where the statement should end with its line"));
+  return false;
+}
+
+bool expectBlockStart(ParserState& state, std::string_view message) {
+  return expectToken(state, TokenKind::Colon) &&
+         expectTokenWithMessage(state, TokenKind::Newline,
+                                "a new line must follow the ':'; the body stands below it, "
+                                "indented by 4 spaces") &&
+         expectTokenWithMessage(state, TokenKind::Indent, message);
+}
+
+Id<SyntaxNode> newNamedNode(ParserState& state, NodeKind kind, std::string_view description) {
+  SourceLocation location = currentLocation(state);
+  Text name = expectName(state, description);
+  if (name.empty()) return {};
+  Id<SyntaxNode> node = newNode(state, kind, location);
+  state.node(node).text = name;
+  return node;
+}
+
+Id<SyntaxNode> makeBinaryNode(ParserState& state, NodeKind kind, TokenKind operation,
+                              Id<SyntaxNode> left, Id<SyntaxNode> right) {
+  if (!left || !right) return {};
+  return state.tree.nodes.add(
+      {.kind = kind,
+       .operation = operation,
+       .location = joinLocations(state.node(left).location, state.node(right).location),
+       .childA = left,
+       .childB = right});
+}
+
+bool Nesting::isAllowed() {
+  if (state_.nesting <= maximumNesting) return true;
+  reportParseError(state_, joinTexts("the code is nested more than ", maximumNesting,
+                                     " levels deep here; split it up"));
+  return false;
+}
+
+namespace {
+
+/// "when CONDITION" on the first line, without a colon: switches the whole file. None when the line
+/// is a compile-time conditional.
+Id<SyntaxNode> parseModuleCondition(ParserState& state) {
+  int64_t depth = 0;
+  for (size_t ahead = 1;; ahead++) {
+    switch (peekToken(state, ahead)) {
+      case TokenKind::LeftParen:
+      case TokenKind::LeftBracket:
+      case TokenKind::LeftBrace: depth++; continue;
+      case TokenKind::RightParen:
+      case TokenKind::RightBracket:
+      case TokenKind::RightBrace: depth--; continue;
+      case TokenKind::EndOfInput: return {};
+      case TokenKind::Colon:
+        if (depth == 0) return {};
+        continue;
+      case TokenKind::Newline: break;
+      default: continue;
+    }
+    if (depth == 0) break;
+  }
+  advance(state);
+  Id<SyntaxNode> condition = parseExpression(state);
+  return condition && expectEndOfStatement(state) ? condition : Id<SyntaxNode>{};
+}
+
+void skipNewlines(ParserState& state) {
+  while (acceptToken(state, TokenKind::Newline)) {
+  }
+}
+
+Id<SyntaxNode> parsePackageHeader(ParserState& state) {
+  Id<SyntaxNode> header = parsePackageLine(state, NodeKind::PackageHeader, packageWord);
+  if (state.panic) recoverStatement(state);
+  NodeList dependencies(state);
+  skipNewlines(state);
+  while (isNameTextAt(state, dependencyWord) && peekToken(state, 1) == TokenKind::Name) {
+    Id<SyntaxNode> line = parsePackageLine(state, NodeKind::PackageDependency, dependencyWord);
+    if (line) dependencies.add(line);
+    if (state.panic) recoverStatement(state);
+    skipNewlines(state);
+  }
+  if (header) setChildList(state.tree, header, dependencies.nodes());
+  return header;
+}
+
+/// Skips the rest of a broken item and the indented lines that belong to it.
+void recoverTopLevelItem(ParserState& state, TokenKind first) {
+  do {
+    recoverStatement(state);
+    // There is no block around the items that a "Dedent" could close.
+    while (acceptToken(state, TokenKind::Dedent)) {
+    }
+  } while (atFurtherBranch(state, first));
+}
+
+/// The items of a module, in the two lists of its root.
+struct ModuleItems {
+  std::vector<Id<SyntaxNode>> items;
+  std::vector<Id<SyntaxNode>> imports;
+  bool seenDeclaration = false;
+};
+
+void parseModuleConditional(ParserState& state, ModuleItems& module) {
+  SourceLocation location = currentLocation(state);
+  Id<SyntaxNode> conditional = parseCompileTimeConditional(state, ConditionalContext::Module);
+  if (!conditional) return;
+  ConditionalContents contents = classifyConditionalItems(state.tree, conditional);
+  if (contents.hasImports && contents.hasOtherItems) {
+    reportError(state.diagnostics, location,
+                "imports and declarations need a 'when' of their own each: one 'when' cannot hold "
+                "both");
+  } else if (contents.hasImports) {
+    if (module.seenDeclaration) {
+      reportError(state.diagnostics, location,
+                  "a 'when' with imports must stand before all declarations");
+    }
+    module.imports.push_back(conditional);
+  } else {
+    module.items.push_back(conditional);
+    module.seenDeclaration |= contents.hasOtherItems;
+  }
+}
+
+void parseModuleItem(ParserState& state, ModuleItems& module) {
+  TokenKind first = currentKind(state);
+  switch (first) {
+    case TokenKind::Newline:
+    case TokenKind::Dedent:  // of a line whose indentation was reported
+      return advance(state);
+    case TokenKind::ImportKeyword:
+    case TokenKind::ImportNamesKeyword:
+      if (Id<SyntaxNode> import = parseImport(state, module.seenDeclaration)) {
+        module.imports.push_back(import);
+      }
+      break;
+    case TokenKind::CompileTimeKeyword: parseModuleConditional(state, module); break;
+    default:
+      if (Id<SyntaxNode> item = parseTopLevelItem(state)) module.items.push_back(item);
+      module.seenDeclaration = true;
+  }
+  if (state.panic) recoverTopLevelItem(state, first);
+}
+
+}  // namespace
+
+Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, const TokenTable& tokens,
+                           Id<SourceFile> file) {
+  ParserState state{.diagnostics = diagnostics, .tree = tree, .tokens = tokens, .file = file};
+  Id<SyntaxNode> root = newNode(state, NodeKind::ModuleRoot, newLocation(file, 1, 1, 1));
+  skipNewlines(state);
+  if (atToken(state, TokenKind::CompileTimeKeyword)) {
+    state.node(root).childA = parseModuleCondition(state);
+    if (state.panic) recoverStatement(state);
+    skipNewlines(state);
+  }
+  if (isNameTextAt(state, packageWord) && peekToken(state, 1) == TokenKind::Name) {
+    state.node(root).childC = parsePackageHeader(state);
+  }
+  ModuleItems module;
+  while (!atToken(state, TokenKind::EndOfInput)) parseModuleItem(state, module);
+  setChildList(tree, root, module.items);
+  setSecondChildList(tree, root, module.imports);
+  return root;
+}
+
+}  // namespace rung

@@ -1,0 +1,190 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "frontend/parser.h"
+
+// What the files of the parser share. Every parse function returns the node that it read, or none
+// when it failed; a failure has been reported then.
+
+namespace rung {
+
+/// Deeper nesting is an error: later phases follow the tree by recursion.
+constexpr int32_t maximumNesting = 10'000;
+
+struct ParserState {
+  DiagnosticStore& diagnostics;
+  SyntaxTree& tree;
+  const TokenTable& tokens;
+  Id<SourceFile> file{};
+  size_t position = 0;
+  bool panic = false;   // an error was reported, and the broken statement is not skipped yet
+  int32_t nesting = 0;  // expressions, blocks and declarations around the current token
+  int32_t height = 0;   // levels of nodes in the expression that was read last
+  std::vector<Id<SyntaxNode>> pending{};  // the open node lists, one behind the other
+
+  SyntaxNode& node(Id<SyntaxNode> id) { return tree.nodes[id]; }
+};
+
+// --- Tokens ---
+
+inline const Token& currentToken(const ParserState& state) {
+  return state.tokens.tokens[state.position];
+}
+inline TokenKind currentKind(const ParserState& state) { return currentToken(state).kind; }
+inline SourceLocation currentLocation(const ParserState& state) {
+  return currentToken(state).location;
+}
+inline SourceLocation previousLocation(const ParserState& state) {
+  return state.tokens.tokens[state.position == 0 ? 0 : state.position - 1].location;
+}
+/// The token `ahead` places on, at most the last one.
+inline const Token& tokenAhead(const ParserState& state, size_t ahead) {
+  return state.tokens.tokens[std::min(state.position + ahead, state.tokens.tokens.size() - 1)];
+}
+inline TokenKind peekToken(const ParserState& state, size_t ahead) {
+  return tokenAhead(state, ahead).kind;
+}
+/// Never moves past the last token.
+inline void advance(ParserState& state) {
+  if (state.position + 1 < state.tokens.tokens.size()) state.position++;
+}
+inline bool atToken(const ParserState& state, TokenKind kind) { return currentKind(state) == kind; }
+inline bool acceptToken(ParserState& state, TokenKind kind) {
+  if (!atToken(state, kind)) return false;
+  advance(state);
+  return true;
+}
+inline bool isNameTextAt(const ParserState& state, std::string_view text, size_t ahead = 0) {
+  const Token& token = tokenAhead(state, ahead);
+  return token.kind == TokenKind::Name && token.text == text;
+}
+inline bool atStatementEnd(const ParserState& state) {
+  TokenKind kind = currentKind(state);
+  return kind == TokenKind::Newline || kind == TokenKind::Dedent || kind == TokenKind::EndOfInput;
+}
+bool atNameToken(const ParserState& state, bool allowNull);
+/// Consumes the current token, a name or a keyword, and returns its text.
+Text takeNameText(ParserState& state);
+/// The current token as messages name it: "name 'total'", "':'".
+std::string describeToken(const ParserState& state);
+
+// --- Errors ---
+
+/// Reports unless an earlier error of the same statement was reported.
+void reportErrorAt(ParserState& state, SourceLocation location, std::string message);
+void reportParseError(ParserState& state, std::string message);
+/// Skips the rest of the broken statement and a block that belongs to it. `first` is the token that
+/// it began with: the other branches go with a broken "if" or "when".
+void recoverStatement(ParserState& state, TokenKind first = TokenKind::EndOfInput);
+
+// --- Expectations: each reports when it fails ---
+
+bool expectToken(ParserState& state, TokenKind kind);
+bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view message);
+/// The empty text when there is no name.
+Text expectName(ParserState& state, std::string_view description, bool allowNull = false);
+bool expectEndOfStatement(ParserState& state);
+/// The colon, the end of the line and the indentation that begin a body.
+bool expectBlockStart(ParserState& state, std::string_view message);
+
+// --- Nodes ---
+
+inline Id<SyntaxNode> newNode(ParserState& state, NodeKind kind, SourceLocation location) {
+  return addTreeNode(state.tree, kind, location);
+}
+/// A node at a name, which becomes its text.
+Id<SyntaxNode> newNamedNode(ParserState& state, NodeKind kind, std::string_view description);
+/// None when an operand is missing.
+Id<SyntaxNode> makeBinaryNode(ParserState& state, NodeKind kind, TokenKind operation,
+                              Id<SyntaxNode> left, Id<SyntaxNode> right);
+
+/// Counts a level of nesting for as long as it lives.
+class Nesting {
+ public:
+  explicit Nesting(ParserState& state) : state_(state) { state.nesting++; }
+  ~Nesting() { state_.nesting--; }
+  Nesting(const Nesting&) = delete;
+  Nesting& operator=(const Nesting&) = delete;
+  /// False, with an error, when there are too many levels.
+  bool isAllowed();
+
+ private:
+  ParserState& state_;
+};
+
+/// Collects the nodes of a list. Lists are filled in the order of the calls that read them: while a
+/// list lives, only the newest one grows.
+class NodeList {
+ public:
+  explicit NodeList(ParserState& state) : state_(state), start_(state.pending.size()) {}
+  ~NodeList() { state_.pending.resize(start_); }
+  NodeList(const NodeList&) = delete;
+  NodeList& operator=(const NodeList&) = delete;
+
+  void add(Id<SyntaxNode> node) { state_.pending.push_back(node); }
+  /// Adds the expression that was read last.
+  void addExpression(Id<SyntaxNode> node) {
+    height_ = std::max(height_, state_.height);
+    add(node);
+  }
+  std::span<const Id<SyntaxNode>> nodes() const {
+    return std::span(state_.pending).subspan(start_);
+  }
+  bool empty() const { return state_.pending.size() == start_; }
+  /// Levels of nodes in the highest expression of the list.
+  int32_t height() const { return height_; }
+
+ private:
+  ParserState& state_;
+  size_t start_;
+  int32_t height_ = 0;
+};
+
+// --- Expressions ---
+
+Id<SyntaxNode> parseExpression(ParserState& state);
+Id<SyntaxNode> parsePostfix(ParserState& state);
+
+// --- Statements ---
+
+/// A colon, a new line and an indented run of statements.
+Id<SyntaxNode> parseBlock(ParserState& state);
+Id<SyntaxNode> parseStatement(ParserState& state);
+/// An expression or an assignment; the statement gets the location.
+Id<SyntaxNode> parseAssignmentOrExpressionStatement(ParserState& state, SourceLocation location);
+/// The patterns behind "case".
+bool parseCasePatterns(ParserState& state, Id<SyntaxNode> branch);
+
+// --- Declarations ---
+
+Id<SyntaxNode> parseTopLevelItem(ParserState& state);
+/// A package or a dependency line.
+Id<SyntaxNode> parsePackageLine(ParserState& state, NodeKind kind, std::string_view word);
+/// One member; a member that succeeds is added to the list.
+void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, NodeList& list);
+void parseMemberBlockItem(ParserState& state, NodeList& list);
+
+// --- Imports and compile-time conditionals ---
+
+Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration);
+/// Names joined by full stops; the empty text when one is missing.
+Text parseDottedName(ParserState& state);
+
+/// Where a compile-time conditional stands, and so what its bodies hold.
+enum class ConditionalContext : uint8_t { Statements, Module, DeclarationMembers, MemberBlock };
+/// `declaration` is the one whose members are parsed.
+Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContext context,
+                                           Id<SyntaxNode> declaration = {});
+
+struct ConditionalContents {
+  bool hasImports = false;
+  bool hasOtherItems = false;
+};
+ConditionalContents classifyConditionalItems(const SyntaxTree& tree, Id<SyntaxNode> conditional);
+
+}  // namespace rung
