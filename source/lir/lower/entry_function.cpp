@@ -7,7 +7,7 @@
 #include "lir/lower/runtime_operations.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/symbol_names.h"
-#include "model/types.h"
+#include "model/compilation_context.h"
 
 namespace rung {
 namespace {
@@ -59,8 +59,8 @@ void callInitializers(CodegenState& state) {
 void writeEntryFunction(CodegenState& state) {
   LowIrModule& module = state.module;
   bool isWeb = state.context.target.platform == Platform::Web;
-  state.entryFunction = isWeb ? lirNewFunction(module, Text(entryName), {}, None)
-                              : lirNewFunction(module, Text(entryName), {Int64}, None);
+  state.entryFunction = isWeb ? lirNewFunction(module, Text(programEntryName), {}, None)
+                              : lirNewFunction(module, Text(programEntryName), {Int64}, None);
   lirSetFunction(module, state.entryFunction);
   Id<LirNode> argumentPointer = isWeb ? lirIntConst(module, Int64, 0) : lirParam(module, 0, Int64);
   if (module.threadContextMode) {
@@ -70,8 +70,7 @@ void writeEntryFunction(CodegenState& state) {
   }
   Id<LirNode> arguments = startRuntime(state, argumentPointer);
   if (module.stackChecks) {
-    storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine,
-                        module.growthReturnRoutine);
+    storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine, module.growthReturnRoutine);
     storeInRuntimeBlock(state, RuntimeBlockLayout::growthRoutine, module.growthRoutine);
   }
 
@@ -114,8 +113,8 @@ void writeAndroidBridge(CodegenState& state) {
     lirAddGlobalRelocation(module, table, wordSize * slot, module.functions[function].symbol);
   };
   for (int64_t i = 0; i < androidStubCount; i++) {
-    Id<LirFunction> stub = beginPlatformFunction(state, Text(joinTexts(androidStubPrefix, i)),
-                                                 {Int64, Int64}, Int64);
+    Id<LirFunction> stub =
+        beginPlatformFunction(state, Text(joinTexts(androidStubPrefix, i)), {Int64, Int64}, Int64);
     Id<LirNode> first = lirParam(module, 0, Int64);
     Id<LirNode> second = lirParam(module, 1, Int64);
     prepareThreadEntry(state, stub);
@@ -135,8 +134,7 @@ void writeAndroidBridge(CodegenState& state) {
   fillSlot(androidStubCount, load);
 
   Text name(androidRegistrationName);
-  Id<LirFunction> registration =
-      beginPlatformFunction(state, name, {Int64, Int64, Int64}, None);
+  Id<LirFunction> registration = beginPlatformFunction(state, name, {Int64, Int64, Int64}, None);
   std::vector<Id<LirNode>> arguments;
   for (int64_t i = 0; i < 3; i++) arguments.push_back(lirParam(module, i, Int64));
   prepareThreadEntry(state, registration);
