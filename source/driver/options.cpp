@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "model/target.h"
+#include "platform/platform.h"
 #include "support/product.h"
 #include "support/text.h"
 #include "vm/program_image.h"
@@ -289,6 +290,10 @@ std::optional<std::string> parseOptions(Options& options, const std::vector<std:
     }
   }
   return validateOptions(options);
+}
+
+bool isSwitchedOff(std::string_view name) {
+  return platform::environmentVariable(joinTexts(variablePrefix, name)) == "off";
 }
 
 }  // namespace rung

@@ -25,19 +25,19 @@ enum class SectionKind : int32_t {
 /// the address of the field. From `Arm64Branch26` to `Arm64Adr21` the field is a part of an
 /// instruction, which `patchArm64Instruction` writes.
 enum class RelocationKind : int32_t {
-  PcRelative32 = 0,      // T - (P + 4)
-  Absolute64 = 1,        // T
-  ImageRelative32 = 2,   // T minus the image base
-  Absolute32 = 3,        // T
-  Arm64Branch26 = 4,     // B, BL
-  Arm64Page21 = 5,       // ADRP
-  Arm64AddLow12 = 6,     // ADD
-  Arm64Load64Low12 = 7,  // LDR of 64 bits
-  Arm64AccessLow12 = 8,  // loads and stores, scaled by the size of the access
-  Arm64Immediate19 = 9,  // B.cond, CBZ, CBNZ, LDR of a literal
+  PcRelative32 = 0,       // T - (P + 4)
+  Absolute64 = 1,         // T
+  ImageRelative32 = 2,    // T minus the image base
+  Absolute32 = 3,         // T
+  Arm64Branch26 = 4,      // B, BL
+  Arm64Page21 = 5,        // ADRP
+  Arm64AddLow12 = 6,      // ADD
+  Arm64Load64Low12 = 7,   // LDR of 64 bits
+  Arm64AccessLow12 = 8,   // loads and stores, scaled by the size of the access
+  Arm64Immediate19 = 9,   // B.cond, CBZ, CBNZ, LDR of a literal
   Arm64Immediate14 = 10,  // TBZ, TBNZ
-  Arm64Adr21 = 11,       // ADR
-  GotRelative32 = 12,    // T minus the address of `gotBaseSymbol`
+  Arm64Adr21 = 11,        // ADR
+  GotRelative32 = 12,     // T minus the address of `gotBaseSymbol`
 };
 
 struct ObjectSymbol {
@@ -109,7 +109,7 @@ void appendU64(Bytes& bytes, uint64_t value);
 
 /// Writes T into the instruction at the offset, whose address is P. False, and nothing changes, for
 /// a kind that concerns no instruction.
-bool patchArm64Instruction(Bytes& bytes, int64_t offset, RelocationKind kind,
-                           int64_t targetAddress, int64_t fieldAddress);
+bool patchArm64Instruction(Bytes& bytes, int64_t offset, RelocationKind kind, int64_t targetAddress,
+                           int64_t fieldAddress);
 
 }  // namespace rung

@@ -13,8 +13,8 @@ namespace rung {
 /// Slots hold 64 bits. Floats of 32 bits are kept as the float of 64 bits with the same value.
 enum class BytecodeOpcode : uint16_t {
   Nothing,
-  Move,      // = A
-  Constant,  // = +K
+  Move,           // = A
+  Constant,       // = +K
   SmallConstant,  // = A:B, signed
   Add,
   Subtract,
@@ -87,8 +87,8 @@ enum class BytecodeOpcode : uint16_t {
   RoundToFloat32,
   Float32ToBits,
   BitsToFloat32,
-  Select,   // = B when A is not 0, else the slot that +K names
-  Load8,    // = memory at A plus imm in B, zero-extended
+  Select,  // = B when A is not 0, else the slot that +K names
+  Load8,   // = memory at A plus imm in B, zero-extended
   Load16,
   Load32,
   Load64,
@@ -98,8 +98,8 @@ enum class BytecodeOpcode : uint16_t {
   Store32,
   Store64,
   StoreFloat32,
-  CopyConstant,  // copy +K bytes to the address D from the address A
-  FillConstant,  // fill +K bytes at the address D with the byte in the field A
+  CopyConstant,   // copy +K bytes to the address D from the address A
+  FillConstant,   // fill +K bytes at the address D with the byte in the field A
   ObjectAddress,  // = the address of the stack object at offset A:B
   Jump,           // to +K
   JumpIfTrue,     // D is not 0
@@ -132,7 +132,7 @@ enum class BytecodeOpcode : uint16_t {
   Floor,
   Ceiling,
   Truncate,
-  Copy,  // B bytes to the address D from the address A, front to back
+  Copy,        // B bytes to the address D from the address A, front to back
   MoveMemory,  // the same for ranges that overlap
   Fill,        // B bytes at the address D with the low byte of A
   CallChain,   // = the address of a list of the return addresses on the call stack

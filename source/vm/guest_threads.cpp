@@ -68,9 +68,10 @@ int64_t raiseVmTrap(VmContext& context, std::string_view text, const uint64_t* p
     if (function.code == nullptr || function.code > position) continue;
     if (holder == nullptr || function.code > holder->code) holder = &function;
   }
-  context.error = holder == nullptr
-                      ? std::string(text)
-                      : joinTexts(text, " in ", context.image.functions[size_t(holder->index)].name);
+  context.error =
+      holder == nullptr
+          ? std::string(text)
+          : joinTexts(text, " in ", context.image.functions[size_t(holder->index)].name);
   return -1;
 }
 

@@ -78,9 +78,7 @@ int hostFileHandle(const HostServices& host, int64_t number) {
   if (number >= 0 && number < firstFileHandle) return int(number);
   return handleAt(host.fileHandles, number - firstFileHandle);
 }
-int hostSocket(const HostServices& host, int64_t number) {
-  return handleAt(host.sockets, number);
-}
+int hostSocket(const HostServices& host, int64_t number) { return handleAt(host.sockets, number); }
 
 int64_t writeFile(HostCall& call) {
   auto [handle, address, length, unused] = call.arguments;
@@ -130,8 +128,7 @@ int64_t runCommand(HostCall& call) {
 }
 
 int64_t listDirectory(HostCall& call) {
-  std::optional<std::vector<std::string>> names =
-      platform::listDirectory(readGuestString(call, 0));
+  std::optional<std::vector<std::string>> names = platform::listDirectory(readGuestString(call, 0));
   if (!names) return setHostResult(call.host, {});
   std::string text;
   for (const std::string& name : *names) {
@@ -153,8 +150,7 @@ int64_t fileInformation(HostCall& call) {
 
 int64_t isFile(HostCall& call) {
   platform::FileInformation information;
-  return platform::informationOf(readGuestString(call, 0), information) ==
-             platform::FileCode::Ok &&
+  return platform::informationOf(readGuestString(call, 0), information) == platform::FileCode::Ok &&
          information.kind == platform::PathKind::File;
 }
 
@@ -225,11 +221,12 @@ int64_t waitForSockets(HostCall& call) {
   if (count > 0) std::memcpy(entries.data(), guestPointer(address), size_t(count) * 16);
   std::vector<platform::SocketWait> waits;
   for (const WaitEntry& entry : entries) {
-    waits.push_back({.socket = hostSocket(call.host, entry.socket),
-                     .forWriting = (entry.flags & 1) != 0});
+    waits.push_back(
+        {.socket = hostSocket(call.host, entry.socket), .forWriting = (entry.flags & 1) != 0});
   }
   platform::flushOutput();
-  int ready = platform::waitForSockets(waits, int(std::clamp<int64_t>(milliseconds, -1, INT32_MAX)));
+  int ready =
+      platform::waitForSockets(waits, int(std::clamp<int64_t>(milliseconds, -1, INT32_MAX)));
   for (size_t i = 0; i < entries.size(); i++) {
     entries[i].flags = (entries[i].flags & 1) | (ready < 0 || waits[i].ready ? 2 : 0);
   }
@@ -272,8 +269,7 @@ int64_t dispatchFileCall(HostCall& call, HostFunction function) {
       return platform::deleteTree(path()) == FileCode::Ok ? 0 : int64_t(FileCode::Other);
     case HostFunction::OpenFile:
       return addHandle(call.host.fileHandles,
-                       platform::openFile(path(), call.arguments[1] != 0,
-                                          call.arguments[2] != 0));
+                       platform::openFile(path(), call.arguments[1] != 0, call.arguments[2] != 0));
     default: failCheck("a file service");
   }
 }

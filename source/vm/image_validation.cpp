@@ -32,12 +32,12 @@ constexpr int64_t maximumArguments = maximumFrameBytes / 8;
 
 /// What is known of a code word.
 enum WordMark : uint8_t {
-  Start = 1,           // begins an instruction
-  ConstantValue = 2,   // the value of a `Constant`
-  ListedTarget = 4,    // `jumpTargetSites` names it
-  UsedTarget = 8,      // an instruction jumps to what it holds
+  Start = 1,            // begins an instruction
+  ConstantValue = 2,    // the value of a `Constant`
+  ListedTarget = 4,     // `jumpTargetSites` names it
+  UsedTarget = 8,       // an instruction jumps to what it holds
   ListedFunction = 16,  // `functionRefSites` names it
-  UsedFunction = 32,   // an instruction calls what it holds
+  UsedFunction = 32,    // an instruction calls what it holds
 };
 
 struct ValidationState {

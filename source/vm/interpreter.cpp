@@ -87,7 +87,8 @@ GuestAddress listReturnAddresses(VmContext& context, const CallRecord* callStack
 
 int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
                    const uint64_t* position) {
-  return raiseVmTrap(context, joinTexts(what, address, ", which lies outside the memory"), position);
+  return raiseVmTrap(context, joinTexts(what, address, ", which lies outside the memory"),
+                     position);
 }
 
 /// Runs one thread after the other; each stands at `savedPosition`. False when there is none of
@@ -116,69 +117,171 @@ bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHand
 
 // Every instruction ends in a jump of its own to the next one, which processors predict far better
 // than one jump that all share. That needs the addresses of labels, and macros to write it down.
-#define NEXT                       \
-  {                                \
-    word = *position++;            \
-    goto* labels[word & 0xffff];   \
+#define NEXT                     \
+  {                              \
+    word = *position++;          \
+    goto* labels[word & 0xffff]; \
   }
-#define RESULT(value)                            \
-  {                                              \
-    writeSlot(frame, fieldD(word), value);       \
-    NEXT                                         \
+#define RESULT(value)                      \
+  {                                        \
+    writeSlot(frame, fieldD(word), value); \
+    NEXT                                   \
   }
 #define A readSlot(frame, fieldA(word))
 #define B readSlot(frame, fieldB(word))
 #define D readSlot(frame, fieldD(word))
 #define FLOAT_A readFloat(frame, fieldA(word))
 #define FLOAT_B readFloat(frame, fieldB(word))
-#define JUMP_IF(condition)                                                        \
-  {                                                                               \
+#define JUMP_IF(condition)                                                             \
+  {                                                                                    \
     position = (condition) ? std::bit_cast<const uint64_t*>(*position) : position + 1; \
-    NEXT                                                                          \
+    NEXT                                                                               \
   }
-#define LOAD(Type, convert)                                            \
-  {                                                                    \
-    address = GuestAddress(A + immediateB(word));                      \
-    if (address - base > size - sizeof(Type)) [[unlikely]]             \
-      goto badLoad;                                                    \
-    RESULT(convert(readGuest<Type>(address)))                          \
+#define LOAD(Type, convert)                                \
+  {                                                        \
+    address = GuestAddress(A + immediateB(word));          \
+    if (address - base > size - sizeof(Type)) [[unlikely]] \
+      goto badLoad;                                        \
+    RESULT(convert(readGuest<Type>(address)))              \
   }
-#define STORE(value)                                                   \
-  {                                                                    \
-    address = GuestAddress(A + immediateB(word));                      \
-    if (address - base > size - sizeof(value)) [[unlikely]]            \
-      goto badStore;                                                   \
-    writeGuest(address, value);                                        \
-    NEXT                                                               \
+#define STORE(value)                                        \
+  {                                                         \
+    address = GuestAddress(A + immediateB(word));           \
+    if (address - base > size - sizeof(value)) [[unlikely]] \
+      goto badStore;                                        \
+    writeGuest(address, value);                             \
+    NEXT                                                    \
   }
 
 int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uint8_t* frame,
                           CallRecord* callStackPointer) {
   static const void* const labels[] = {
-      &&Nothing, &&Move, &&Constant, &&SmallConstant, &&Add, &&Subtract, &&Multiply,
-      &&DivideSigned, &&DivideUnsigned, &&RemainderSigned, &&RemainderUnsigned, &&And, &&Or,
-      &&Xor, &&ShiftLeft, &&ShiftRight, &&ShiftRightSigned, &&AddImmediate, &&MultiplyImmediate,
-      &&AndImmediate, &&OrImmediate, &&XorImmediate, &&ShiftLeftImmediate, &&ShiftRightImmediate,
-      &&ShiftRightSignedImmediate, &&DivideImmediate, &&RemainderImmediate, &&AddFloat,
-      &&SubtractFloat, &&MultiplyFloat, &&DivideFloat, &&AddFloat32, &&SubtractFloat32,
-      &&MultiplyFloat32, &&DivideFloat32, &&Negate, &&Not, &&NegateFloat, &&Equal, &&NotEqual,
-      &&Less, &&LessEqual, &&Greater, &&GreaterEqual, &&LessUnsigned, &&LessEqualUnsigned,
-      &&GreaterUnsigned, &&GreaterEqualUnsigned, &&EqualFloat, &&NotEqualFloat, &&LessFloat,
-      &&LessEqualFloat, &&GreaterFloat, &&GreaterEqualFloat, &&EqualImmediate,
-      &&NotEqualImmediate, &&LessImmediate, &&LessEqualImmediate, &&GreaterImmediate,
-      &&GreaterEqualImmediate, &&SignExtend8, &&SignExtend16, &&SignExtend32, &&ZeroExtend8,
-      &&ZeroExtend16, &&ZeroExtend32, &&FloatToSigned, &&FloatToUnsigned, &&SignedToFloat,
-      &&UnsignedToFloat, &&SignedToFloat32, &&UnsignedToFloat32, &&RoundToFloat32,
-      &&Float32ToBits, &&BitsToFloat32, &&Select, &&Load8, &&Load16, &&Load32, &&Load64,
-      &&LoadFloat32, &&Store8, &&Store16, &&Store32, &&Store64, &&StoreFloat32, &&CopyConstant,
-      &&FillConstant, &&ObjectAddress, &&Jump, &&JumpIfTrue, &&JumpIfFalse, &&JumpEqual,
-      &&JumpNotEqual, &&JumpLess, &&JumpLessEqual, &&JumpGreater, &&JumpGreaterEqual,
-      &&JumpLessUnsigned, &&JumpLessEqualUnsigned, &&JumpGreaterUnsigned,
-      &&JumpGreaterEqualUnsigned, &&JumpEqualImmediate, &&JumpNotEqualImmediate,
-      &&JumpLessImmediate, &&JumpLessEqualImmediate, &&JumpGreaterImmediate,
-      &&JumpGreaterEqualImmediate, &&Switch, &&Call, &&CallValue, &&CallImport, &&Return,
-      &&ReturnNothing, &&Trap, &&SquareRoot, &&Floor, &&Ceiling, &&Truncate, &&Copy, &&MoveMemory,
-      &&Fill, &&CallChain, &&FrameAddress, &&Reserved124, &&Reserved125,
+      &&Nothing,
+      &&Move,
+      &&Constant,
+      &&SmallConstant,
+      &&Add,
+      &&Subtract,
+      &&Multiply,
+      &&DivideSigned,
+      &&DivideUnsigned,
+      &&RemainderSigned,
+      &&RemainderUnsigned,
+      &&And,
+      &&Or,
+      &&Xor,
+      &&ShiftLeft,
+      &&ShiftRight,
+      &&ShiftRightSigned,
+      &&AddImmediate,
+      &&MultiplyImmediate,
+      &&AndImmediate,
+      &&OrImmediate,
+      &&XorImmediate,
+      &&ShiftLeftImmediate,
+      &&ShiftRightImmediate,
+      &&ShiftRightSignedImmediate,
+      &&DivideImmediate,
+      &&RemainderImmediate,
+      &&AddFloat,
+      &&SubtractFloat,
+      &&MultiplyFloat,
+      &&DivideFloat,
+      &&AddFloat32,
+      &&SubtractFloat32,
+      &&MultiplyFloat32,
+      &&DivideFloat32,
+      &&Negate,
+      &&Not,
+      &&NegateFloat,
+      &&Equal,
+      &&NotEqual,
+      &&Less,
+      &&LessEqual,
+      &&Greater,
+      &&GreaterEqual,
+      &&LessUnsigned,
+      &&LessEqualUnsigned,
+      &&GreaterUnsigned,
+      &&GreaterEqualUnsigned,
+      &&EqualFloat,
+      &&NotEqualFloat,
+      &&LessFloat,
+      &&LessEqualFloat,
+      &&GreaterFloat,
+      &&GreaterEqualFloat,
+      &&EqualImmediate,
+      &&NotEqualImmediate,
+      &&LessImmediate,
+      &&LessEqualImmediate,
+      &&GreaterImmediate,
+      &&GreaterEqualImmediate,
+      &&SignExtend8,
+      &&SignExtend16,
+      &&SignExtend32,
+      &&ZeroExtend8,
+      &&ZeroExtend16,
+      &&ZeroExtend32,
+      &&FloatToSigned,
+      &&FloatToUnsigned,
+      &&SignedToFloat,
+      &&UnsignedToFloat,
+      &&SignedToFloat32,
+      &&UnsignedToFloat32,
+      &&RoundToFloat32,
+      &&Float32ToBits,
+      &&BitsToFloat32,
+      &&Select,
+      &&Load8,
+      &&Load16,
+      &&Load32,
+      &&Load64,
+      &&LoadFloat32,
+      &&Store8,
+      &&Store16,
+      &&Store32,
+      &&Store64,
+      &&StoreFloat32,
+      &&CopyConstant,
+      &&FillConstant,
+      &&ObjectAddress,
+      &&Jump,
+      &&JumpIfTrue,
+      &&JumpIfFalse,
+      &&JumpEqual,
+      &&JumpNotEqual,
+      &&JumpLess,
+      &&JumpLessEqual,
+      &&JumpGreater,
+      &&JumpGreaterEqual,
+      &&JumpLessUnsigned,
+      &&JumpLessEqualUnsigned,
+      &&JumpGreaterUnsigned,
+      &&JumpGreaterEqualUnsigned,
+      &&JumpEqualImmediate,
+      &&JumpNotEqualImmediate,
+      &&JumpLessImmediate,
+      &&JumpLessEqualImmediate,
+      &&JumpGreaterImmediate,
+      &&JumpGreaterEqualImmediate,
+      &&Switch,
+      &&Call,
+      &&CallValue,
+      &&CallImport,
+      &&Return,
+      &&ReturnNothing,
+      &&Trap,
+      &&SquareRoot,
+      &&Floor,
+      &&Ceiling,
+      &&Truncate,
+      &&Copy,
+      &&MoveMemory,
+      &&Fill,
+      &&CallChain,
+      &&FrameAddress,
+      &&Reserved124,
+      &&Reserved125,
   };
   static_assert(std::size(labels) == bytecodeOpcodeCount);
 
@@ -192,24 +295,12 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
   *callStackPointer++ = {};
   NEXT
 
-Nothing:
-  NEXT
-Move:
-  RESULT(A)
-Constant:
-  writeSlot(frame, fieldD(word), *position++);
-  NEXT
-SmallConstant:
-  RESULT(wideImmediate(word))
+      Nothing : NEXT Move : RESULT(A) Constant : writeSlot(frame, fieldD(word), *position++);
+  NEXT SmallConstant : RESULT(wideImmediate(word))
 
-Add:
-  RESULT(uint64_t(A) + uint64_t(B))
-Subtract:
-  RESULT(uint64_t(A) - uint64_t(B))
-Multiply:
-  RESULT(uint64_t(A) * uint64_t(B))
-DivideSigned:
-  if (B == 0) goto divisionByZero;
+                           Add : RESULT(uint64_t(A) + uint64_t(B)) Subtract
+      : RESULT(uint64_t(A) - uint64_t(B)) Multiply : RESULT(uint64_t(A) * uint64_t(B)) DivideSigned
+      : if (B == 0) goto divisionByZero;
   RESULT(divideWrapping(A, B))
 DivideUnsigned:
   if (B == 0) goto divisionByZero;
@@ -355,7 +446,7 @@ Float32ToBits:
   RESULT(uint64_t(std::bit_cast<uint32_t>(float(FLOAT_A))))
 BitsToFloat32:
   RESULT(double(std::bit_cast<float>(uint32_t(A))))
-Select: {
+Select : {
   int64_t chosen = A != 0 ? fieldB(word) : int64_t(*position);
   position++;
   RESULT(readSlot(frame, chosen))
@@ -382,7 +473,7 @@ Store64:
 StoreFloat32:
   STORE(float(readFloat(frame, fieldD(word))))
 
-CopyConstant: {
+CopyConstant : {
   auto length = int64_t(*position);
   if (length != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), length)) goto badCopy;
@@ -391,7 +482,7 @@ CopyConstant: {
   position++;
   NEXT
 }
-FillConstant: {
+FillConstant : {
   auto length = int64_t(*position);
   if (length != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(D), length)) goto badFill;
@@ -405,53 +496,28 @@ ObjectAddress:
 
 Jump:
   position = std::bit_cast<const uint64_t*>(*position);
-  NEXT
-JumpIfTrue:
-  JUMP_IF(D != 0)
-JumpIfFalse:
-  JUMP_IF(D == 0)
-JumpEqual:
-  JUMP_IF(D == A)
-JumpNotEqual:
-  JUMP_IF(D != A)
-JumpLess:
-  JUMP_IF(D < A)
-JumpLessEqual:
-  JUMP_IF(D <= A)
-JumpGreater:
-  JUMP_IF(D > A)
-JumpGreaterEqual:
-  JUMP_IF(D >= A)
-JumpLessUnsigned:
-  JUMP_IF(uint64_t(D) < uint64_t(A))
-JumpLessEqualUnsigned:
-  JUMP_IF(uint64_t(D) <= uint64_t(A))
-JumpGreaterUnsigned:
-  JUMP_IF(uint64_t(D) > uint64_t(A))
-JumpGreaterEqualUnsigned:
-  JUMP_IF(uint64_t(D) >= uint64_t(A))
-JumpEqualImmediate:
-  JUMP_IF(D == immediateA(word))
-JumpNotEqualImmediate:
-  JUMP_IF(D != immediateA(word))
-JumpLessImmediate:
-  JUMP_IF(D < immediateA(word))
-JumpLessEqualImmediate:
-  JUMP_IF(D <= immediateA(word))
-JumpGreaterImmediate:
-  JUMP_IF(D > immediateA(word))
-JumpGreaterEqualImmediate:
-  JUMP_IF(D >= immediateA(word))
-Switch: {
-  uint64_t choice = uint64_t(D) - position[0];
-  position = std::bit_cast<const uint64_t*>(
-      position[choice < uint64_t(wideField(word)) ? choice + 2 : 1]);
-  NEXT
-}
+  NEXT JumpIfTrue : JUMP_IF(D != 0) JumpIfFalse : JUMP_IF(D == 0) JumpEqual
+      : JUMP_IF(D == A) JumpNotEqual : JUMP_IF(D != A) JumpLess : JUMP_IF(D < A) JumpLessEqual
+      : JUMP_IF(D <= A) JumpGreater : JUMP_IF(D > A) JumpGreaterEqual
+      : JUMP_IF(D >= A) JumpLessUnsigned : JUMP_IF(uint64_t(D) < uint64_t(A)) JumpLessEqualUnsigned
+      : JUMP_IF(uint64_t(D) <= uint64_t(A)) JumpGreaterUnsigned : JUMP_IF(uint64_t(D) > uint64_t(A))
+                                                                      JumpGreaterEqualUnsigned
+      : JUMP_IF(uint64_t(D) >= uint64_t(A)) JumpEqualImmediate
+      : JUMP_IF(D == immediateA(word)) JumpNotEqualImmediate : JUMP_IF(D != immediateA(word))
+                                                                   JumpLessImmediate
+      : JUMP_IF(D < immediateA(word)) JumpLessEqualImmediate : JUMP_IF(D <= immediateA(word))
+                                                                   JumpGreaterImmediate
+      : JUMP_IF(D > immediateA(word)) JumpGreaterEqualImmediate : JUMP_IF(D >= immediateA(word))
+                                                                      Switch : {
+    uint64_t choice = uint64_t(D) - position[0];
+    position = std::bit_cast<const uint64_t*>(
+        position[choice < uint64_t(wideField(word)) ? choice + 2 : 1]);
+    NEXT
+  }
 
 Call:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
-enterCallee: {
+enterCallee : {
   uint8_t* newFrame = frame + function->totalFrameBytes;
   if (callee->code == nullptr) [[unlikely]]
     goto noCode;
@@ -479,7 +545,7 @@ CallValue:
   callee = findFunctionEntry(context, address);
   if (callee == nullptr) goto noFunction;
   goto enterCallee;
-CallImport: {
+CallImport : {
   auto import = int64_t(*position++);
   const uint64_t* slots = position;
   position += (fieldA(word) + 3) / 4;
@@ -509,7 +575,7 @@ CallImport: {
 }
 Return:
   address = uint64_t(D);
-leaveFunction: {
+leaveFunction : {
   const CallRecord& record = *--callStackPointer;
   if (record.returnAddress == nullptr) [[unlikely]] {
     if (context.currentThread == 0) return int64_t(address);
@@ -541,26 +607,17 @@ Copy:
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), B)) goto badCopy;
     copyForward(uint64_t(D), uint64_t(A), uint64_t(B));
   }
-  NEXT
-MoveMemory:
-  if (B != 0) {
+  NEXT MoveMemory : if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), B)) goto badCopy;
     std::memmove(guestPointer(uint64_t(D)), guestPointer(uint64_t(A)), size_t(B));
   }
-  NEXT
-Fill:
-  if (B != 0) {
+  NEXT Fill : if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(D), B)) goto badFill;
     std::memset(guestPointer(uint64_t(D)), int(A & 0xff), size_t(B));
   }
-  NEXT
-CallChain:
-  RESULT(listReturnAddresses(context, callStackPointer))
-FrameAddress:
-  RESULT(guestAddress(frame))
-Reserved124:
-Reserved125:
-  return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
+  NEXT CallChain : RESULT(listReturnAddresses(context, callStackPointer)) FrameAddress
+      : RESULT(guestAddress(frame)) Reserved124 : Reserved125
+      : return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);
@@ -573,11 +630,10 @@ badFill:
 divisionByZero:
   return raiseVmTrap(context, "division by zero", position);
 noCode:
-  return raiseVmTrap(
-      context,
-      joinTexts("call of '", context.image.functions[size_t(callee->index)].name,
-                "', which has no code,"),
-      position);
+  return raiseVmTrap(context,
+                     joinTexts("call of '", context.image.functions[size_t(callee->index)].name,
+                               "', which has no code,"),
+                     position);
 noFunction:
   return raiseVmTrap(context, joinTexts("call of address ", address, ", which is no function,"),
                      position);

@@ -12,13 +12,13 @@ void writeNumbers(ByteWriter& writer, const std::vector<int64_t>& numbers) {
 }
 
 template <typename Row, typename Number>
-void writeColumn(ByteWriter& writer, const std::vector<Row>& rows, Number Row::* field) {
+void writeColumn(ByteWriter& writer, const std::vector<Row>& rows, Number Row::*field) {
   writer.writeU64(rows.size());
   for (const Row& row : rows) writer.writeU64(uint64_t(row.*field));
 }
 
 template <typename Row>
-void writeTextColumn(ByteWriter& writer, const std::vector<Row>& rows, std::string Row::* field) {
+void writeTextColumn(ByteWriter& writer, const std::vector<Row>& rows, std::string Row::*field) {
   writer.writeU64(rows.size());
   for (const Row& row : rows) writer.writeString(row.*field);
 }
@@ -37,12 +37,12 @@ std::vector<int64_t> readNumbers(ByteReader& reader) {
 
 /// The first column of a table makes the rows; the others must have as many entries.
 template <typename Row, typename Number>
-void readFirstColumn(ByteReader& reader, std::vector<Row>& rows, Number Row::* field) {
+void readFirstColumn(ByteReader& reader, std::vector<Row>& rows, Number Row::*field) {
   for (uint64_t word : reader.readU64List()) rows.emplace_back().*field = Number(int64_t(word));
 }
 
 template <typename Row, typename Value, typename Values>
-void fillColumn(ByteReader& reader, std::vector<Row>& rows, Value Row::* field, Values values) {
+void fillColumn(ByteReader& reader, std::vector<Row>& rows, Value Row::*field, Values values) {
   if (values.size() != rows.size()) {
     reader.failed = true;
     return;

@@ -34,10 +34,10 @@ struct ImageFixup {
 };
 
 struct ImageFunction {
-  int64_t codeStart = -1;   // position of its first instruction, -1 without code
-  int64_t frameBytes = 0;   // 8 for each slot
-  int64_t objectBytes = 0;  // its stack objects, which lie above the slots
-  std::string name;         // link name, for messages
+  int64_t codeStart = -1;      // position of its first instruction, -1 without code
+  int64_t frameBytes = 0;      // 8 for each slot
+  int64_t objectBytes = 0;     // its stack objects, which lie above the slots
+  std::string name;            // link name, for messages
   int64_t parameterCount = 0;  // not stored in files
 
   friend bool operator==(const ImageFunction&, const ImageFunction&) = default;
@@ -54,9 +54,9 @@ struct ImageImport {
 struct ProgramImage {
   std::string platform;
   std::string architecture;
-  std::vector<uint64_t> code;              // all functions, one after another
-  std::vector<int64_t> jumpTargetSites;    // words that hold a position in the code
-  std::vector<int64_t> functionRefSites;   // words that hold the index of a function
+  std::vector<uint64_t> code;             // all functions, one after another
+  std::vector<int64_t> jumpTargetSites;   // words that hold a position in the code
+  std::vector<int64_t> functionRefSites;  // words that hold the index of a function
   std::vector<ImageFixup> codeFixups;
   std::vector<ImageFunction> functions;
   std::vector<ImageImport> imports;

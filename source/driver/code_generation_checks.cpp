@@ -1,0 +1,108 @@
+#include "driver/code_generation_checks.h"
+
+#include <algorithm>
+
+#include "driver/options.h"
+#include "driver/output_files.h"
+#include "driver/target_build.h"
+#include "ir/ir_program.h"
+#include "model/declaration_queries.h"
+#include "support/text.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view nameTablePackage = "loader";
+constexpr std::string_view nameTableDeclaration = "UnitLoader";
+
+bool isNameTableDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
+  Id<SearchRoot> root = context.modules[context.declarations[declaration].module].searchRoot;
+  return root && context.searchRoots[root].name == nameTablePackage &&
+         context.searchRoots[root].directory.starts_with(builtinPrefix);
+}
+
+bool runsOnThreads(TargetPair pair) {
+  switch (pair.platform) {
+    case Platform::Web: return true;
+    case Platform::Windows: return pair.architecture == Architecture::X64;
+    case Platform::Linux:
+    case Platform::MacOs:
+    case Platform::Android:
+      return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
+  }
+  failCheck("unknown platform");
+}
+
+/// Why the target cannot call the library; empty when it can.
+std::string_view refusalOf(const TargetBuild& build, ForeignLibraryClass libraryClass) {
+  bool isMachineService = libraryClass == ForeignLibraryClass::VirtualMachine ||
+                          libraryClass == ForeignLibraryClass::Reserved;
+  bool isHost = libraryClass == ForeignLibraryClass::Host;
+  if (build.options.useVirtualMachine) {
+    return isMachineService ? "" : "cannot be called in the virtual machine";
+  }
+  if (isMachineService) return "can be called only in the virtual machine";
+  if (build.pair.platform == Platform::Web) return isHost ? "" : "cannot be called on the web";
+  if (isHost) return "can be called only on the web";
+  if (build.pair.platform == Platform::MacOs && libraryClass == ForeignLibraryClass::StaticFile) {
+    return "is a static library, which programs for macos cannot use";
+  }
+  return "";
+}
+
+}  // namespace
+
+bool detectMainDeclaration(const TargetBuild& build) {
+  const CompilationContext& context = *build.context;
+  Id<SearchRoot> mainPackage = context.modules[mainModule(context)].searchRoot;
+  Text name(nameTableDeclaration);
+  for (const Module& module : context.modules) {
+    if (module.searchRoot != mainPackage) continue;
+    for (Id<SourceFile> file : module.files) {
+      if (file.index >= context.fileNames.size()) continue;
+      const Id<Declaration>* found = context.fileNames[file].importedNames.find(name);
+      if (found != nullptr && isNameTableDeclaration(context, *found)) return true;
+    }
+  }
+  return false;
+}
+
+bool needsExtraPass(const TargetBuild& build) {
+  const CompilationContext& context = *build.context;
+  if (context.taggedRecords.empty() && context.prefixCallNodes.empty() &&
+      context.perElementCallNodes.empty()) {
+    return false;
+  }
+  const Options& options = build.options;
+  if (options.useVirtualMachine || options.buildLibrary || !runsOnThreads(build.pair)) return false;
+  if (options.mode != BuildMode::BuildAndRun && options.mode != BuildMode::BuildToFile &&
+      options.mode != BuildMode::PrintLowIr) {
+    return false;
+  }
+  return !isSwitchedOff("EXTRA_PASS");
+}
+
+bool checkTargetDeclarations(const TargetBuild& build, const IrProgram& program) {
+  bool isAccepted = true;
+  for (Id<ForeignLibrary> id : program.libraries.ids()) {
+    const ForeignLibrary& library = program.libraries[id];
+    if (library.libraryClass == ForeignLibraryClass::Runtime ||
+        library.libraryClass == ForeignLibraryClass::Intrinsic) {
+      continue;
+    }
+    bool isCalled = std::any_of(program.declaredFunctions.begin(), program.declaredFunctions.end(),
+                                [&](const DeclaredFunction& f) { return f.library == id; });
+    std::string_view refusal = refusalOf(build, library.libraryClass);
+    if (!isCalled || refusal.empty()) continue;
+    isAccepted = false;
+    bool isHost = library.libraryClass == ForeignLibraryClass::Host;
+    std::string place = isHost && !build.options.useVirtualMachine
+                            ? ""
+                            : joinTexts(" (library '", library.library, "')");
+    printErrorLine(*build.options.sink, joinTexts(errorLinePrefix, "foreign block ", library.name,
+                                                  place, " ", refusal, "\n"));
+  }
+  return isAccepted;
+}
+
+}  // namespace rung

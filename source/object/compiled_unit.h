@@ -1,0 +1,85 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lir/low_ir_module.h"
+#include "object/object_module.h"
+
+namespace rung {
+
+struct UnitSymbol {
+  std::string name;
+  LirSymbolKind kind = LirSymbolKind::Function;
+  LirLinkage linkage = LirLinkage::Unique;
+  int64_t external = -1;  // position in `CompiledUnit::externals`
+};
+
+struct UnitExternal {
+  std::string library;
+  std::string name;
+  bool weak = false;
+};
+
+/// What the linker of WebAssembly modules needs beside the object module. The numbers are those of
+/// the emitter's own tables.
+struct UnitExtension {
+  struct Function {
+    int64_t symbol = 0;
+    int64_t emitterValue = 0;
+    bool ownConvention = false;  // does not use the calling convention of the platform
+    std::string text;
+    Bytes code;
+    std::array<std::vector<int64_t>, 6> tables;
+  };
+  struct TableEntry {
+    std::array<std::vector<int64_t>, 2> lists;
+  };
+  struct Global {
+    int64_t symbol = 0;
+    Bytes bytes;
+    int64_t zeroFill = 0;
+    int64_t alignment = 0;
+    std::array<std::vector<int64_t>, 3> relocations;
+  };
+  struct External {
+    int64_t emitterIndex = -1;
+    int64_t externalIndex = 0;
+    std::string glue;
+    bool flag = false;
+  };
+  std::vector<Function> functions;
+  std::vector<TableEntry> tableEntries;
+  std::vector<Global> globals;
+  std::vector<External> externals;
+  std::vector<std::string> pairNames;
+  std::vector<std::string> pairTexts;
+  std::vector<int64_t> exportSymbols;
+  std::vector<std::string> exportNames;
+};
+
+/// A module that was compiled alone: its code, and what the linker needs to join it with the
+/// others. Symbol i of the object module is symbol i of `symbols`.
+struct CompiledUnit {
+  std::vector<UnitSymbol> symbols;
+  std::vector<UnitExternal> externals;
+  int64_t fixedGlobalWords = 0;        // length of the table of location words
+  std::vector<std::string> fileNames;  // source files that its call sites refer to
+  std::vector<std::string> libraries;  // static libraries to link with
+  bool fixedDataExports = false;
+  int64_t entrySymbol = -1;
+  ObjectModule module;  // scopes of call sites are not stored
+  std::optional<UnitExtension> extension;
+};
+
+CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
+                              std::vector<std::string> fileNames, Id<LirFunction> entry);
+
+Bytes serializeCompiledUnit(const CompiledUnit& unit);
+/// None when the bytes at the offset are no sound unit.
+std::optional<CompiledUnit> deserializeCompiledUnit(std::span<const uint8_t> bytes, size_t offset);
+
+}  // namespace rung

@@ -1,0 +1,136 @@
+#include <algorithm>
+
+#include "vm/bytecode_compiler.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumForwarding = 8;
+
+struct SlotMove {
+  int64_t destination = 0;
+  int64_t source = 0;
+};
+
+/// Whether nothing has to be done on the way from `from` to the phis of `to`.
+bool needsNoMoves(const BytecodeCompiler& compiler, Id<LirBlock> from, Id<LirBlock> to) {
+  const LowIrModule& module = compiler.module;
+  for (Id<LirNode> phi : lirBlockPhis(module, to)) {
+    Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], from);
+    if (value && (compiler.values[value].state == BytecodeValueState::Immediate ||
+                  slotOf(compiler, value) != slotOf(compiler, phi))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// Skips blocks that only lead on to another one.
+Id<LirBlock> resolveJumpTarget(const BytecodeCompiler& compiler, Id<LirBlock> block) {
+  const LowIrModule& module = compiler.module;
+  for (int i = 0; i < maximumForwarding; i++) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    if (nodes.size() != 1) break;
+    const LirNode& only = module.nodes[nodes[0]];
+    if (only.kind != LirOpKind::Branch || only.target == block ||
+        !needsNoMoves(compiler, block, only.target)) {
+      break;
+    }
+    block = only.target;
+  }
+  return block;
+}
+
+void emitJumpTarget(BytecodeCompiler& compiler, Id<LirBlock> block) {
+  compiler.pendingJumps.push_back(
+      {.site = int64_t(compiler.code.size()), .target = resolveJumpTarget(compiler, block)});
+  emitRawWord(compiler, 0);
+}
+
+/// Moves happen all at once: none may read what another has written.
+void emitParallelMoves(BytecodeCompiler& compiler, std::vector<SlotMove>& moves) {
+  while (!moves.empty()) {
+    auto isFree = [&moves](const SlotMove& move) {
+      return std::none_of(moves.begin(), moves.end(), [&move](const SlotMove& other) {
+        return other.source == move.destination;
+      });
+    };
+    auto next = std::find_if(moves.begin(), moves.end(), isFree);
+    if (next != moves.end()) {
+      emitBytecodeWord(compiler, BytecodeOpcode::Move, next->destination, next->source);
+      moves.erase(next);
+      continue;
+    }
+    // Only cycles are left: one value steps aside.
+    int64_t blocked = moves[0].destination;
+    int64_t aside = scratchSlot(compiler, 2);
+    emitBytecodeWord(compiler, BytecodeOpcode::Move, aside, blocked);
+    for (SlotMove& move : moves) {
+      if (move.source == blocked) move.source = aside;
+    }
+  }
+}
+
+void emitPhiMoves(BytecodeCompiler& compiler, Id<LirBlock> target) {
+  const LowIrModule& module = compiler.module;
+  std::vector<SlotMove> moves;
+  std::vector<std::pair<int64_t, int64_t>> constants;
+  for (Id<LirNode> phi : lirBlockPhis(module, target)) {
+    Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], compiler.currentBlock);
+    if (!value) continue;
+    if (compiler.values[value].state == BytecodeValueState::Immediate) {
+      constants.emplace_back(slotOf(compiler, phi), module.nodes[value].immediate);
+    } else if (slotOf(compiler, phi) != slotOf(compiler, value)) {
+      moves.push_back({slotOf(compiler, phi), slotOf(compiler, value)});
+    }
+  }
+  emitParallelMoves(compiler, moves);
+  for (auto [slot, value] : constants) emitConstant(compiler, slot, value);
+}
+
+void emitJumpUnlessNext(BytecodeCompiler& compiler, Id<LirBlock> target) {
+  if (resolveJumpTarget(compiler, target) == compiler.nextBlock) return;
+  emitBytecodeWord(compiler, BytecodeOpcode::Jump);
+  emitJumpTarget(compiler, target);
+}
+
+void selectConditionalBranch(BytecodeCompiler& compiler, const LirNode& node) {
+  bool skipsTrue = resolveJumpTarget(compiler, node.target) == compiler.nextBlock;
+  if (isFusedCompare(compiler, compiler.currentBlock, node.a)) {
+    selectCompare(compiler, compiler.module.nodes[node.a], -1, skipsTrue);
+  } else {
+    emitBytecodeWord(compiler, skipsTrue ? BytecodeOpcode::JumpIfFalse : BytecodeOpcode::JumpIfTrue,
+                     conditionSlot(compiler, node.a, 0));
+  }
+  emitJumpTarget(compiler, skipsTrue ? node.falseTarget : node.target);
+  if (!skipsTrue) emitJumpUnlessNext(compiler, node.falseTarget);
+}
+
+void selectSwitch(BytecodeCompiler& compiler, const LirNode& node) {
+  std::span<const Id<LirBlock>> cases = lirBlocks(compiler.module, node);
+  int64_t selector = widenValue(compiler, node.a, true, 0);
+  compiler.code.push_back(
+      bytecodeWideWord(BytecodeOpcode::Switch, selector, int64_t(cases.size())));
+  emitRawWord(compiler, node.immediate);
+  emitJumpTarget(compiler, node.target);
+  for (Id<LirBlock> block : cases) emitJumpTarget(compiler, block);
+}
+
+}  // namespace
+
+void selectTransfer(BytecodeCompiler& compiler, const LirNode& node) {
+  switch (node.kind) {
+    case LirOpKind::Branch:
+      emitPhiMoves(compiler, node.target);
+      return emitJumpUnlessNext(compiler, node.target);
+    case LirOpKind::ConditionalBranch: return selectConditionalBranch(compiler, node);
+    case LirOpKind::Switch: return selectSwitch(compiler, node);
+    case LirOpKind::Return:
+      if (!node.a) return emitBytecodeWord(compiler, BytecodeOpcode::ReturnNothing);
+      return emitBytecodeWord(compiler, BytecodeOpcode::Return, slotOf(compiler, node.a));
+    case LirOpKind::Unreachable: return emitBytecodeWord(compiler, BytecodeOpcode::Trap);
+    default: failCheck("a terminator");
+  }
+}
+
+}  // namespace rung
