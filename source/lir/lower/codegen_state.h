@@ -1,10 +1,12 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
 #include "ir/ir_program.h"
 #include "lir/low_ir_builder.h"
+#include "lir/runtime_functions.h"
 
 namespace rung {
 
@@ -40,6 +42,8 @@ struct CodegenState {
   std::vector<Id<IrFunction>> pendingFunctions{};       // declared, but not lowered yet
   /// The functions of the core library by their names, such as `Runtime.rt_string_concat`.
   Map<Text, Id<IrFunction>> runtimeFunctions{};
+  /// By `RuntimeFunction`: those that were looked up.
+  std::array<Id<LirFunction>, size_t(RuntimeFunction::Last) + 1> runtimeLirFunctions{};
 
   // The function that is being lowered.
   Id<IrFunction> currentFunction{};
