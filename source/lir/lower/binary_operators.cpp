@@ -64,8 +64,8 @@ void checkDivisor(CodegenState& state, const Operands& of, SourceLocation locati
   LowIrModule& module = state.module;
   Id<LirBlock> dividing = lirNewBlock(module);
   Id<LirBlock> failing = lirNewBlock(module);
-  Id<LirNode> isSound = lirIntCompare(module, LirCompareCode::NotEqual, of.right,
-                                      lirIntConst(module, of.lirType, 0));
+  Id<LirNode> isSound =
+      lirIntCompare(module, LirCompareCode::NotEqual, of.right, lirIntConst(module, of.lirType, 0));
   lirCondBranch(module, isSound, dividing, failing);
   module.currentBlock = failing;
   callRuntimeFunction(state, RuntimeFunction::FailDivision, {constInt64(state, 0)}, location);
@@ -90,8 +90,7 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
     return lirIntCompare(module, LirCompareCode::SignedLess, value, constant(0));
   };
   // The most negative value divided by -1 would trap: such divisions become a negation.
-  Id<LirNode> byMinusOne =
-      lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
+  Id<LirNode> byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
   Id<LirNode> divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
   auto quotient = [&] {
     Id<LirNode> divided = node(LirOpKind::SignedDivide, of.left, divisor);
@@ -103,9 +102,9 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   // Rounding down differs from rounding to zero when the signs differ and something is left.
   Id<LirNode> rest = node(LirOpKind::SignedRemainder, of.left, divisor);
   Id<LirNode> isInexact = lirIntCompare(module, LirCompareCode::NotEqual, rest, constant(0));
-  Id<LirNode> signsDiffer = lirNewNode(module, LirOpKind::Xor, LirValueType::Int8,
-                                       isNegative(isRemainder ? rest : of.left),
-                                       isNegative(of.right));
+  Id<LirNode> signsDiffer =
+      lirNewNode(module, LirOpKind::Xor, LirValueType::Int8,
+                 isNegative(isRemainder ? rest : of.left), isNegative(of.right));
   Id<LirNode> adjust =
       lirNewNode(module, LirOpKind::And, LirValueType::Int8, isInexact, signsDiffer);
   if (isRemainder) {

@@ -1,5 +1,6 @@
 #include "lir/lower/builtin_operations.h"
 
+#include "lir/lower/branching.h"
 #include "lir/lower/callbacks.h"
 #include "lir/lower/global_initializer.h"
 #include "lir/lower/helper_functions.h"
@@ -40,29 +41,6 @@ Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offs
 /// The 64 bits of an operand, whatever its type.
 Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
   return lirLoad(state.module, int64, operandSlot(state, node, i));
-}
-
-struct Split {
-  Id<LirBlock> whenTrue{};
-  Id<LirBlock> whenFalse{};
-  Id<LirBlock> join{};
-};
-/// Branches on the condition and continues where it holds. `takeOther` then continues where it does
-/// not, and `joinSplit` behind both.
-Split splitOn(CodegenState& state, Id<LirNode> condition) {
-  LowIrModule& module = state.module;
-  Split split{lirNewBlock(module), lirNewBlock(module), lirNewBlock(module)};
-  lirCondBranch(module, condition, split.whenTrue, split.whenFalse);
-  module.currentBlock = split.whenTrue;
-  return split;
-}
-void takeOther(CodegenState& state, const Split& split) {
-  lirBranch(state.module, split.join);
-  state.module.currentBlock = split.whenFalse;
-}
-void joinSplit(CodegenState& state, const Split& split) {
-  lirBranch(state.module, split.join);
-  state.module.currentBlock = split.join;
 }
 
 // --- Text and printing ---
@@ -123,11 +101,14 @@ Id<LirNode> lowerToText(CodegenState& state, const IrNode& node) {
       callRuntimeFunction(state, RuntimeFunction::Retain, {string});
       return string;
     }
-    case TypeKind::F64: return convert(RuntimeFunction::StringFromFloat, operandValue(state, node, 0));
+    case TypeKind::F64:
+      return convert(RuntimeFunction::StringFromFloat, operandValue(state, node, 0));
     case TypeKind::F32:
       return convert(RuntimeFunction::StringFromFloat32, operandValue(state, node, 0));
-    case TypeKind::Bool: return convert(RuntimeFunction::StringFromBool, operandValue(state, node, 0));
-    case TypeKind::Char: return convert(RuntimeFunction::StringFromChar, operandValue(state, node, 0));
+    case TypeKind::Bool:
+      return convert(RuntimeFunction::StringFromBool, operandValue(state, node, 0));
+    case TypeKind::Char:
+      return convert(RuntimeFunction::StringFromChar, operandValue(state, node, 0));
     default: break;
   }
   Id<LirNode> descriptor = getTypeDescriptor(state, type);
@@ -159,8 +140,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
     int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
     lirStore(module, int64, constInt64(state, tag), lirAddOffset(module, parts, 16 * i));
     Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
-    lirStore(module, isString(i) ? pointer : int64, value,
-             lirAddOffset(module, parts, 16 * i + 8));
+    lirStore(module, isString(i) ? pointer : int64, value, lirAddOffset(module, parts, 16 * i + 8));
   }
   return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
                              {constInt64(state, count), parts});
@@ -177,18 +157,21 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   Id<LirNode> first = lirNewNode(
       module, LirOpKind::ZeroExtend, int64,
       lirLoad(module, int8, lirNewNode(module, LirOpKind::Offset, pointer, data, cursor)));
-  Split split = splitOn(
-      state, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)));
-  lirStore(module, int64, binary(state, LirOpKind::Add, cursor, constInt64(state, 1)), cursorPlace);
-  lirStore(module, int64, first, result);
-  takeOther(state, split);
-  Id<LirNode> decoded = callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
-  Id<LirNode> length =
-      binary(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
-  lirStore(module, int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
-  lirStore(module, int64, binary(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)),
-           result);
-  joinSplit(state, split);
+  auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
+    lirStore(module, int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
+    lirStore(module, int64, character, result);
+  };
+  branchOn(
+      module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
+      [&] { moveOn(constInt64(state, 1), first); },
+      [&] {
+        // The length stands in the high half, the character in the low half.
+        Id<LirNode> decoded =
+            callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
+        Id<LirNode> length =
+            binary(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
+        moveOn(length, binary(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
+      });
   return lirNewNode(module, LirOpKind::Truncate, int32, lirLoad(module, int64, result));
 }
 
@@ -282,26 +265,35 @@ Id<LirNode> callArrayFunction(CodegenState& state, const IrNode& node, RuntimeFu
   return callRuntimeFunction(state, function, arguments);
 }
 
+/// Makes the value at the address, retained, the destination of the node, which is a nullable.
+void storePresent(CodegenState& state, const IrNode& node, Id<LirNode> value, Id<Type> valueType) {
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  storeZero(state, slot, type);
+  copyValue(state, nullablePayloadAddress(state, type, slot), value, valueType);
+  if (!isNullableOfManaged(state, type)) {
+    lirStore(state.module, int8, boolConst(state, true), slot);
+  }
+  retainValueAt(state, type, slot);
+}
+
 void lowerArrayGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const Type& array = arrayOf(state, node);
   Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
   Id<LirNode> first = operandValue(state, node, 0);
   Id<LirNode> index = operandAsInt(state, node, 1);
-  Id<LirNode> isInside = lirIntCompare(module, LirCompareCode::UnsignedLess, index,
-                                       constInt64(state, array.count));
-  Split split = splitOn(state, isInside);
-  storeZero(state, slot, type);
-  Id<LirNode> size = constInt64(state, typeSizeOf(state, array.first));
-  Id<LirNode> element = lirNewNode(module, LirOpKind::Offset, pointer, first,
-                                   binary(state, LirOpKind::Multiply, index, size));
-  copyValue(state, nullablePayloadAddress(state, type, slot), element, array.first);
-  if (!isNullableOfManaged(state, type)) lirStore(module, int8, boolConst(state, true), slot);
-  retainValueAt(state, type, slot);
-  takeOther(state, split);
-  storeZero(state, slot, type);
-  joinSplit(state, split);
+  Id<LirNode> isInside =
+      lirIntCompare(module, LirCompareCode::UnsignedLess, index, constInt64(state, array.count));
+  branchOn(
+      module, isInside,
+      [&] {
+        Id<LirNode> size = constInt64(state, typeSizeOf(state, array.first));
+        Id<LirNode> element = lirNewNode(module, LirOpKind::Offset, pointer, first,
+                                         binary(state, LirOpKind::Multiply, index, size));
+        storePresent(state, node, element, array.first);
+      },
+      [&] { storeZero(state, localSlot(state, node.destination), type); });
 }
 
 void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
@@ -334,33 +326,34 @@ void lowerOutcomeValue(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> outcome = operandType(state, node, 0);
   Id<LirNode> outcomeSlot = operandSlot(state, node, 0);
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
-  Split split = splitOn(state, loadFlag(state, outcomeSlot));
-  storeZero(state, slot, type);
-  copyValue(state, nullablePayloadAddress(state, type, slot),
-            lirAddOffset(module, outcomeSlot, resultValueAlignment(state, outcome)),
-            resultValueType(state, outcome));
-  if (!isNullableOfManaged(state, type)) lirStore(module, int8, boolConst(state, true), slot);
-  retainValueAt(state, type, slot);
-  takeOther(state, split);
-  storeZero(state, slot, type);
-  joinSplit(state, split);
+  branchOn(
+      module, loadFlag(state, outcomeSlot),
+      [&] {
+        storePresent(state, node,
+                     lirAddOffset(module, outcomeSlot, resultValueAlignment(state, outcome)),
+                     resultValueType(state, outcome));
+      },
+      [&] {
+        storeZero(state, localSlot(state, node.destination), localType(state, node.destination));
+      });
 }
 
 void lowerOutcomeError(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> outcomeSlot = operandSlot(state, node, 0);
   Id<LirNode> slot = localSlot(state, node.destination);
-  Split split = splitOn(state, loadFlag(state, outcomeSlot));
-  lirStore(module, pointer, callRuntimeFunction(state, RuntimeFunction::StringEmpty, {}), slot);
-  takeOther(state, split);
-  Id<LirNode> error = loadPointer(
-      state,
-      lirAddOffset(module, outcomeSlot, resultErrorOffset(state, operandType(state, node, 0))));
-  callRuntimeFunction(state, RuntimeFunction::Retain, {error});
-  lirStore(module, pointer, error, slot);
-  joinSplit(state, split);
+  int64_t errorOffset = resultErrorOffset(state, operandType(state, node, 0));
+  branchOn(
+      module, loadFlag(state, outcomeSlot),
+      [&] {
+        lirStore(module, pointer, callRuntimeFunction(state, RuntimeFunction::StringEmpty, {}),
+                 slot);
+      },
+      [&] {
+        Id<LirNode> error = loadPointer(state, lirAddOffset(module, outcomeSlot, errorOffset));
+        callRuntimeFunction(state, RuntimeFunction::Retain, {error});
+        lirStore(module, pointer, error, slot);
+      });
 }
 
 void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
@@ -435,11 +428,10 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
     return branch;
   };
   continueWhen(LirCompareCode::NotEqual, object, constInt64(state, 0));
-  Id<LirNode> expected = binary(
-      state, LirOpKind::And,
-      binary(state, LirOpKind::LogicalShiftRight, weak,
-             constInt64(state, HandleLayout::generationShift)),
-      constInt64(state, generationMask));
+  Id<LirNode> expected = binary(state, LirOpKind::And,
+                                binary(state, LirOpKind::LogicalShiftRight, weak,
+                                       constInt64(state, HandleLayout::generationShift)),
+                                constInt64(state, generationMask));
   Id<LirNode> generationTest =
       continueWhen(LirCompareCode::Equal, loadGeneration(state, object), expected);
   // The count behind this test may only be read when it holds.
@@ -482,10 +474,10 @@ Id<LirNode> lowerPoolNew(CodegenState& state, const IrNode& node) {
   Id<IrRecord> record = state.program.recordByType.valueOr(element, {});
   Id<LirNode> poolDescriptor = staticNameObjectAddress(state, BuiltinObject::Pool);
   Id<LirNode> elementDescriptor = recordTypeDescriptorAddress(state, record);
-  return callRuntimeFunction(state, RuntimeFunction::PoolNew,
-                             {poolDescriptor, elementDescriptor,
-                              constInt64(state, extendedObjectSize(state, element)),
-                              constInt64(state, isPlainObject(state, element) ? 1 : 0)});
+  return callRuntimeFunction(
+      state, RuntimeFunction::PoolNew,
+      {poolDescriptor, elementDescriptor, constInt64(state, extendedObjectSize(state, element)),
+       constInt64(state, isPlainObject(state, element) ? 1 : 0)});
 }
 
 void lowerListInitInline(CodegenState& state, const IrNode& node) {
@@ -537,8 +529,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringContainsChar: return call(Run::StringContainsChar, {value(0), value(1)});
     case Op::StringChars: return call(Run::StringChars, {value(0), descriptor(TypeKind::Char)});
     case Op::StringSplit:
-      return call(Run::StringSplit,
-                  {value(0), value(1), descriptor(TypeKind::String), location()});
+      return call(Run::StringSplit, {value(0), value(1), descriptor(TypeKind::String), location()});
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
     case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
@@ -578,8 +569,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ListContains: return call(Run::ListContains, {value(0), slot(1)});
     case Op::ListMin:
     case Op::ListMax:
-      return run(Run::ListExtreme, {value(0), boolConst(state, node.builtin == Op::ListMax),
-                                    result(), location()});
+      return run(Run::ListExtreme,
+                 {value(0), boolConst(state, node.builtin == Op::ListMax), result(), location()});
 
     case Op::MapNew: {
       const Type& map = state.context.types[localType(state, node.destination)];
@@ -606,9 +597,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ArrayContains: return callArrayFunction(state, node, Run::ArrayContains, {slot(1)});
     case Op::ArrayGet: lowerArrayGet(state, node); return {};
     case Op::ArrayMin:
-    case Op::ArrayMax:
-      lowerArrayExtreme(state, node, node.builtin == Op::ArrayMax);
-      return {};
+    case Op::ArrayMax: lowerArrayExtreme(state, node, node.builtin == Op::ArrayMax); return {};
     case Op::Math: lowerMathOperation(state, node); return {};
 
     case Op::OutcomeSuccess: lowerOutcomeSuccess(state, node); return {};
@@ -629,8 +618,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::StringAppendInt: {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
-      return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt,
-                 {value(0), integer(1)});
+      return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }
     case Op::ListCopy: return call(Run::ListCopy, {value(0)});
     case Op::MapCopy: return call(Run::MapCopy, {value(0)});

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+
 #include "lir/lower/codegen_state.h"
 
 namespace rung {

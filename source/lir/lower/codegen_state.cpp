@@ -42,8 +42,7 @@ Id<LirNode> loadLocal(CodegenState& state, Id<IrLocal> local) {
 }
 
 void storeLocal(CodegenState& state, Id<IrLocal> local, Id<LirNode> value) {
-  lirStore(state.module, lirTypeOf(state, localType(state, local)), value,
-           localSlot(state, local));
+  lirStore(state.module, lirTypeOf(state, localType(state, local)), value, localSlot(state, local));
 }
 
 Id<IrLocal> operandLocal(const CodegenState& state, const IrNode& node, int i) {

@@ -18,23 +18,20 @@ void lowerDispatchCall(CodegenState& state, const IrNode& node) {
   bool hasResult = !isNoValue(state, resultType);
 
   Id<LirNode> value = operandSlot(state, node, 0);
-  Id<LirNode> object =
-      lirLoad(module, LirValueType::Pointer,
-              lirAddOffset(module, value, InterfaceValueLayout::object));
+  Id<LirNode> object = lirLoad(module, LirValueType::Pointer,
+                               lirAddOffset(module, value, InterfaceValueLayout::object));
   Id<LirNode> table = lirLoad(module, LirValueType::Pointer,
                               lirAddOffset(module, value, InterfaceValueLayout::table));
-  Id<LirNode> callee =
-      lirLoad(module, LirValueType::Pointer,
-              lirAddOffset(module, table,
-                           DispatchTableLayout::functions + 8 * int64_t(node.target)));
+  Id<LirNode> callee = lirLoad(
+      module, LirValueType::Pointer,
+      lirAddOffset(module, table, DispatchTableLayout::functions + 8 * int64_t(node.target)));
 
   std::vector<Id<LirNode>> arguments;
   bool inMemory = hasResult && valueClass(state, resultType) == ValueClass::Address;
   if (inMemory) {
-    arguments.push_back(node.destination
-                            ? localSlot(state, node.destination)
-                            : lirNewStackSlot(module, typeSizeOf(state, resultType),
-                                              typeAlignmentOf(state, resultType)));
+    arguments.push_back(node.destination ? localSlot(state, node.destination)
+                                         : lirNewStackSlot(module, typeSizeOf(state, resultType),
+                                                           typeAlignmentOf(state, resultType)));
   }
   arguments.push_back(object);
   for (int i = 1; i < node.operands.count; i++) {

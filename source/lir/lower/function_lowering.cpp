@@ -29,10 +29,10 @@ void addLocalSlots(CodegenState& state, const IrFunction& function) {
     int64_t size = typeSizeOf(state, type);
     bool isShared = isScratchLocal(function, i);
     state.localSlots.push_back(
-        isShared ? lirGlobalAddress(
-                       state.module,
-                       getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size))
-                 : lirNewStackSlot(state.module, size, typeAlignmentOf(state, type)));
+        isShared
+            ? lirGlobalAddress(state.module,
+                               getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size))
+            : lirNewStackSlot(state.module, size, typeAlignmentOf(state, type)));
     state.localInSharedGlobal.push_back(isShared);
   }
 }
@@ -96,7 +96,8 @@ bool hasEmptyStructReceiver(const CodegenState& state, Id<IrFunction> id) {
   const Type& receiver = context.types[function.locals[0].type];
   if (receiver.kind != TypeKind::Address) return false;
   const Type& record = context.types[receiver.first];
-  return record.kind == TypeKind::Struct && context.declarations[record.declaration].members.empty();
+  return record.kind == TypeKind::Struct &&
+         context.declarations[record.declaration].members.empty();
 }
 
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {

@@ -61,7 +61,8 @@ void writeNameTable(CodegenState& state) {
     const Id<LirSymbol>* symbol = state.namedSymbols.find(Text(name));
     check(symbol != nullptr, "what has a layout hash has a symbol");
     entries.push_back({std::string(name), *symbol});
-    entries.push_back({joinTexts(layoutPrefix, name.substr(runtimePrefix.size())), {},
+    entries.push_back({joinTexts(layoutPrefix, name.substr(runtimePrefix.size())),
+                       {},
                        *state.nameTableEntries.find(Text(name))});
   }
   entries.push_back({std::string(layoutHashName), {}, layoutHash(state)});

@@ -115,18 +115,17 @@ LirCompareCode floatCompareCode(IrOperator operation) {
 void lowerComparison(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> type = operandType(state, node, 0);
-  bool isEquality =
-      node.operation == IrOperator::Equal || node.operation == IrOperator::NotEqual;
+  bool isEquality = node.operation == IrOperator::Equal || node.operation == IrOperator::NotEqual;
   Id<LirNode> result;
   if (isScalarKeyType(state, type)) {
     Id<LirNode> left = operandValue(state, node, 0);
     Id<LirNode> right = operandValue(state, node, 1);
     result = isFloatType(state.context, type)
                  ? lirFloatCompare(module, floatCompareCode(node.operation), left, right)
-                 : lirIntCompare(module,
-                                 integerCompareCode(node.operation,
-                                                    isSignedIntegerType(state.context, type)),
-                                 left, right);
+                 : lirIntCompare(
+                       module,
+                       integerCompareCode(node.operation, isSignedIntegerType(state.context, type)),
+                       left, right);
   } else if (isEquality) {
     result = equalValues(state, type, operandSlot(state, node, 0), operandSlot(state, node, 1));
     if (node.operation == IrOperator::NotEqual) {
@@ -193,8 +192,8 @@ void lowerLoad(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   if (const int64_t* location = state.program.fieldReadLocations.find(id)) {
     Id<Declaration> declaration{int32_t(*location / fieldsPerDeclaration)};
     int64_t field = *location % fieldsPerDeclaration;
-    Id<Type> type = internType(state.context.types,
-                               {.kind = TypeKind::Reference, .declaration = declaration});
+    Id<Type> type =
+        internType(state.context.types, {.kind = TypeKind::Reference, .declaration = declaration});
     int64_t distance =
         extendedFieldLayout(state, type)[size_t(field)] - fieldOffset(state, type, field);
     return storeLocal(state, node.destination, lirAddOffset(module, address, distance));
@@ -219,9 +218,8 @@ void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
 
 Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size) {
   Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
-  return callRuntimeFunction(
-      state, RuntimeFunction::ObjectAlloc,
-      {constInt64(state, size), recordTypeDescriptorAddress(state, record)});
+  return callRuntimeFunction(state, RuntimeFunction::ObjectAlloc,
+                             {constInt64(state, size), recordTypeDescriptorAddress(state, record)});
 }
 
 void lowerAllocation(CodegenState& state, const IrNode& node) {
@@ -264,8 +262,7 @@ void lowerCall(CodegenState& state, const IrNode& node) {
 
 /// A function of a block with the tag `runtime`: its code stands in the core library.
 void lowerServiceCall(CodegenState& state, const IrNode& node, Text name) {
-  const Id<IrFunction>* service =
-      state.runtimeFunctions.find(Text(joinTexts(servicePrefix, name)));
+  const Id<IrFunction>* service = state.runtimeFunctions.find(Text(joinTexts(servicePrefix, name)));
   check(service != nullptr, "the core library has the service");
   std::vector<Id<LirNode>> arguments = argumentValues(state, node, 0);
   if (hasEmptyStructReceiver(state, *service)) {
@@ -278,8 +275,7 @@ void lowerForeignFunctionCall(CodegenState& state, const IrNode& node) {
   const DeclaredFunction& function =
       state.program.declaredFunctions[Id<DeclaredFunction>{node.target}];
   switch (state.program.libraries[function.library].libraryClass) {
-    case ForeignLibraryClass::Runtime:
-      return lowerServiceCall(state, node, function.externalName);
+    case ForeignLibraryClass::Runtime: return lowerServiceCall(state, node, function.externalName);
     case ForeignLibraryClass::System:
     case ForeignLibraryClass::File:
     case ForeignLibraryClass::StaticFile: return lowerForeignCall(state, node);
@@ -372,8 +368,8 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
 
 void lowerCallValue(CodegenState& state, const IrNode& node) {
   std::vector<Id<LirNode>> arguments = argumentValues(state, node, 1);
-  Id<LirNode> call = lirCallIndirect(state.module, operandValue(state, node, 0),
-                                     LirValueType::None, arguments, node.location);
+  Id<LirNode> call = lirCallIndirect(state.module, operandValue(state, node, 0), LirValueType::None,
+                                     arguments, node.location);
   const TargetRecord& target = state.context.target;
   if (target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild &&
       node.target >= 0) {

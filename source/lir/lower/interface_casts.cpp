@@ -23,8 +23,8 @@ constexpr std::string_view noResultText = "-";
 Id<LirSymbol> newNameText(CodegenState& state, Text owner, std::string_view text) {
   Bytes bytes(text.begin(), text.end());
   bytes.push_back(0);
-  Id<LirGlobal> global = lirNewGlobal(state.module, Text(joinTexts(owner, nameSuffix)),
-                                      std::move(bytes), 0, 1, true);
+  Id<LirGlobal> global =
+      lirNewGlobal(state.module, Text(joinTexts(owner, nameSuffix)), std::move(bytes), 0, 1, true);
   return state.module.globals[global].symbol;
 }
 
@@ -142,8 +142,7 @@ Id<LirNode> lookupInterfaceTable(CodegenState& state, Id<IrInterface> interface,
                                  Id<LirNode> table) {
   // Any has no functions: every table serves it.
   if (isSpecialNamedType(state.context, state.program.interfaces[interface].type)) return table;
-  Id<LirNode> identity =
-      lirGlobalAddress(state.module, interfaceIdentityGlobal(state, interface));
+  Id<LirNode> identity = lirGlobalAddress(state.module, interfaceIdentityGlobal(state, interface));
   return callRuntimeFunction(state, RuntimeFunction::InterfaceTable, {table, identity});
 }
 

@@ -1,7 +1,7 @@
+#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/other_operations.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
 #include "lir/symbol_names.h"
@@ -144,9 +144,9 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
     case Intrinsic::CallPlatform6: return callPlatformFunction(state, node);
     case Intrinsic::DataAddress: {
       bool isString = typeKindOf(state.context, operandType(state, node, 0)) == TypeKind::String;
-      return callRuntimeFunction(
-          state, isString ? RuntimeFunction::StringData : RuntimeFunction::ListData, {value(0)},
-          node.location);
+      return callRuntimeFunction(state,
+                                 isString ? RuntimeFunction::StringData : RuntimeFunction::ListData,
+                                 {value(0)}, node.location);
     }
     case Intrinsic::RuntimeBlock: return runtimeBlockAddress(state);
     case Intrinsic::AtomicAdd: return emit(LirIntrinsicKind::AtomicAdd, Int64);

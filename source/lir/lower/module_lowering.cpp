@@ -31,10 +31,11 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
 /// Separate units always check the stack; a whole program only when it has more than one.
 bool needsStackChecks(const CodegenState& state) {
   if (state.moduleIndex >= 0 || state.context.hasEntryDeclaration) return true;
-  return std::any_of(state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
-    return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
-                                                node.builtin == BuiltinOperation::TaskCall);
-  });
+  return std::any_of(
+      state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
+        return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
+                                                    node.builtin == BuiltinOperation::TaskCall);
+      });
 }
 
 void setUpThreadContext(CodegenState& state) {
@@ -68,8 +69,8 @@ void declareUnitFunctions(CodegenState& state) {
   Map<Text, Id<IrFunction>> byName;
   for (Id<IrFunction> id : state.program.functions.ids()) {
     const IrFunction& function = state.program.functions[id];
-    bool isOfUnit = function.module &&
-                    state.moduleUnits[size_t(function.module.index)] == state.moduleIndex;
+    bool isOfUnit =
+        function.module && state.moduleUnits[size_t(function.module.index)] == state.moduleIndex;
     if (isOfUnit && !function.isEmittedOnUse && !function.blocks.empty()) {
       byName[function.displayName] = id;
     }

@@ -94,8 +94,8 @@ Id<LirNode> callIrFunction(CodegenState& state, Id<IrFunction> function, LirValu
   if (inMemory) {
     Id<Type> type = state.program.functions[function].resultType;
     if (!resultSlot) {
-      resultSlot = lirNewStackSlot(state.module, typeSizeOf(state, type),
-                                   typeAlignmentOf(state, type));
+      resultSlot =
+          lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
     }
     values.push_back(resultSlot);
   }
@@ -134,9 +134,8 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
     bytes.resize(8 + 8 * size_t(files.size()));
     Id<LirGlobal> table = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
     for (Id<SourceFile> file : files.ids()) {
-      Id<LirSymbol> entry =
-          newGlobalSymbol(state, Text(joinTexts(fileNamePrefix, file.index)),
-                          zeroTerminated(files[file].name), 0, 1, true);
+      Id<LirSymbol> entry = newGlobalSymbol(state, Text(joinTexts(fileNamePrefix, file.index)),
+                                            zeroTerminated(files[file].name), 0, 1, true);
       lirAddGlobalRelocation(state.module, table, 8 + 8 * int64_t(file.index), entry);
     }
     return state.module.globals[table].symbol;
@@ -147,8 +146,8 @@ Id<LirNode> runtimeBlockAddress(CodegenState& state) {
   if (state.module.threadContextMode) {
     return lirIntrinsic(state.module, LirIntrinsicKind::ReadContext, LirValueType::Pointer, {});
   }
-  return lirGlobalAddress(
-      state.module, getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size));
+  return lirGlobalAddress(state.module,
+                          getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size));
 }
 
 }  // namespace rung

@@ -36,7 +36,8 @@ void changeCountAt(CodegenState& state, Id<Type> type, Id<LirNode> address, RefC
   if (isObjectPointerType(state, type) || isInterfaceValueType(state, type)) {
     Id<LirNode> object = lirLoad(state.module, LirValueType::Pointer, address);
     callRuntimeFunction(
-        state, change == RefCountChange::Retain ? RuntimeFunction::Retain : RuntimeFunction::Release,
+        state,
+        change == RefCountChange::Retain ? RuntimeFunction::Retain : RuntimeFunction::Release,
         {object});
     return;
   }

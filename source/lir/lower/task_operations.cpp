@@ -58,9 +58,8 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   Id<LirBlock> poll = lirNewBlock(module);
   Id<LirBlock> next = lirNewBlock(module);
   lirCondBranch(
-      module,
-      lirIntCompare(module, LirCompareCode::SignedLessOrEqual, left, constInt64(state, 0)), poll,
-      next);
+      module, lirIntCompare(module, LirCompareCode::SignedLessOrEqual, left, constInt64(state, 0)),
+      poll, next);
   module.currentBlock = poll;
   callRuntimeFunction(state, RuntimeFunction::TaskPoll, {}, node.location);
   lirBranch(module, next);

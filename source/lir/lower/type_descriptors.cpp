@@ -24,8 +24,8 @@ KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
 
 void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
   bool forStreams = state.context.target.extraPassWeb;
-  Bytes bytes(size_t(forStreams ? TypeDescriptorLayout::webExtraPassSize
-                                : TypeDescriptorLayout::size));
+  Bytes bytes(
+      size_t(forStreams ? TypeDescriptorLayout::webExtraPassSize : TypeDescriptorLayout::size));
   writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
   bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
   bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;
@@ -36,8 +36,7 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   };
   bool isCounted = needsRefCounting(state, type);
   if (isCounted && forStreams) {
-    setHelper(TypeDescriptorLayout::write,
-              getSerializeHelper(state, type, StreamDirection::Write));
+    setHelper(TypeDescriptorLayout::write, getSerializeHelper(state, type, StreamDirection::Write));
     setHelper(TypeDescriptorLayout::read, getSerializeHelper(state, type, StreamDirection::Read));
   }
   Id<LirFunction> equals = getEqualityHelper(state, type);

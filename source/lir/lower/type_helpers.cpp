@@ -5,6 +5,7 @@
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
+#include "lir/lower/runtime_operations.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_helpers.h"
@@ -242,12 +243,6 @@ void writeCompareBody(CodegenState& state, Id<Type> type) {
 
 // --- Text ---
 
-void appendFixedText(CodegenState& state, Id<LirNode> builder, std::string_view text) {
-  callRuntimeFunction(
-      state, RuntimeFunction::TextBytes,
-      {builder, cStringGlobal(state, text), constInt64(state, int64_t(text.size()))});
-}
-
 void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
                       Id<LirNode> address) {
   const CompilationContext& context = state.context;
@@ -260,18 +255,18 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     return;
   }
   bool isTuple = isTupleType(context, type);
-  if (!isTuple) appendFixedText(state, builder, declaration.name);
-  appendFixedText(state, builder, openingText);
+  if (!isTuple) callRuntimeWithText(state, builder, declaration.name);
+  callRuntimeWithText(state, builder, openingText);
   for (size_t i = 0; i < declaration.members.size(); i++) {
     const Member& member = context.members[declaration.members[i]];
-    if (i > 0) appendFixedText(state, builder, memberSeparator);
-    if (!isTuple) appendFixedText(state, builder, joinTexts(member.name, nameValueText));
+    if (i > 0) callRuntimeWithText(state, builder, memberSeparator);
+    if (!isTuple) callRuntimeWithText(state, builder, joinTexts(member.name, nameValueText));
     appendValueText(state, member.type, builder, fieldAddress(state, type, address, i));
   }
   if (isTuple && declaration.members.size() == 1) {
-    appendFixedText(state, builder, oneMemberMarker);
+    callRuntimeWithText(state, builder, oneMemberMarker);
   }
-  appendFixedText(state, builder, closingText);
+  callRuntimeWithText(state, builder, closingText);
 }
 
 /// The text of a type whose values `appendValueText` does not write itself.
@@ -295,7 +290,7 @@ void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     case TypeKind::Nullable: {
       auto [present, absent] = split(nullableHasValue(state, type, address));
       module.currentBlock = absent;
-      appendFixedText(state, builder, absentText);
+      callRuntimeWithText(state, builder, absentText);
       lirReturn(module);
       module.currentBlock = present;
       return appendValueText(state, row.first, builder,
@@ -304,24 +299,24 @@ void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     case TypeKind::Outcome: {
       auto [success, failure] = split(loadFlag(state, address));
       module.currentBlock = failure;
-      appendFixedText(state, builder, failureText);
+      callRuntimeWithText(state, builder, failureText);
       Id<LirNode> error = lirAddOffset(module, address, resultErrorOffset(state, type));
       callRuntimeFunction(state, RuntimeFunction::TextString, {builder, loadPointer(state, error)});
-      appendFixedText(state, builder, closingText);
+      callRuntimeWithText(state, builder, closingText);
       lirReturn(module);
       module.currentBlock = success;
-      appendFixedText(state, builder, successText);
+      callRuntimeWithText(state, builder, successText);
       appendValueText(state, resultValueType(state, type), builder,
                       lirAddOffset(module, address, resultValueAlignment(state, type)));
-      return appendFixedText(state, builder, closingText);
+      return callRuntimeWithText(state, builder, closingText);
     }
     case TypeKind::Struct: return appendStructText(state, type, builder, address);
     case TypeKind::Interface: {
       Id<LirNode> object = loadPointer(state, address);
-      auto [present, absent] = split(lirIntCompare(module, LirCompareCode::NotEqual, object,
-                                                   lirIntConst(module, pointer, 0)));
+      auto [present, absent] = split(
+          lirIntCompare(module, LirCompareCode::NotEqual, object, lirIntConst(module, pointer, 0)));
       module.currentBlock = absent;
-      appendFixedText(state, builder, absentText);
+      callRuntimeWithText(state, builder, absentText);
       lirReturn(module);
       module.currentBlock = present;
       callRuntimeFunction(state, RuntimeFunction::TextReference, {builder, object});
@@ -453,8 +448,7 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   return mixHash(state, lirNewNode(module, LirOpKind::BitCast, int64, loadPointer(state, address)));
 }
 
-void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
-                     Id<LirNode> address) {
+void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address) {
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
     Id<Type> structType = declaredStructTypeOf(state.context, type);

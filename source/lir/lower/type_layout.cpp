@@ -86,7 +86,8 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
     std::span<const int64_t> inner =
         extendedFieldLayout(state, declaredStructTypeOf(state.context, type));
     std::vector<int64_t> layout(inner.begin(), inner.end());
-    bool hasList = std::any_of(layout.begin(), layout.end() - 1, [](int64_t at) { return at >= 0; });
+    bool hasList =
+        std::any_of(layout.begin(), layout.end() - 1, [](int64_t at) { return at >= 0; });
     for (int64_t& at : layout) {
       if (at >= 0) at += ObjectLayout::fields;
     }
@@ -95,7 +96,8 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   }
   std::span<const Id<Member>> members = membersOf(state, type);
   int64_t end = typeKindOf(state.context, type) == TypeKind::Struct ? structSize(state, type)
-                : members.empty()                                   ? objectHeaderSize(state, type)
+                : members.empty()
+                    ? objectHeaderSize(state, type)
                     : fieldOffsets(state, type).back() +
                           typeSizeOf(state, state.context.members[members.back()].type);
   int64_t next = alignUp(end, 8);
@@ -182,7 +184,8 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
 
 std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type) {
   return memoised(state, state.layout.fieldOffsets, type, [](CodegenState& s, Id<Type> owner) {
-    int64_t next = typeKindOf(s.context, owner) == TypeKind::Reference ? objectHeaderSize(s, owner) : 0;
+    int64_t next =
+        typeKindOf(s.context, owner) == TypeKind::Reference ? objectHeaderSize(s, owner) : 0;
     std::vector<int64_t> offsets;
     for (Id<Member> member : membersOf(s, owner)) {
       Id<Type> field = s.context.members[member].type;
@@ -270,7 +273,8 @@ bool isPlainStruct(CodegenState& state, Id<Type> type) {
       return false;
     }
     Id<Type> inner = row.kind == TypeKind::Array ? row.first : field;
-    if (typeKindOf(context, inner) == TypeKind::Struct && !isPlainStruct(state, inner)) return false;
+    if (typeKindOf(context, inner) == TypeKind::Struct && !isPlainStruct(state, inner))
+      return false;
   }
   return true;
 }

@@ -1,6 +1,7 @@
 #include "lir/lower/value_copies.h"
 
 #include "lir/lower/aggregate_helpers.h"
+#include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -28,23 +29,6 @@ Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
   return lirGlobalAddress(state.module, state.module.functions[function].symbol);
 }
 
-/// Appends one of two pieces of code, by a truth value, and continues behind both.
-template <typename Present, typename Absent>
-void writeBranches(CodegenState& state, Id<LirNode> condition, Present present, Absent absent) {
-  LowIrModule& module = state.module;
-  Id<LirBlock> whenTrue = lirNewBlock(module);
-  Id<LirBlock> whenFalse = lirNewBlock(module);
-  Id<LirBlock> join = lirNewBlock(module);
-  lirCondBranch(module, condition, whenTrue, whenFalse);
-  module.currentBlock = whenTrue;
-  present();
-  lirBranch(module, join);
-  module.currentBlock = whenFalse;
-  absent();
-  lirBranch(module, join);
-  module.currentBlock = join;
-}
-
 void writeCloneBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   LowIrModule& module = state.module;
   const Type& row = state.context.types[type];
@@ -64,8 +48,8 @@ void writeCloneBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
       return;
     }
     case TypeKind::Outcome:
-      return writeBranches(
-          state, lirLoad(module, int8, address),
+      return branchOn(
+          module, lirLoad(module, int8, address),
           [&] {
             cloneValueAt(state, resultValueType(state, type),
                          lirAddOffset(module, address, resultValueAlignment(state, type)));
@@ -92,8 +76,8 @@ void serializeSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> object,
       callRuntimeFunction(state, RuntimeFunction::StreamBeginCell, {writer, object, offset});
   Id<LirNode> isWritten =
       callRuntimeFunction(state, RuntimeFunction::StreamCellWritten, {writer, object, offset});
-  writeBranches(
-      state, isWritten, [] {},
+  branchOn(
+      module, isWritten, [] {},
       [&] {
         serializeValue(state, firstMemberType(state.context, type),
                        lirAddOffset(module, object, fieldOffset(state, type, 0)), writer);
@@ -108,10 +92,10 @@ void serializeReference(CodegenState& state, Id<Type> type, Id<LirNode> address,
   LowIrModule& module = state.module;
   Id<LirNode> object = loadPointer(state, address);
   bool isParallelObject = isFlaggedDeclTypeA(state.context, type);
-  Id<LirNode> isPresent = lirIntCompare(module, LirCompareCode::NotEqual, object,
-                                        lirIntConst(module, pointer, 0));
-  writeBranches(
-      state, isPresent,
+  Id<LirNode> isPresent =
+      lirIntCompare(module, LirCompareCode::NotEqual, object, lirIntConst(module, pointer, 0));
+  branchOn(
+      module, isPresent,
       [&] {
         if (isParallelObject) {
           auto field = [&](int64_t i) {
@@ -155,8 +139,7 @@ void serializeFields(CodegenState& state, Id<Type> type, Id<LirNode> address, Id
     case TypeKind::Array: {
       Id<LirNode> helper =
           needsRefCounting(state, row.first)
-              ? functionAddress(state,
-                                getSerializeHelper(state, row.first, StreamDirection::Write))
+              ? functionAddress(state, getSerializeHelper(state, row.first, StreamDirection::Write))
               : constInt64(state, 0);
       callRuntimeFunction(state, RuntimeFunction::StreamWriteArray,
                           {writer, address, constInt64(state, row.count),
@@ -168,16 +151,13 @@ void serializeFields(CodegenState& state, Id<Type> type, Id<LirNode> address, Id
         return serializeValue(state, row.first, address, writer);
       }
       writeFlag();
-      return writeBranches(
-          state, lirLoad(module, int8, address),
-          [&] {
-            serializeValue(state, row.first, nullablePayloadAddress(state, type, address), writer);
-          },
-          [] {});
+      return branchOn(module, lirLoad(module, int8, address), [&] {
+        serializeValue(state, row.first, nullablePayloadAddress(state, type, address), writer);
+      });
     case TypeKind::Outcome:
       writeFlag();
-      return writeBranches(
-          state, lirLoad(module, int8, address),
+      return branchOn(
+          module, lirLoad(module, int8, address),
           [&] {
             serializeValue(state, resultValueType(state, type),
                            lirAddOffset(module, address, resultValueAlignment(state, type)),
@@ -201,8 +181,8 @@ void serializeFields(CodegenState& state, Id<Type> type, Id<LirNode> address, Id
 struct MarshalledArgument {
   Id<Type> type{};
   Id<LirNode> place{};
-  bool isWord = false;     // an uncounted object of the thread that runs the task
-  Id<Type> addressed{};    // passed by address: the type behind it
+  bool isWord = false;   // an uncounted object of the thread that runs the task
+  Id<Type> addressed{};  // passed by address: the type behind it
 };
 
 void marshalArgument(CodegenState& state, const MarshalledArgument& argument, Id<LirNode> stream,
@@ -260,8 +240,8 @@ bool cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   auto replace = [&](Id<LirNode> copy) { lirStore(state.module, pointer, copy, address); };
   switch (row.kind) {
     case TypeKind::String:
-      replace(callRuntimeFunction(state, RuntimeFunction::StringClone,
-                                  {loadPointer(state, address)}));
+      replace(
+          callRuntimeFunction(state, RuntimeFunction::StringClone, {loadPointer(state, address)}));
       return true;
     case TypeKind::List: {
       Id<LirNode> list = loadPointer(state, address);
@@ -278,10 +258,9 @@ bool cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     }
     case TypeKind::Nullable:
       if (isNullableOfManaged(state, type)) return cloneValueAt(state, row.first, address);
-      writeBranches(
-          state, lirLoad(state.module, int8, address),
-          [&] { cloneValueAt(state, row.first, nullablePayloadAddress(state, type, address)); },
-          [] {});
+      branchOn(state.module, lirLoad(state.module, int8, address), [&] {
+        cloneValueAt(state, row.first, nullablePayloadAddress(state, type, address));
+      });
       return true;
     case TypeKind::Struct:
     case TypeKind::Array:
@@ -330,8 +309,7 @@ Id<LirFunction> getSerializeHelper(CodegenState& state, Id<Type> type, StreamDir
   bool isWrite = direction == StreamDirection::Write;
   Text name(joinTexts(isWrite ? writePrefix : readPrefix, typeSymbolText(state.context, type)));
   if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-  Id<LirFunction> helper =
-      beginHelperFunction(state, name, {pointer, pointer}, LirValueType::None);
+  Id<LirFunction> helper = beginHelperFunction(state, name, {pointer, pointer}, LirValueType::None);
   Id<LirNode> first = lirParam(state.module, 0, pointer);
   Id<LirNode> second = lirParam(state.module, 1, pointer);
   if (isWrite) {

@@ -155,12 +155,11 @@ Id<LirNode> floatToInteger(CodegenState& state, Id<LirNode> value, LirValueType 
   int64_t least = isSigned ? -greatest - 1 : 0;
 
   Id<LirNode> isTooLow = lirFloatCompare(module, LirCompareCode::FloatLess, value, low);
-  Id<LirNode> isTooHigh =
-      lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, high);
-  Id<LirNode> isInside = lirNewNode(
-      module, LirOpKind::And, LirValueType::Int8,
-      lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, low),
-      lirFloatCompare(module, LirCompareCode::FloatLess, value, high));
+  Id<LirNode> isTooHigh = lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, high);
+  Id<LirNode> isInside =
+      lirNewNode(module, LirOpKind::And, LirValueType::Int8,
+                 lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, low),
+                 lirFloatCompare(module, LirCompareCode::FloatLess, value, high));
   Id<LirNode> safe = lirSelect(module, isInside, value, lirFloatConst(module, from, 0), from);
   Id<LirNode> converted = lirNewNode(
       module, isSigned ? LirOpKind::FloatToSigned : LirOpKind::FloatToUnsigned, to, safe);
@@ -205,8 +204,7 @@ Id<LirNode> fromHostValue(CodegenState& state, Id<LirNode> value, Id<Type> type)
                             ? LirOpKind::FloatToUnsigned
                             : LirOpKind::FloatToSigned,
                         to, value);
-    case LirValueType::Pointer:
-      return lirNewNode(state.module, LirOpKind::ZeroExtend, to, value);
+    case LirValueType::Pointer: return lirNewNode(state.module, LirOpKind::ZeroExtend, to, value);
     default: return value;
   }
 }
