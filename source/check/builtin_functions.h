@@ -1,15 +1,17 @@
 #pragma once
 
+#include <cstdint>
+
 #include "support/table.h"
 
 namespace rung {
 
+enum class Builtin : uint8_t;
 struct CheckerState;
 struct SyntaxNode;
 struct Type;
 
-/// A call of the built-in function with that id.
-Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, int id,
+Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, Builtin builtin,
                                   Id<Type> expected);
 
 }  // namespace rung

@@ -25,6 +25,12 @@ Id<Type> checkExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expe
 Id<Type> checkExpressionAs(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
                            std::string_view label);
 
+/// Reports a value that nothing can be declared with: none at all, `null`, and a failure whose
+/// outcome has no type. Returns the type, the invalid one after an error.
+Id<Type> requireStorableType(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);
+/// Reports a value that has no text.
+void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);
+
 /// Types an integer literal and reports one that does not fit. `negated`: it stands behind "-".
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
                              bool negated);

@@ -4,7 +4,6 @@
 
 #include "model/node_info.h"
 #include "support/table.h"
-#include "support/text.h"
 
 namespace rung {
 
@@ -13,11 +12,14 @@ struct Type;
 
 void checkForStatement(CheckerState& state, Id<SyntaxNode> statement);
 
-/// The kind and the types of the values that each pass provides.
+/// The kind of a source and the types of the values that it provides in each pass. None after an
+/// error, which has been reported.
 struct Iteration {
   IterationKind kind = IterationKind::None;
   Id<Type> first{};
   Id<Type> second{};
+
+  explicit operator bool() const { return kind != IterationKind::None; }
 };
 
 /// The arguments of "range(...)"; `loop` gets the type of the numbers.

@@ -9,6 +9,7 @@ namespace rung {
 
 struct CheckerState;
 struct Declaration;
+struct Diagnostic;
 struct Local;
 struct Module;
 struct SourceFile;
@@ -24,6 +25,9 @@ enum class NameScope : uint8_t {
 
 /// The type of a name that stands for a value. Only locals are values.
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node);
+
+/// When the name is a function of the current record, adds the note to write "self.name(...)".
+bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name);
 
 /// Looks into the declarations of the module, then into the imports of the current file.
 NameScope nameScopeCategory(const CheckerState& state, Id<Module> module, Text name);

@@ -34,7 +34,9 @@ struct Function {
   bool hasBody = false;
   bool isEvent = false;
   bool isAddedByExtension = false;  // written in an extension block of `module`
-  bool mayLackBody = false;         // its body is in a cached unit
+  // Functions whose body is left out because a cached unit has the code:
+  bool usesNoReceiver = false;  // the body does without "self"
+  bool hasNestedBody = false;   // the body holds a "start:" or "on" block, or "&self"
   Id<Module> module{};              // the module of the extension that wrote or completed it
   int32_t extensionPosition = -1;   // that block's index among its module's items
 

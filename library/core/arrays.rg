@@ -1,0 +1,70 @@
+# Values that lie one behind the other: arrays, and the elements of lists.
+
+extend Runtime:
+    retain_value(description=int, value=int):
+        retain = Memory.load_i64(description + TypeDescription.retain)
+        if retain != 0:
+            Machine.call_function_1(retain, value)
+
+    release_value(description=int, value=int):
+        release = Memory.load_i64(description + TypeDescription.release)
+        if release != 0:
+            Machine.call_function_1(release, value)
+
+    rt_array_retain(description=int, first=int, count=int):
+        retain = Memory.load_i64(description + TypeDescription.retain)
+        if retain != 0:
+            size = Memory.load_i64(description + TypeDescription.size)
+            for i in range(count):
+                Machine.call_function_1(retain, first + i * size)
+
+    rt_array_release(description=int, first=int, count=int):
+        release = Memory.load_i64(description + TypeDescription.release)
+        if release != 0:
+            size = Memory.load_i64(description + TypeDescription.size)
+            for i in range(count):
+                Machine.call_function_1(release, first + i * size)
+
+    rt_array_fill(description=int, first=int, count=int, value=int):
+        size = Memory.load_i64(description + TypeDescription.size)
+        for i in range(count):
+            self.retain_value(description, value)
+            self.release_value(description, first + i * size)
+            Memory.copy_memory(first + i * size, value, size)
+        self.release_value(description, value)
+
+    rt_array_contains(description=int, first=int, count=int, value=int) -> bool:
+        equals = Memory.load_i64(description + TypeDescription.equals)
+        size = Memory.load_i64(description + TypeDescription.size)
+        for i in range(count):
+            if Machine.call_function_2(equals, first + i * size, value) != 0:
+                return true
+        return false
+
+    # Copies the smallest or largest value, the first of equal ones.
+    rt_array_extreme(description=int, first=int, count=int, maximum=bool, result=int):
+        compare = Memory.load_i64(description + TypeDescription.compare)
+        size = Memory.load_i64(description + TypeDescription.size)
+        best = first
+        for i in range(1, count):
+            value = first + i * size
+            order = Machine.call_function_2(compare, value, best)
+            if order > 0 if maximum else order < 0:
+                best = value
+        Memory.copy_memory(result, best, size)
+
+    rt_array_equals(description=int, left=int, right=int, count=int) -> bool:
+        equals = Memory.load_i64(description + TypeDescription.equals)
+        size = Memory.load_i64(description + TypeDescription.size)
+        for i in range(count):
+            if Machine.call_function_2(equals, left + i * size, right + i * size) == 0:
+                return false
+        return true
+
+    rt_array_hash(description=int, first=int, count=int) -> int:
+        hash = Memory.load_i64(description + TypeDescription.hash)
+        size = Memory.load_i64(description + TypeDescription.size)
+        result = count
+        for i in range(count):
+            result = self.mix(result ^ Machine.call_function_1(hash, first + i * size))
+        return result

@@ -1,0 +1,130 @@
+# A channel is a ring of values, with queues of those who wait to send or to receive. Who waits
+# leaves a note with the address of its value; whoever serves it copies the value and wakes it. The
+# notes of a queue form a ring, in which the channel knows the last.
+
+ChannelNote:
+    next = 0
+    fiber = 8
+    value = 16
+    served = 24
+    size = 32
+
+extend Runtime:
+    rt_channel_new(element=int, capacity=int) -> int:
+        channel = self.take_block(ChannelObject.size)
+        self.clear_words(channel, channel + ChannelObject.size)
+        Memory.store_64(channel, 1)
+        Memory.store_64(channel + Object.description, Machine.static_name_address(4))
+        Memory.store_64(channel + ChannelObject.element, element)
+        if capacity > 0:
+            size = Memory.load_i64(element + TypeDescription.size)
+            if capacity > 0x1000000000 or capacity * size > 0x3000000000:
+                self.fail_without_memory()
+            Memory.store_64(channel + ChannelObject.capacity, capacity)
+            Memory.store_64(channel + ChannelObject.buffer, self.rt_memory_alloc(capacity * size))
+        return channel
+
+    rt_channel_destroy(channel=int):
+        element = Memory.load_i64(channel + ChannelObject.element)
+        value = self.rt_memory_alloc(Memory.load_i64(element + TypeDescription.size))
+        while self.rt_channel_try_receive(channel, value):
+            self.release_value(element, value)
+        self.rt_memory_free(value)
+        self.rt_memory_free(Memory.load_i64(channel + ChannelObject.buffer))
+        self.rt_object_free(channel)
+
+    # Address of the ring's value behind the given number of others.
+    ring_value(channel=int, index=int) -> int:
+        place = Memory.load_i64(channel + ChannelObject.first) + index
+        capacity = Memory.load_i64(channel + ChannelObject.capacity)
+        if place >= capacity:
+            place -= capacity
+        return Memory.load_i64(channel + ChannelObject.buffer) + place * self.channel_value_size(channel)
+
+    channel_value_size(channel=int) -> int:
+        return Memory.load_i64(Memory.load_i64(channel + ChannelObject.element) + TypeDescription.size)
+
+    rt_channel_send(channel=int, value=int, location=int):
+        size = self.channel_value_size(channel)
+        count = Memory.load_i64(channel + ChannelObject.count)
+        if self.rt_task_exiting():
+            self.release_value(Memory.load_i64(channel + ChannelObject.element), value)
+        elif Memory.load_i64(channel + ChannelObject.receivers) != 0:
+            self.serve(channel + ChannelObject.receivers, value, size, true)
+        elif count < Memory.load_i64(channel + ChannelObject.capacity):
+            Memory.copy_memory(self.ring_value(channel, count), value, size)
+            Memory.store_64(channel + ChannelObject.count, count + 1)
+        elif not self.wait_in_queue(channel, channel + ChannelObject.senders, value):
+            self.release_value(Memory.load_i64(channel + ChannelObject.element), value)
+
+    rt_channel_try_receive(channel=int, result=int) -> bool:
+        size = self.channel_value_size(channel)
+        count = Memory.load_i64(channel + ChannelObject.count)
+        senders = channel + ChannelObject.senders
+        if count == 0:
+            if Memory.load_i64(senders) == 0:
+                return false
+            self.serve(senders, result, size, false)
+            return true
+        Memory.copy_memory(result, self.ring_value(channel, 0), size)
+        first = Memory.load_i64(channel + ChannelObject.first) + 1
+        if first == Memory.load_i64(channel + ChannelObject.capacity):
+            first = 0
+        Memory.store_64(channel + ChannelObject.first, first)
+        if Memory.load_i64(senders) != 0:
+            self.serve(senders, self.ring_value(channel, count - 1), size, false)
+        else:
+            Memory.store_64(channel + ChannelObject.count, count - 1)
+        return true
+
+    rt_channel_receive(channel=int, result=int, location=int):
+        if self.rt_task_exiting():
+            Memory.fill_memory(result, 0, self.channel_value_size(channel))
+        elif not self.rt_channel_try_receive(channel, result):
+            if not self.wait_in_queue(channel, channel + ChannelObject.receivers, result):
+                Memory.fill_memory(result, 0, self.channel_value_size(channel))
+
+    # Hands a value to the first in the queue, or takes its value.
+    serve(queue=int, value=int, size=int, give=bool):
+        last = Memory.load_i64(queue)
+        note = Memory.load_i64(last)
+        place = Memory.load_i64(note + ChannelNote.value)
+        if give:
+            Memory.copy_memory(place, value, size)
+        else:
+            Memory.copy_memory(value, place, size)
+        self.remove_note(queue, last, note)
+        Memory.store_64(note + ChannelNote.served, 1)
+        self.make_ready(Memory.load_i64(note + ChannelNote.fiber))
+
+    # False when the task must end before anybody served it.
+    wait_in_queue(channel=int, queue=int, value=int) -> bool:
+        note = self.rt_memory_alloc(ChannelNote.size)
+        Memory.store_64(note + ChannelNote.fiber, self.current_fiber())
+        Memory.store_64(note + ChannelNote.value, value)
+        Memory.store_64(note + ChannelNote.served, 0)
+        last = Memory.load_i64(queue)
+        Memory.store_64(note, Memory.load_i64(last) if last != 0 else note)
+        if last != 0:
+            Memory.store_64(last, note)
+        Memory.store_64(queue, note)
+        self.rt_retain(channel)
+        self.rt_fiber_suspend()
+        served = Memory.load_i64(note + ChannelNote.served) == 1
+        if not served:
+            self.leave_queue(queue, note)
+        self.rt_memory_free(note)
+        self.rt_release(channel)
+        return served
+
+    leave_queue(queue=int, note=int):
+        before = note
+        while Memory.load_i64(before) != note:
+            before = Memory.load_i64(before)
+        self.remove_note(queue, before, note)
+
+    # `before` stands before the note in the ring.
+    remove_note(queue=int, before=int, note=int):
+        Memory.store_64(before, Memory.load_i64(note))
+        if Memory.load_i64(queue) == note:
+            Memory.store_64(queue, 0 if before == note else before)

@@ -1,0 +1,71 @@
+# Copies of their own for values that go to another thread. A clone leaves the original to its
+# holder; a detached value takes the original's place, and its memory if nobody else holds it.
+
+extend Runtime:
+    rt_string_clone(text=int) -> int:
+        if text == 0:
+            return 0
+        return self.part_of_text(text, 0, Memory.load_i64(text + TextObject.size))
+
+    rt_string_detach(text=int) -> int:
+        if text == 0 or Memory.load_i64(text) == 1:
+            return text
+        copy = self.rt_string_clone(text)
+        self.rt_release(text)
+        return copy
+
+    rt_array_clone(helper=int, first=int, count=int, size=int):
+        if helper != 0:
+            for i in range(count):
+                Machine.call_function_1(helper, first + i * size)
+
+    rt_array_detach(helper=int, first=int, count=int, size=int):
+        self.rt_array_clone(helper, first, count, size)
+
+    # The copied elements still share what the helper then copies, too.
+    rt_list_clone(list=int, helper=int) -> int:
+        if list == 0:
+            return 0
+        count = Memory.load_i64(list + ListObject.count)
+        size = self.element_size(list)
+        copy = self.rt_list_new(Memory.load_i64(list + ListObject.element))
+        if count > 0:
+            self.set_capacity(copy, count)
+            data = Memory.load_i64(copy + ListObject.data)
+            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count * size)
+            Memory.store_64(copy + ListObject.count, count)
+            self.rt_array_clone(helper, data, count, size)
+        return copy
+
+    rt_list_detach(list=int, detach=int, clone=int) -> int:
+        if list == 0:
+            return 0
+        if Memory.load_i64(list) == 1:
+            count = Memory.load_i64(list + ListObject.count)
+            data = Memory.load_i64(list + ListObject.data)
+            self.rt_array_detach(detach, data, count, self.element_size(list))
+            return list
+        copy = self.rt_list_clone(list, clone)
+        self.rt_release(list)
+        return copy
+
+    rt_map_clone(map=int, key_helper=int, value_helper=int) -> int:
+        if map == 0:
+            return 0
+        copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
+        entries = Memory.load_i64(map + MapObject.entries)
+        size = self.entry_size(map)
+        offset = self.value_offset(map)
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            entry = entries + i * size
+            if Memory.load_i64(entry) != 0:
+                place = self.add_entry(copy, Memory.load_i64(entry))
+                self.fill_entry(copy, place, entry + 8, entry + offset)
+                self.rt_array_clone(key_helper, place + 8, 1, 0)
+                self.rt_array_clone(value_helper, place + offset, 1, 0)
+        return copy
+
+    rt_map_detach(map=int, key_helper=int, value_helper=int) -> int:
+        copy = self.rt_map_clone(map, key_helper, value_helper)
+        self.rt_release(map)
+        return copy

@@ -1,0 +1,186 @@
+# The run-time library, loaded with every program.
+#
+# Generated code calls the functions of `Runtime` by name. They stand in the files beside this
+# one, by topic, and call each other through `self`. Objects are read and written at the offsets
+# below, which the compiler shares.
+
+interface Any:
+    pass
+
+# Library records that copy themselves when they go to another thread.
+interface Portable:
+    save() -> int
+    load(handle=int)
+
+Runtime:
+    pass
+
+# What the modules of the standard library may ask of the system.
+RuntimeServices:
+    pass
+
+foreign Memory("intrinsic"):
+    load_u8(address=int) -> int
+    load_u16(address=int) -> int
+    load_u32(address=int) -> int
+    load_i32(address=int) -> int
+    load_i64(address=int) -> int
+    load_f64(address=int) -> float
+    store_8(address=int, value=int)
+    store_16(address=int, value=int)
+    store_32(address=int, value=int)
+    store_64(address=int, value=int)
+    store_f64(address=int, value=float)
+    copy_memory(target=int, source=int, count=int)
+    move_memory(target=int, source=int, count=int)
+    fill_memory(target=int, value=int, count=int)
+
+foreign Machine("intrinsic"):
+    call_function_1(function=int, first=int) -> int
+    call_function_2(function=int, first=int, second=int) -> int
+    call_function_3(function=int, first=int, second=int, third=int) -> int
+    runtime_block() -> int
+    static_name_address(kind=int) -> int
+    location_table() -> int
+    source_file_table() -> int
+    name_table() -> int
+    data_image_header() -> int
+    object_address(object=&Any) -> int
+    text_address(text=string) -> int = "object_address"
+    list_address(list=[u8]) -> int = "object_address"
+    list_data(list=[u8]) -> int = "data_address"
+    text_at(address=int) -> string = "object_at"
+    optional_text_at(address=int) -> null(string) = "object_at"
+    switch_fiber(fiber=int, next=int)
+    fiber_entry_routine() -> int
+    frame_pointer() -> int
+    stack_pointer() -> int
+    float_bits(value=float) -> int
+    float_from_bits(bits=int) -> float
+    trap()
+
+# The header of every counted object, and the block that holds it.
+Object:
+    block_class = -8
+    generation = -4
+    references = 0
+    description = 8
+    first_field = 16
+
+TextObject:
+    size = 16
+    count = 24
+    hash = 32
+    data = 40
+    frozen = 48
+    inline_text = 56
+
+ListObject:
+    element = 16
+    count = 24
+    capacity = 32
+    data = 40
+    size = 48
+
+MapObject:
+    key = 16
+    value = 24
+    count = 32
+    bound = 40
+    entries = 48
+    capacity = 56
+    slots = 64
+    mask = 72
+    size = 80
+
+ChannelObject:
+    element = 16
+    count = 24
+    capacity = 32
+    buffer = 40
+    first = 48
+    receivers = 56
+    senders = 64
+    home = 72
+    size = 80
+
+PoolObject:
+    record = 16
+    element_size = 24
+    plain = 32
+    first_chunk = 40
+    last_chunk = 48
+    loop_chunk = 56
+    chunk_size = 64
+    count = 72
+    description = 80
+    size = 88
+
+# What the compiler tells about a type: its size and the functions that handle its values.
+TypeDescription:
+    size = 0
+    retain = 8
+    release = 16
+    equals = 24
+    hash = 32
+    compare = 40
+    text = 48
+    key_kind = 56
+    is_reference = 64
+
+RecordDescription:
+    name = 0
+    end_function = 8
+    finaliser = 16
+    size = 24
+    interfaces = 32
+
+# The descriptions of the built-in objects.
+BuiltinObject:
+    text = 0
+    list = 1
+    map = 2
+    registration = 3
+    channel = 4
+    pool = 5
+
+# Words of the block of 4096 bytes that each thread has.
+ThreadBlock:
+    stack_limit = 600
+    segment = 608
+    segment_end = 616
+    system_stack_top = 624
+    main_stack_low = 632
+    main_stack_high = 640
+    system_stack_limit = 648
+    grow_return = 672
+    grow = 688
+    poll_countdown = 752
+    main_block = 848
+    own_address = 2432
+    foreign_threads = 2448
+    current_fiber = 1024
+    thread_fiber = 1032
+    ready_first = 1040
+    ready_last = 1048
+    sleepers = 1056
+    socket_waiters = 1064
+    wakeable = 1072
+    output = 1080
+    argument_pointer = 1096
+    first_frame = 1104
+    foreign_scopes = 1112
+    spare_builder = 1120
+    fresh_next = 1128
+    fresh_end = 1136
+    failing = 1144
+    line_output = 1152
+    yields = 1160
+    spare_chunks = 1168
+    owned_tasks = 1176
+    spare_fibers = 1184
+    ended_fiber = 1192
+    next_ticket = 1200
+    sleeper_count = 1208
+    free_blocks = 2680
+    free_blocks_end = 4096

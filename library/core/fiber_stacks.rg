@@ -1,0 +1,86 @@
+# Where the stacks of fibers lie and how one thread goes from one to another.
+
+when comptime.virtual_machine:
+    extend Runtime:
+        give_stack(fiber=int):
+            low = self.rt_memory_alloc(0x10000)
+            Memory.store_64(fiber + Fiber.region_low, low)
+            Memory.store_64(fiber + Fiber.region_high, low + 0x10000)
+
+        prepare_stack(fiber=int):
+            low = Memory.load_i64(fiber + Fiber.region_low)
+            high = Memory.load_i64(fiber + Fiber.region_high)
+            if Host.spawn_thread(fiber, low, high, Machine.fiber_entry_routine()) == 0:
+                self.fail_without_memory()
+
+        end_stack(fiber=int):
+            Host.end_thread(fiber)
+
+        switch_stacks(fiber=int, next=int):
+            Host.switch_thread(fiber, next)
+else:
+    extend Runtime:
+        give_stack(fiber=int):
+            size = 0x4000
+            segment = self.rt_memory_alloc(size)
+            self.clear_words(segment, segment + StackSegment.header_size)
+            Memory.store_64(segment + StackSegment.size, size)
+            Memory.store_64(fiber + Fiber.first_segment, segment)
+
+        # The first switch to the fiber finds a frame as if the fiber had left it, which returns into
+        # the entry routine.
+        prepare_stack(fiber=int):
+            segment = Memory.load_i64(fiber + Fiber.first_segment)
+            end = segment + Memory.load_i64(segment + StackSegment.size) & -16
+            frame = end - FirstFrame.size
+            self.clear_words(frame, end)
+            self.store_pointer(frame + FirstFrame.return_address, Machine.fiber_entry_routine())
+            Memory.store_64(fiber + Fiber.saved_stack, frame)
+            Memory.store_64(fiber + Fiber.saved_limit, segment + StackLimit.offset)
+            Memory.store_64(fiber + Fiber.saved_segment, segment)
+            Memory.store_64(fiber + Fiber.saved_segment_end, end)
+
+        end_stack(fiber=int):
+            pass
+
+        # Who leaves the system stack keeps the frames there: the free part begins below them.
+        switch_stacks(fiber=int, next=int):
+            thread = Machine.runtime_block()
+            on_system_stack = Memory.load_i64(thread + ThreadBlock.segment) == 0
+            top = Memory.load_i64(thread + ThreadBlock.system_stack_top)
+            if on_system_stack:
+                Memory.store_64(thread + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+            Machine.switch_fiber(fiber, next)
+            if on_system_stack:
+                Memory.store_64(thread + ThreadBlock.system_stack_top, top)
+
+extend Runtime:
+    # A larger piece of stack for a function whose frame does not fit.
+    rt_stack_new_segment(needed=int, limit=int, segment=int, end=int) -> int:
+        thread = Machine.runtime_block()
+        size = max(needed + 848 + 15 & -16, 0x10000)
+        start = self.rt_memory_alloc(size)
+        Memory.store_64(start, segment)
+        Memory.store_64(start + StackSegment.next, 0)
+        Memory.store_64(start + StackSegment.size, size)
+        Memory.store_64(start + StackSegment.saved_limit, limit)
+        Memory.store_64(start + StackSegment.saved_end, end)
+        if segment != 0:
+            Memory.store_64(segment + StackSegment.next, start)
+        Memory.store_64(thread + ThreadBlock.stack_limit, start + StackLimit.offset)
+        Memory.store_64(thread + ThreadBlock.segment, start)
+        Memory.store_64(thread + ThreadBlock.segment_end, start + size)
+        return start + size
+
+when comptime.architecture == "x64":
+    FirstFrame:
+        size = 240
+        return_address = 232
+elif comptime.architecture == "arm64":
+    FirstFrame:
+        size = 160
+        return_address = 88
+else:
+    FirstFrame:
+        size = 36
+        return_address = 16

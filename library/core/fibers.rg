@@ -1,0 +1,229 @@
+# Tasks are fibers of their thread: each has a stack of its own and runs until it waits. Those that
+# can go on stand in one queue; those that sleep stand in a heap, the earliest first.
+
+Fiber:
+    saved_stack = 0
+    state = 8
+    next = 16
+    function = 24
+    argument = 32
+    owner = 40
+    exiting = 48
+    wake_time = 56
+    first_segment = 64
+    waits_for = 72
+    result = 80
+    region_low = 88
+    region_high = 96
+    saved_limit = 120
+    saved_segment = 128
+    saved_segment_end = 136
+    next_owned = 144
+    previous_owned = 152
+    thread = 160
+    saved_system_top = 168
+    size = 192
+
+FiberState:
+    ready = 0
+    running = 1
+    waiting = 2
+    ended = 3
+
+extend Runtime:
+    start_scheduler():
+        thread = Machine.runtime_block()
+        fiber = self.rt_memory_alloc(Fiber.size)
+        self.clear_words(fiber, fiber + Fiber.size)
+        Memory.store_64(fiber + Fiber.state, FiberState.running)
+        Memory.store_64(fiber + Fiber.thread, thread)
+        Memory.store_64(thread + ThreadBlock.thread_fiber, fiber)
+        Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
+        Memory.store_64(thread + ThreadBlock.poll_countdown, 10000)
+
+    current_fiber() -> int:
+        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)
+
+    rt_task_start(trampoline=int, block=int, location=int):
+        self.make_ready(self.new_fiber(trampoline, block))
+
+    rt_task_start_owned(trampoline=int, block=int, owner=int, location=int):
+        fiber = self.new_fiber(trampoline, block)
+        self.join_owner(fiber, owner)
+        self.make_ready(fiber)
+
+    # A fiber that has ended lends its record and its stack to the next one.
+    new_fiber(function=int, argument=int) -> int:
+        spare = Machine.runtime_block() + ThreadBlock.spare_fibers
+        fiber = Memory.load_i64(spare)
+        if fiber != 0:
+            Memory.store_64(spare, Memory.load_i64(fiber + Fiber.next))
+        else:
+            fiber = self.rt_memory_alloc(Fiber.size)
+            self.clear_words(fiber, fiber + Fiber.size)
+            self.give_stack(fiber)
+        Memory.store_64(fiber + Fiber.function, function)
+        Memory.store_64(fiber + Fiber.argument, argument)
+        Memory.store_64(fiber + Fiber.owner, 0)
+        Memory.store_64(fiber + Fiber.exiting, 0)
+        Memory.store_64(fiber + Fiber.thread, Machine.runtime_block())
+        self.prepare_stack(fiber)
+        return fiber
+
+    make_ready(fiber=int):
+        thread = Machine.runtime_block()
+        Memory.store_64(fiber + Fiber.state, FiberState.ready)
+        Memory.store_64(fiber + Fiber.next, 0)
+        last = Memory.load_i64(thread + ThreadBlock.ready_last)
+        if last == 0:
+            Memory.store_64(thread + ThreadBlock.ready_first, fiber)
+        else:
+            Memory.store_64(last + Fiber.next, fiber)
+        Memory.store_64(thread + ThreadBlock.ready_last, fiber)
+
+    take_ready() -> int:
+        thread = Machine.runtime_block()
+        fiber = Memory.load_i64(thread + ThreadBlock.ready_first)
+        if fiber != 0:
+            next = Memory.load_i64(fiber + Fiber.next)
+            Memory.store_64(thread + ThreadBlock.ready_first, next)
+            if next == 0:
+                Memory.store_64(thread + ThreadBlock.ready_last, 0)
+        return fiber
+
+    # The one place where a fiber waits. It goes on when another one, a clock or the system has made
+    # it ready.
+    rt_fiber_suspend():
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.state) == FiberState.running:
+            Memory.store_64(fiber + Fiber.state, FiberState.waiting)
+        next = self.take_ready()
+        while next == 0:
+            self.wait_for_work()
+            next = self.take_ready()
+        self.resume_fiber(fiber, next)
+
+    resume_fiber(fiber=int, next=int):
+        thread = Machine.runtime_block()
+        Memory.store_64(next + Fiber.state, FiberState.running)
+        if next != fiber:
+            Memory.store_64(thread + ThreadBlock.current_fiber, next)
+            self.switch_stacks(fiber, next)
+            self.reclaim_ended_fiber()
+
+    # Runs on the stack of the fiber that goes on, when nobody stands on the old one any more.
+    reclaim_ended_fiber():
+        thread = Machine.runtime_block()
+        ended = Memory.load_i64(thread + ThreadBlock.ended_fiber)
+        if ended != 0:
+            Memory.store_64(thread + ThreadBlock.ended_fiber, 0)
+            self.end_stack(ended)
+            Memory.store_64(ended + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))
+            Memory.store_64(thread + ThreadBlock.spare_fibers, ended)
+
+    rt_fiber_main():
+        self.reclaim_ended_fiber()
+        fiber = self.current_fiber()
+        Machine.call_function_1(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
+        self.leave_owner(fiber)
+        Memory.store_64(fiber + Fiber.state, FiberState.ended)
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.ended_fiber, fiber)
+        self.rt_fiber_suspend()
+
+    # Nobody can go on: waits for the first sleeper. Without one the program stands still for good.
+    wait_for_work():
+        self.flush_output()
+        thread = Machine.runtime_block()
+        if Memory.load_i64(thread + ThreadBlock.socket_waiters) != 0:
+            self.wait_for_sockets(self.time_to_sleep())
+        elif Memory.load_i64(thread + ThreadBlock.sleeper_count) > 0:
+            left = self.time_to_sleep()
+            if left > 0:
+                self.sleep_thread(left)
+        else:
+            self.rt_fail("every task is waiting", 0)
+        self.wake_sleepers()
+
+    # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
+    time_to_sleep() -> int:
+        thread = Machine.runtime_block()
+        if Memory.load_i64(thread + ThreadBlock.sleeper_count) == 0:
+            return -1
+        return max(Memory.load_i64(Memory.load_i64(thread + ThreadBlock.sleepers)) - self.monotonic_time(), 0)
+
+    rt_task_yield():
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.exiting) != 0:
+            return
+        thread = Machine.runtime_block()
+        if Memory.load_i64(thread + ThreadBlock.sleeper_count) > 0:
+            self.wake_sleepers()
+        yields = Memory.load_i64(thread + ThreadBlock.yields) + 1
+        Memory.store_64(thread + ThreadBlock.yields, yields)
+        nobody = Memory.load_i64(thread + ThreadBlock.ready_first) == 0
+        if (nobody or yields % 100 == 0) and Memory.load_i64(thread + ThreadBlock.socket_waiters) != 0:
+            self.wait_for_sockets(0)
+        self.make_ready(fiber)
+        self.rt_fiber_suspend()
+
+    rt_task_poll():
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.poll_countdown, 10000)
+        self.rt_task_yield()
+
+    rt_task_exiting() -> bool:
+        return Memory.load_i64(self.current_fiber() + Fiber.exiting) != 0
+
+    rt_sleep(seconds=float):
+        if not (seconds > 0.0):
+            self.rt_task_yield()
+        elif not self.rt_task_exiting():
+            fiber = self.current_fiber()
+            microseconds = int(min(seconds * 1000000.0, 9e15))
+            self.add_sleeper(fiber, self.monotonic_time() + microseconds)
+            self.rt_fiber_suspend()
+
+# The tasks of an object are found through a table of lists; the object's address gives the list.
+OwnerTable:
+    size = 8192
+
+extend Runtime:
+    tasks_of(owner=int) -> int:
+        place = Machine.runtime_block() + ThreadBlock.owned_tasks
+        if Memory.load_i64(place) == 0:
+            table = self.rt_memory_alloc(OwnerTable.size)
+            Memory.fill_memory(table, 0, OwnerTable.size)
+            Memory.store_64(place, table)
+        return Memory.load_i64(place) + (self.mix(owner) & OwnerTable.size - 8)
+
+    join_owner(fiber=int, owner=int):
+        list = self.tasks_of(owner)
+        first = Memory.load_i64(list)
+        Memory.store_64(fiber + Fiber.owner, owner)
+        Memory.store_64(fiber + Fiber.next_owned, first)
+        Memory.store_64(fiber + Fiber.previous_owned, 0)
+        if first != 0:
+            Memory.store_64(first + Fiber.previous_owned, fiber)
+        Memory.store_64(list, fiber)
+
+    leave_owner(fiber=int):
+        owner = Memory.load_i64(fiber + Fiber.owner)
+        if owner != 0:
+            next = Memory.load_i64(fiber + Fiber.next_owned)
+            previous = Memory.load_i64(fiber + Fiber.previous_owned)
+            Memory.store_64(previous + Fiber.next_owned if previous != 0 else self.tasks_of(owner), next)
+            if next != 0:
+                Memory.store_64(next + Fiber.previous_owned, previous)
+            Memory.store_64(fiber + Fiber.owner, 0)
+
+    # The object is gone: its tasks go on only to tidy up.
+    rt_task_cancel(owner=int):
+        fiber = Memory.load_i64(self.tasks_of(owner))
+        while fiber != 0:
+            next = Memory.load_i64(fiber + Fiber.next_owned)
+            if Memory.load_i64(fiber + Fiber.owner) == owner:
+                self.leave_owner(fiber)
+                Memory.store_64(fiber + Fiber.exiting, 1)
+                if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
+                    Memory.store_64(fiber + Fiber.waits_for, 0)
+                    self.make_ready(fiber)
+            fiber = next

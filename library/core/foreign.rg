@@ -1,0 +1,157 @@
+# What calls of foreign functions need: buffers that end with the call, texts in the form of C, and
+# callbacks.
+
+ForeignBuffer:
+    next = 0
+    header_size = 8
+
+extend Runtime:
+    # Buffers lie behind a word that links those of one call; the token is the first link.
+    rt_foreign_begin() -> int:
+        scope = self.rt_memory_alloc(8)
+        Memory.store_64(scope, 0)
+        return scope
+
+    rt_foreign_keep(scope=int, buffer=int):
+        if buffer != 0:
+            Memory.store_64(buffer - 8, Memory.load_i64(scope))
+            Memory.store_64(scope, buffer)
+
+    rt_foreign_end(scope=int):
+        buffer = Memory.load_i64(scope)
+        while buffer != 0:
+            next = Memory.load_i64(buffer - 8)
+            self.rt_foreign_free(buffer)
+            buffer = next
+        self.rt_memory_free(scope)
+
+    rt_foreign_buffer(size=int) -> int:
+        if size > 0x1000000000:
+            self.fail_without_memory()
+        buffer = self.rt_memory_alloc(size + 16) + 8
+        Memory.fill_memory(buffer, 0, size + 8)
+        return buffer
+
+    rt_foreign_free(buffer=int):
+        if buffer != 0:
+            self.rt_memory_free(buffer - 8)
+
+    rt_c_string(text=null(string)) -> int:
+        if value := text:
+            return self.rt_c_copy(self.rt_string_data(value), self.rt_string_byte_length(value))
+        return 0
+
+    rt_c_string_wide(text=null(string)) -> int:
+        if value := text:
+            buffer = self.rt_foreign_buffer(self.rt_string_byte_length(value) * 2)
+            at = buffer
+            for letter in value:
+                character = int(letter)
+                if character >= 0x10000:
+                    Memory.store_16(at, 0xd7c0 + (character >> 10))
+                    at += 2
+                    character = 0xdc00 + (character & 0x3ff)
+                Memory.store_16(at, character)
+                at += 2
+            return buffer
+        return 0
+
+    rt_c_copy(start=int, size=int) -> int:
+        buffer = self.rt_foreign_buffer(size)
+        Memory.copy_memory(buffer, start, size)
+        return buffer
+
+    rt_string_from_c(start=int, plain=bool) -> null(string):
+        if start == 0:
+            return self.text_for_nothing(plain)
+        builder = self.open_builder()
+        end = start + self.c_length(start)
+        at = start
+        while at < end:
+            size = self.valid_size(at, end)
+            if size == 0:
+                self.append_character(builder, 0xfffd)
+                at += 1
+            else:
+                self.append_bytes(builder, at, size)
+                at += size
+        return self.take_text(builder)
+
+    rt_string_from_c_wide(start=int, plain=bool) -> null(string):
+        if start == 0:
+            return self.text_for_nothing(plain)
+        builder = self.open_builder()
+        at = start
+        while Memory.load_u16(at) != 0:
+            unit = Memory.load_u16(at)
+            at += 2
+            if unit >> 10 == 54 and Memory.load_u16(at) >> 10 == 55:
+                unit = (unit - 0xd7c0 << 10) + Memory.load_u16(at) - 0xdc00
+                at += 2
+            self.append_character(builder, 0xfffd if unit >> 11 == 27 else unit)
+        return self.take_text(builder)
+
+    # A null pointer is the empty text where a text must be.
+    text_for_nothing(plain=bool) -> null(string):
+        if plain:
+            return ""
+        return null
+
+# A callback is an object of a foreign callback type that outside code may call. It lives as long as
+# the registration that it belongs to. Both are objects of one kind; a registration has no receiver.
+Callback:
+    receiver = 16
+    table = 24
+    registry = 32
+    slot = 40
+    next = 48
+    size = 56
+    slots = 32
+
+extend Runtime:
+    rt_callback_register(registry=int, receiver=int, table=int, holder=int, location=int) -> int:
+        slot = 0
+        while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
+            slot += 1
+        if slot == Callback.slots:
+            self.rt_fail("too many callbacks of one type", location)
+        description = Machine.static_name_address(3)
+        registration = Memory.load_i64(holder)
+        if registration == 0:
+            registration = self.rt_object_alloc(Callback.size, description)
+            Memory.store_64(holder, registration)
+        entry = self.rt_object_alloc(Callback.size, description)
+        self.rt_retain(receiver)
+        Memory.store_64(entry + Callback.receiver, receiver)
+        Memory.store_64(entry + Callback.table, table)
+        Memory.store_64(entry + Callback.registry, registry)
+        Memory.store_64(entry + Callback.slot, slot)
+        Memory.store_64(entry + Callback.next, Memory.load_i64(registration + Callback.next))
+        Memory.store_64(registration + Callback.next, entry)
+        Memory.store_64(registry + slot * 8, entry)
+        return slot
+
+    rt_callback_find(registry=int, slot=int) -> int:
+        entry = Memory.load_i64(registry + slot * 8)
+        self.rt_retain(entry)
+        return entry
+
+    rt_callback_on_own_thread(entry=int) -> bool:
+        return true
+
+    rt_callback_forward(entry=int, frame=int, function=int):
+        Machine.call_function_1(function, frame)
+
+    rt_registration_destroy(registration=int):
+        receiver = Memory.load_i64(registration + Callback.receiver)
+        if receiver != 0:
+            self.rt_release(receiver)
+        else:
+            entry = Memory.load_i64(registration + Callback.next)
+            while entry != 0:
+                next = Memory.load_i64(entry + Callback.next)
+                place = Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8
+                Memory.store_64(place, 0)
+                self.rt_release(entry)
+                entry = next
+        self.rt_object_free(registration)

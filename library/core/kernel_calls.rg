@@ -1,0 +1,130 @@
+when (comptime.is_linux or comptime.is_android) and not comptime.virtual_machine
+
+# The numbers of the kernel's functions, and of its flags where processors differ.
+
+when comptime.architecture == "x64":
+    KernelCall:
+        read = 0
+        write = 1
+        open = 257
+        close = 3
+        file_status = 332
+        unlink = 263
+        make_directory = 258
+        rename = 316
+        read_directory = 217
+        current_directory = 79
+        read_link = 267
+        make_pipe = 293
+        clone = 56
+        execute = 59
+        wait_process = 61
+        exit = 60
+        exit_group = 231
+        map_memory = 9
+        unmap_memory = 11
+        resource_limit = 302
+        clock_time = 228
+        clock_sleep = 230
+        futex = 202
+        random = 318
+        socket = 41
+        bind = 49
+        listen = 50
+        accept = 288
+        connect = 42
+        socket_option = 55
+        set_socket_option = 54
+        send = 44
+        receive = 45
+        poll = 271
+        set_thread_place = 218
+
+    OpenFlag:
+        directory_only = 0x10000
+        no_follow = 0x20000
+        large_file = 0x0
+elif comptime.architecture == "arm64":
+    KernelCall:
+        read = 63
+        write = 64
+        open = 56
+        close = 57
+        file_status = 291
+        unlink = 35
+        make_directory = 34
+        rename = 276
+        read_directory = 61
+        current_directory = 17
+        read_link = 78
+        make_pipe = 59
+        clone = 220
+        execute = 221
+        wait_process = 260
+        exit = 93
+        exit_group = 94
+        map_memory = 222
+        unmap_memory = 215
+        resource_limit = 261
+        clock_time = 113
+        clock_sleep = 115
+        futex = 98
+        random = 278
+        socket = 198
+        bind = 200
+        listen = 201
+        accept = 242
+        connect = 203
+        socket_option = 209
+        set_socket_option = 208
+        send = 206
+        receive = 207
+        poll = 73
+        set_thread_place = 96
+
+    OpenFlag:
+        directory_only = 0x4000
+        no_follow = 0x8000
+        large_file = 0x0
+else:
+    KernelCall:
+        read = 3
+        write = 4
+        open = 295
+        close = 6
+        file_status = 383
+        unlink = 301
+        make_directory = 296
+        rename = 353
+        read_directory = 220
+        current_directory = 183
+        read_link = 305
+        make_pipe = 331
+        clone = 120
+        execute = 11
+        wait_process = 114
+        exit = 1
+        exit_group = 252
+        map_memory = 192
+        unmap_memory = 91
+        resource_limit = 340
+        clock_time = 403
+        clock_sleep = 407
+        futex = 422
+        random = 355
+        socket = 359
+        bind = 361
+        listen = 363
+        accept = 364
+        connect = 362
+        socket_option = 365
+        set_socket_option = 366
+        send = 369
+        receive = 371
+        poll = 414
+        set_thread_place = 258
+
+    OpenFlag:
+        directory_only = 0x10000
+        no_follow = 0x20000
+        large_file = 0x8000

@@ -1,0 +1,84 @@
+when (comptime.is_linux or comptime.is_android) and not comptime.virtual_machine
+
+# The Linux kernel, without a C library.
+
+foreign Kernel("intrinsic"):
+    call_1(number=int, a=int) -> int = "system_call_1"
+    call_2(number=int, a=int, b=int) -> int = "system_call_2"
+    call_3(number=int, a=int, b=int, c=int) -> int = "system_call_3"
+    call_4(number=int, a=int, b=int, c=int, d=int) -> int = "system_call_4"
+    call_5(number=int, a=int, b=int, c=int, d=int, e=int) -> int = "system_call_5"
+    call_6(number=int, a=int, b=int, c=int, d=int, e=int, f=int) -> int = "system_call_6"
+
+extend Runtime:
+    # Arguments and environment may fill a quarter of the stack above the argument pointer. The
+    # last 64 KiB are kept for the report of an overflow. Checks pass until the limit is set.
+    set_stack_bounds(block=int, arguments=int):
+        limits = block + ThreadBlock.spare_builder
+        size = 0x800000
+        if Kernel.call_4(KernelCall.resource_limit, 0, 3, 0, limits) == 0:
+            soft = Memory.load_i64(limits)
+            if soft > 0 and soft < size:
+                size = soft
+        Memory.store_64(limits, 0)
+        Memory.store_64(limits + 8, 0)
+        low = arguments - (size >> 2) * 3
+        Memory.store_64(block + ThreadBlock.main_stack_low, low)
+        Memory.store_64(block + ThreadBlock.main_stack_high, arguments)
+        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
+        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+
+    program_arguments(text_description=int, arguments=int) -> int:
+        list = self.rt_list_new(text_description)
+        for i in range(1, self.load_pointer(arguments)):
+            start = self.load_pointer(arguments + (i + 1) * self.pointer_size())
+            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+        return list
+
+    end_process(code=int):
+        while true:
+            Kernel.call_1(KernelCall.exit_group, code)
+
+    allocate_pages(size=int) -> int:
+        address = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
+        return 0 if address < 0 and address > -4096 else address
+
+    write_bytes(handle=int, address=int, length=int) -> bool:
+        at = address
+        end = address + length
+        while at < end:
+            written = Kernel.call_3(KernelCall.write, handle, at, end - at)
+            if written > 0:
+                at += written
+            elif written == -11:
+                self.sleep_thread(1000)
+            elif written != -4:
+                return false
+        return true
+
+    monotonic_time() -> int:
+        return self.read_clock(1)
+
+    # Microseconds of a kernel clock.
+    read_clock(number=int) -> int:
+        time = self.rt_memory_alloc(16)
+        Kernel.call_2(KernelCall.clock_time, number, time)
+        result = Memory.load_i64(time) * 1000000 + Memory.load_i64(time + 8) / 1000
+        self.rt_memory_free(time)
+        return result
+
+    sleep_thread(microseconds=int):
+        time = self.rt_memory_alloc(16)
+        Memory.store_64(time, microseconds / 1000000)
+        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        Kernel.call_4(KernelCall.clock_sleep, 1, 0, time, 0)
+        self.rt_memory_free(time)
+
+    # A person at a terminal sees each line at once.
+    flush_each_line() -> bool:
+        status = self.rt_memory_alloc(256)
+        result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
+        mode = Memory.load_u16(status + 28)
+        self.rt_memory_free(status)
+        return result == 0 and (mode & 0xf000) == 0x2000

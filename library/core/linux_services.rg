@@ -1,0 +1,314 @@
+when (comptime.is_linux or comptime.is_android) and not comptime.virtual_machine
+
+extend Runtime:
+    # A kernel result below 0 as a reason of the services.
+    failure_reason(result=int) -> int:
+        match -result:
+            case 2, 20:
+                return -1
+            case 17:
+                return -2
+            case 1, 13, 16, 26, 30:
+                return -3
+            case 39:
+                return -4
+            case 22, 36, 84:
+                return -5
+            case _:
+                return -7
+
+    service_result(result=int) -> int:
+        return result if result >= 0 else self.failure_reason(result)
+
+    wall_time() -> float:
+        return float(self.read_clock(0)) / 1000000.0
+
+    open_path(path=string, flags=int, mode=int) -> int:
+        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), flags | OpenFlag.large_file | 0x80000, mode)
+
+    # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
+    read_status(path=string, flags=int, status=int) -> int:
+        return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
+
+    # Requests are the kernel's own records: socket, wanted events, events.
+    set_request(requests=int, index=int, socket=int, writing=int):
+        Memory.store_32(requests + index * 8, socket)
+        Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
+
+    poll_requests(requests=int, count=int, microseconds=int):
+        time = 0
+        if microseconds >= 0:
+            time = self.rt_memory_alloc(16)
+            Memory.store_64(time, microseconds / 1000000)
+            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
+        self.rt_memory_free(time)
+
+    request_is_ready(requests=int, index=int) -> bool:
+        return Memory.load_u16(requests + index * 8 + 6) != 0
+
+# Sockets: -2 means that the caller has to wait.
+extend Runtime:
+    socket_result(result=int) -> int:
+        if result == -11 or result == -115:
+            return -2
+        return result if result >= 0 else -1
+
+    new_socket() -> int:
+        return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
+
+    # The address record of a dotted address, whose first part is the highest byte.
+    socket_address(address=int, port=int) -> int:
+        record = self.rt_memory_alloc(16)
+        Memory.store_64(record, 2 | (port >> 8 & 255) << 16 | (port & 255) << 24 | self.reversed_bytes(address) << 32)
+        Memory.store_64(record + 8, 0)
+        return record
+
+    reversed_bytes(value=int) -> int:
+        return value >> 24 & 255 | value >> 8 & 0xff00 | (value & 0xff00) << 8 | (value & 255) << 24
+
+    new_listener(address=int, port=int) -> int:
+        socket = self.new_socket()
+        if socket < 0:
+            return -1
+        record = self.socket_address(address, port)
+        option = self.rt_memory_alloc(8)
+        Memory.store_64(option, 1)
+        Kernel.call_5(KernelCall.set_socket_option, socket, 1, 2, option, 4)
+        result = Kernel.call_3(KernelCall.bind, socket, record, 16)
+        if result == 0:
+            result = Kernel.call_2(KernelCall.listen, socket, 128)
+        self.rt_memory_free(record)
+        self.rt_memory_free(option)
+        if result != 0:
+            self.close_socket(socket)
+            return -1
+        return socket
+
+    begin_connection(socket=int, address=int, port=int) -> int:
+        record = self.socket_address(address, port)
+        result = Kernel.call_3(KernelCall.connect, socket, record, 16)
+        self.rt_memory_free(record)
+        return self.socket_result(result)
+
+    is_connected(socket=int) -> bool:
+        option = self.rt_memory_alloc(16)
+        Memory.store_64(option, 0)
+        Memory.store_64(option + 8, 4)
+        result = Kernel.call_5(KernelCall.socket_option, socket, 1, 4, option, option + 8)
+        connected = result == 0 and Memory.load_u32(option) == 0
+        self.rt_memory_free(option)
+        return connected
+
+    accept_connection(socket=int) -> int:
+        return self.socket_result(Kernel.call_4(KernelCall.accept, socket, 0, 0, 0x80800))
+
+    receive_bytes(socket=int, address=int, limit=int) -> int:
+        return self.socket_result(Kernel.call_6(KernelCall.receive, socket, address, limit, 0, 0, 0))
+
+    # A peer that has gone gives a result, not the end of the program.
+    send_bytes(socket=int, address=int, count=int) -> int:
+        return self.socket_result(Kernel.call_6(KernelCall.send, socket, address, count, 0x4000, 0, 0))
+
+    close_socket(socket=int):
+        Kernel.call_1(KernelCall.close, socket)
+
+extend RuntimeServices:
+    file_open(path=string, mode=int) -> int:
+        if not self.is_path(path):
+            return -5
+        flags = 0
+        if mode == 1:
+            flags = 0x241
+        elif mode == 2:
+            flags = 0x441
+        return Runtime.service_result(Runtime.open_path(path, flags, 0x1b6))
+
+    file_close(handle=int) -> int:
+        return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
+
+    file_read(handle=int, bytes=[u8], limit=int) -> int:
+        if handle == 0:
+            Runtime.flush_output()
+        place = self.room_in_list(bytes, limit)
+        size = Kernel.call_3(KernelCall.read, handle, place, limit)
+        while size == -4:
+            size = Kernel.call_3(KernelCall.read, handle, place, limit)
+        if size < 0:
+            return Runtime.failure_reason(size)
+        self.add_to_list(bytes, size)
+        return size
+
+    file_create(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        handle = Runtime.open_path(path, 0xc1, 0x1b6)
+        return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
+
+    file_delete(path=string) -> int:
+        return self.remove_entry(path, 0)
+
+    directory_remove(path=string) -> int:
+        return self.remove_entry(path, 0x200)
+
+    remove_entry(path=string, flags=int) -> int:
+        if not self.is_path(path):
+            return -5
+        result = Kernel.call_3(KernelCall.unlink, -100, Runtime.rt_string_data(path), flags)
+        return Runtime.service_result(result)
+
+    path_information(path=string, what=int) -> int:
+        if not self.is_path(path):
+            return -5
+        status = Runtime.rt_memory_alloc(256)
+        result = Runtime.service_result(Runtime.read_status(path, 0, status))
+        if result == 0:
+            is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
+            if what == 0:
+                result = 2 if is_directory else 1
+            elif what == 1:
+                result = 0 if is_directory else Memory.load_i64(status + 40)
+            else:
+                milliseconds = Memory.load_i64(status + 112) * 1000 + Memory.load_u32(status + 120) / 1000000
+                result = max(milliseconds, 0)
+        Runtime.rt_memory_free(status)
+        return result
+
+    # A file that goes to another volume is copied, and only then deleted.
+    path_move(path=string, target=string, replace=bool) -> int:
+        if not self.is_path(path) or not self.is_path(target):
+            return -5
+        source = Runtime.rt_string_data(path)
+        result = Kernel.call_5(KernelCall.rename, -100, source, -100, Runtime.rt_string_data(target), 0 if replace else 1)
+        if result != -18:
+            return Runtime.service_result(result)
+        if not replace and self.path_information(target, 0) > 0:
+            return -2
+        copied = self.copy_file(path, target)
+        return self.file_delete(path) if copied == 0 else copied
+
+    copy_file(path=string, target=string) -> int:
+        source = self.file_open(path, 0)
+        if source < 0:
+            return source
+        copy = self.file_open(target, 1)
+        if copy < 0:
+            self.file_close(source)
+            return copy
+        bytes = [u8]
+        size = self.file_read(source, bytes, 0x10000)
+        result = size
+        while size > 0:
+            written = self.file_write(copy, bytes, 0, size)
+            bytes.clear()
+            size = self.file_read(source, bytes, 0x10000) if written >= 0 else written
+            result = size
+        self.file_close(source)
+        closed = self.file_close(copy)
+        if result == 0:
+            result = closed
+        if result != 0:
+            self.file_delete(target)
+        return result
+
+    directory_create(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff))
+
+    # Links are deleted, never followed.
+    delete_tree(path=string) -> int:
+        status = Runtime.rt_memory_alloc(256)
+        result = Runtime.service_result(Runtime.read_status(path, 0x100, status))
+        is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
+        Runtime.rt_memory_free(status)
+        if result != 0:
+            return result
+        if not is_directory:
+            return self.file_delete(path)
+        names = [string]
+        result = self.read_names(path, names)
+        for name in names:
+            part = self.delete_tree(f"{path}/{name}")
+            if part != 0:
+                result = part
+        return result if result != 0 else self.directory_remove(path)
+
+    # Adds the names in a directory, in the order of the system.
+    read_names(path=string, names=[string]) -> int:
+        handle = Runtime.open_path(path, OpenFlag.directory_only, 0)
+        if handle < 0:
+            return Runtime.failure_reason(handle)
+        buffer = Runtime.rt_memory_alloc(0x8000)
+        size = Kernel.call_3(KernelCall.read_directory, handle, buffer, 0x8000)
+        while size > 0:
+            at = buffer
+            while at < buffer + size:
+                name = Runtime.rt_string_from_c(at + 19, true).or_default("")
+                if name != "." and name != "..":
+                    names.push(name)
+                at += Memory.load_u16(at + 16)
+            size = Kernel.call_3(KernelCall.read_directory, handle, buffer, 0x8000)
+        Runtime.rt_memory_free(buffer)
+        self.file_close(handle)
+        return Runtime.service_result(size)
+
+    directory_list(path=string) -> null(string):
+        names = [string]
+        if not self.is_path(path) or self.read_names(path, names) != 0:
+            return null
+        names.sort()
+        text = ""
+        for name in names:
+            text += name
+            text += "/\n" if self.path_information(f"{path}/{name}", 0) == 2 else "\n"
+        return text.slice(0, length(text) - 1)
+
+    current_directory() -> null(string):
+        buffer = Runtime.rt_memory_alloc(4096)
+        result = null(string)
+        if Kernel.call_2(KernelCall.current_directory, buffer, 4096) > 0:
+            result = Runtime.rt_string_from_c(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    program_path() -> null(string):
+        buffer = Runtime.rt_memory_alloc(4097)
+        result = null(string)
+        size = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data("/proc/self/exe"), buffer, 4096)
+        if size > 0:
+            Memory.store_8(buffer + size, 0)
+            result = Runtime.rt_string_from_c(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    # Address of the first environment entry: it stands behind the arguments and a zero.
+    environment() -> int:
+        start = Memory.load_i64(Machine.runtime_block() + ThreadBlock.argument_pointer)
+        return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
+
+    environment_variable(name=string) -> null(string):
+        size = Runtime.rt_string_byte_length(name)
+        at = self.environment()
+        entry = Runtime.load_pointer(at)
+        while entry != 0:
+            if Runtime.starts_with_name(entry, name, size):
+                return Runtime.rt_string_from_c(entry + size + 1, true)
+            at += Runtime.pointer_size()
+            entry = Runtime.load_pointer(at)
+        return null
+
+    random_bytes(bytes=[u8]) -> bool:
+        at = Machine.list_data(bytes)
+        end = at + length(bytes)
+        while at < end:
+            got = Kernel.call_3(KernelCall.random, at, end - at, 0)
+            if got > 0:
+                at += got
+            elif got != -4:
+                return false
+        return true
+
+extend Runtime:
+    starts_with_name(entry=int, name=string, size=int) -> bool:
+        return size > 0 and self.c_length(entry) > size and self.same_bytes(entry, self.rt_string_data(name), size) and Memory.load_u8(entry + size) == 61

@@ -1,0 +1,226 @@
+# A list owns a buffer of elements. What an element needs (copies, ends, comparisons) is found
+# through the description of its type.
+
+extend Runtime:
+    rt_list_new(element=int) -> int:
+        list = self.take_block(ListObject.size)
+        Memory.store_64(list, 1)
+        Memory.store_64(list + Object.description, Machine.static_name_address(1))
+        Memory.store_64(list + ListObject.element, element)
+        self.clear_words(list + ListObject.count, list + ListObject.size)
+        return list
+
+    rt_list_new_sized(element=int, count=int) -> int:
+        list = self.rt_list_new(element)
+        self.rt_list_set_count(list, count)
+        return list
+
+    rt_list_set_count(list=int, count=int):
+        if count > 0:
+            self.set_capacity(list, count)
+            Memory.fill_memory(Memory.load_i64(list + ListObject.data), 0, count * self.element_size(list))
+            Memory.store_64(list + ListObject.count, count)
+
+    element_size(list=int) -> int:
+        return Memory.load_i64(Memory.load_i64(list + ListObject.element) + TypeDescription.size)
+
+    # Moves the elements to a buffer for `capacity` of them, which holds them all.
+    set_capacity(list=int, capacity=int):
+        size = self.element_size(list)
+        if capacity > 0x1000000000 or capacity * size > 0x3000000000:
+            self.fail_without_memory()
+        data = self.rt_memory_alloc(capacity * size)
+        old = Memory.load_i64(list + ListObject.data)
+        if old != 0:
+            Memory.copy_memory(data, old, Memory.load_i64(list + ListObject.count) * size)
+            self.rt_memory_free(old)
+        Memory.store_64(list + ListObject.data, data)
+        Memory.store_64(list + ListObject.capacity, capacity)
+
+    grow_list(list=int):
+        capacity = Memory.load_i64(list + ListObject.capacity)
+        self.set_capacity(list, capacity * 2 if capacity > 0 else 4)
+
+    # The address of a new last element.
+    add_element(list=int) -> int:
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        Memory.store_64(list + ListObject.count, count + 1)
+        return Memory.load_i64(list + ListObject.data) + count * self.element_size(list)
+
+    rt_list_push(list=int, element=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        size = self.element_size(list)
+        Memory.copy_memory(Memory.load_i64(list + ListObject.data) + count * size, element, size)
+        Memory.store_64(list + ListObject.count, count + 1)
+
+    rt_list_push1(list=int, element=u8):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        Memory.store_8(Memory.load_i64(list + ListObject.data) + count, int(element))
+        Memory.store_64(list + ListObject.count, count + 1)
+
+    rt_list_push4(list=int, element=i32):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        Memory.store_32(Memory.load_i64(list + ListObject.data) + count * 4, int(element))
+        Memory.store_64(list + ListObject.count, count + 1)
+
+    rt_list_push8(list=int, element=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        Memory.store_64(Memory.load_i64(list + ListObject.data) + count * 8, element)
+        Memory.store_64(list + ListObject.count, count + 1)
+
+    # A loop that will push so many elements asks first, and may push none: a size that cannot be had
+    # is left to the pushes.
+    rt_list_reserve(list=int, capacity=int):
+        if capacity > Memory.load_i64(list + ListObject.capacity) and capacity <= 0x1000000:
+            self.set_capacity(list, capacity)
+
+    rt_list_destroy(list=int):
+        self.drop_elements(list)
+        self.rt_memory_free(Memory.load_i64(list + ListObject.data))
+        self.rt_object_free(list)
+
+    drop_elements(list=int):
+        count = Memory.load_i64(list + ListObject.count)
+        element = Memory.load_i64(list + ListObject.element)
+        Memory.store_64(list + ListObject.count, 0)
+        self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
+
+    # An element's own code may use the list while it ends, so the elements are taken out first.
+    rt_list_clear(list=int):
+        data = Memory.load_i64(list + ListObject.data)
+        count = Memory.load_i64(list + ListObject.count)
+        Memory.store_64(list + ListObject.data, 0)
+        Memory.store_64(list + ListObject.count, 0)
+        Memory.store_64(list + ListObject.capacity, 0)
+        self.rt_array_release(Memory.load_i64(list + ListObject.element), data, count)
+        self.rt_memory_free(data)
+
+    rt_list_element_address(list=int, index=int) -> int:
+        return Memory.load_i64(list + ListObject.data) + index * self.element_size(list)
+
+    rt_list_data(list=int) -> int:
+        return Memory.load_i64(list + ListObject.data)
+
+    rt_list_pop(list=int, result=int, location=int):
+        count = Memory.load_i64(list + ListObject.count) - 1
+        if count < 0:
+            self.rt_fail("the list is empty", location)
+        Memory.store_64(list + ListObject.count, count)
+        Memory.copy_memory(result, self.rt_list_element_address(list, count), self.element_size(list))
+
+    rt_list_insert(list=int, index=int, element=int, location=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if index < 0 or index > count:
+            self.fail_index(index, count, location)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.grow_list(list)
+        size = self.element_size(list)
+        place = Memory.load_i64(list + ListObject.data) + index * size
+        Memory.move_memory(place + size, place, (count - index) * size)
+        Memory.copy_memory(place, element, size)
+        Memory.store_64(list + ListObject.count, count + 1)
+
+    rt_list_remove_at(list=int, index=int, result=int, location=int):
+        count = Memory.load_i64(list + ListObject.count) - 1
+        if index < 0 or index > count:
+            self.fail_index(index, count + 1, location)
+        size = self.element_size(list)
+        place = Memory.load_i64(list + ListObject.data) + index * size
+        Memory.copy_memory(result, place, size)
+        Memory.move_memory(place, place + size, (count - index) * size)
+        Memory.store_64(list + ListObject.count, count)
+
+    rt_list_get(list=int, index=int, result=int) -> bool:
+        if not self.rt_list_get_borrowed(list, index, result):
+            return false
+        self.retain_value(Memory.load_i64(list + ListObject.element), result)
+        return true
+
+    rt_list_get_borrowed(list=int, index=int, result=int) -> bool:
+        if index < 0 or index >= Memory.load_i64(list + ListObject.count):
+            return false
+        Memory.copy_memory(result, self.rt_list_element_address(list, index), self.element_size(list))
+        return true
+
+    rt_list_reverse(list=int):
+        size = self.element_size(list)
+        low = Memory.load_i64(list + ListObject.data)
+        high = low + (Memory.load_i64(list + ListObject.count) - 1) * size
+        spare = self.rt_memory_alloc(size)
+        while low < high:
+            Memory.copy_memory(spare, low, size)
+            Memory.copy_memory(low, high, size)
+            Memory.copy_memory(high, spare, size)
+            low += size
+            high -= size
+        self.rt_memory_free(spare)
+
+    rt_list_contains(list=int, value=int) -> bool:
+        element = Memory.load_i64(list + ListObject.element)
+        equals = Memory.load_i64(element + TypeDescription.equals)
+        size = Memory.load_i64(element + TypeDescription.size)
+        i = 0
+        while i < Memory.load_i64(list + ListObject.count):
+            if Machine.call_function_2(equals, Memory.load_i64(list + ListObject.data) + i * size, value) != 0:
+                return true
+            i += 1
+        return false
+
+    rt_list_extreme(list=int, maximum=bool, result=int, location=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == 0:
+            self.rt_fail("the list is empty", location)
+        element = Memory.load_i64(list + ListObject.element)
+        self.rt_array_extreme(element, Memory.load_i64(list + ListObject.data), count, maximum, result)
+        self.retain_value(element, result)
+
+    rt_list_copy(list=int) -> int:
+        element = Memory.load_i64(list + ListObject.element)
+        count = Memory.load_i64(list + ListObject.count)
+        result = self.rt_list_new(element)
+        if count > 0:
+            self.set_capacity(result, count)
+            data = Memory.load_i64(result + ListObject.data)
+            size = count * self.element_size(list)
+            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), size)
+            Memory.store_64(result + ListObject.count, count)
+            self.rt_array_retain(element, data, count)
+        return result
+
+    rt_list_equals(left=int, right=int) -> bool:
+        if left == right:
+            return true
+        element = Memory.load_i64(left + ListObject.element)
+        equals = Memory.load_i64(element + TypeDescription.equals)
+        size = Memory.load_i64(element + TypeDescription.size)
+        if Memory.load_i64(left + ListObject.count) != Memory.load_i64(right + ListObject.count):
+            return false
+        i = 0
+        while i < min(Memory.load_i64(left + ListObject.count), Memory.load_i64(right + ListObject.count)):
+            a = Memory.load_i64(left + ListObject.data) + i * size
+            b = Memory.load_i64(right + ListObject.data) + i * size
+            if Machine.call_function_2(equals, a, b) == 0:
+                return false
+            i += 1
+        return true
+
+    rt_list_init_inline(list=int, element=int, capacity=int):
+        Memory.store_64(list, 0x4000000000000000)
+        Memory.store_64(list + Object.description, Machine.static_name_address(1))
+        Memory.store_64(list + ListObject.element, element)
+        self.clear_words(list + ListObject.count, list + ListObject.size)
+        self.rt_list_reserve(list, capacity)
+
+    rt_list_drop_inline(list=int):
+        self.drop_elements(list)
+        self.rt_memory_free(Memory.load_i64(list + ListObject.data))

@@ -1,0 +1,113 @@
+# Where in the program a failure happened: from the location that the code passed, or from the
+# return addresses on the stack and the table of call sites.
+
+CodeTable:
+    code = 0
+    functions = 8
+    sites = 12
+    code_size = 16
+    blocks = 20
+    header_size = 24
+
+extend Runtime:
+    append_position(builder=int, location=int):
+        if location != 0 and location >> 53 & 0x7ff != 0x7ff:
+            line = location >> 29 & 0xffffff
+            self.append_place(builder, location >> 53 & 0x7ff, line, location >> 12 & 0x1ffff)
+        elif location == 0:
+            self.append_caller_position(builder)
+
+    append_place(builder=int, file=int, line=int, column=int):
+        name = self.file_name(file)
+        if name != 0:
+            self.append_bytes(builder, name, self.c_length(name))
+            self.append_byte(builder, 58)
+            self.append_unsigned(builder, line)
+            self.append_byte(builder, 58)
+            self.append_unsigned(builder, column)
+            self.append_text(builder, ": ")
+
+    # The name of a source file, or 0.
+    file_name(file=int) -> int:
+        table = Machine.source_file_table()
+        if file < 0 or file >= Memory.load_i64(table):
+            return 0
+        return Memory.load_i64(table + 8 + file * 8)
+
+    # Walks up to the first call in a file that is not part of the library.
+    append_caller_position(builder=int):
+        frame = Machine.frame_pointer()
+        last = Memory.load_i64(Machine.runtime_block() + ThreadBlock.first_frame)
+        site = self.rt_memory_alloc(CallSite.size)
+        steps = 0
+        while frame != 0 and frame != last and steps < 1000000:
+            if self.find_call_site(self.return_address(frame), site):
+                name = self.file_name(Memory.load_i64(site + CallSite.file))
+                if name != 0 and Memory.load_u8(name) != 60:
+                    line = Memory.load_i64(site + CallSite.line)
+                    column = Memory.load_i64(site + CallSite.column)
+                    self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
+                    return
+            frame = self.load_pointer(frame)
+            steps += 1
+
+    # Fills in the call site that returns to `address`; false when the table has none.
+    find_call_site(address=int, site=int) -> bool:
+        table = Machine.location_table()
+        offset = address - Memory.load_i64(table)
+        sites = Memory.load_u32(table + CodeTable.sites)
+        if offset < 0 or offset > Memory.load_u32(table + CodeTable.code_size) or sites == 0:
+            return false
+        blocks = table + CodeTable.header_size + Memory.load_u32(table + CodeTable.functions) * 8
+        low = 0
+        high = Memory.load_u32(table + CodeTable.blocks)
+        while high - low > 1:
+            middle = low + high >> 1
+            if Memory.load_u32(blocks + middle * 8) <= offset:
+                low = middle
+            else:
+                high = middle
+        reader = blocks + low * 8
+        Memory.store_64(site + CallSite.at, table + Memory.load_u32(reader + 4))
+        self.clear_words(site + CallSite.line, site + CallSite.size)
+        found = Memory.load_u32(reader)
+        left = min(64, sites - low * 64)
+        while left > 0:
+            found += self.read_packed(site)
+            self.read_call_site(site)
+            if found == offset:
+                return true
+            left -= 1
+        return false
+
+    read_call_site(site=int):
+        change = self.read_packed(site)
+        delta = change >> 1
+        line = delta >> 1 ^ -(delta & 1)
+        Memory.store_64(site + CallSite.line, Memory.load_i64(site + CallSite.line) + line)
+        if change & 1 == 1:
+            Memory.store_64(site + CallSite.file, self.read_packed(site))
+        Memory.store_64(site + CallSite.column, self.read_packed(site))
+        for _ in range(self.read_packed(site) * 4):
+            self.read_packed(site)
+
+    # A number in groups of seven bits, the lowest first.
+    read_packed(site=int) -> int:
+        at = Memory.load_i64(site + CallSite.at)
+        result = 0
+        shift = 0
+        byte = 0x80
+        while byte >= 0x80:
+            byte = Memory.load_u8(at)
+            result = result | (byte & 0x7f) << shift
+            shift += 7
+            at += 1
+        Memory.store_64(site + CallSite.at, at)
+        return result
+
+CallSite:
+    at = 0
+    line = 8
+    file = 16
+    column = 24
+    size = 32

@@ -1,0 +1,173 @@
+when comptime.virtual_machine
+
+foreign HostServices("vm"):
+    environment_variable(name=string) -> int = "vm_environment_variable"
+    run_command(command_line=string) -> int = "vm_run_command"
+    open_file(path=string, write=int, append=int, unused=int) -> int = "vm_open_file"
+    close_file(handle=int) -> int = "vm_close_file"
+    delete_file(path=string) -> int = "vm_delete_file"
+    create_directory(path=string) -> int = "vm_create_directory"
+    remove_directory(path=string) -> int = "vm_remove_directory"
+    list_directory(path=string) -> int = "vm_list_directory"
+    file_information(path=string, what=int) -> int = "vm_file_information"
+    create_file(path=string) -> int = "vm_create_file"
+    move(path=string, target=string, replace=int) -> int = "vm_move"
+    current_directory() -> int = "vm_current_directory"
+    executable_path() -> int = "vm_executable_path"
+    delete_tree(path=string) -> int = "vm_delete_tree"
+    listen(address=int, port=int) -> int = "vm_listen"
+    new_socket() -> int = "vm_new_socket"
+    connect(socket=int, address=int, port=int) -> int = "vm_connect"
+    connection_established(socket=int) -> int = "vm_connection_established"
+    accept(socket=int) -> int = "vm_accept"
+    receive(socket=int, address=int, length=int) -> int = "vm_receive"
+    send(socket=int, address=int, length=int) -> int = "vm_send"
+    close_socket(socket=int) -> int = "vm_close_socket"
+    wait_for_sockets(pairs=int, count=int, milliseconds=int) -> int = "vm_wait_for_sockets"
+
+# Sockets: -2 means that the caller has to wait.
+extend Runtime:
+    new_listener(address=int, port=int) -> int:
+        return HostServices.listen(address, port)
+
+    new_socket() -> int:
+        return HostServices.new_socket()
+
+    begin_connection(socket=int, address=int, port=int) -> int:
+        return HostServices.connect(socket, address, port)
+
+    is_connected(socket=int) -> bool:
+        return HostServices.connection_established(socket) == 1
+
+    accept_connection(socket=int) -> int:
+        return HostServices.accept(socket)
+
+    receive_bytes(socket=int, address=int, limit=int) -> int:
+        return HostServices.receive(socket, address, limit)
+
+    send_bytes(socket=int, address=int, count=int) -> int:
+        return HostServices.send(socket, address, count)
+
+    close_socket(socket=int):
+        HostServices.close_socket(socket)
+
+    wall_time() -> float:
+        return Host.wall_clock()
+
+    set_request(requests=int, index=int, socket=int, writing=int):
+        Memory.store_64(requests + index * 16, socket)
+        Memory.store_64(requests + index * 16 + 8, writing)
+
+    poll_requests(requests=int, count=int, microseconds=int):
+        HostServices.wait_for_sockets(requests, count, -1 if microseconds < 0 else (microseconds + 999) / 1000)
+
+    request_is_ready(requests=int, index=int) -> bool:
+        return Memory.load_i64(requests + index * 16 + 8) & 2 != 0
+
+    # The text that the host keeps ready after a call with a text result.
+    host_text(size=int) -> null(string):
+        if size < 0:
+            return null
+        text = self.new_text(size)
+        Host.take_text(Memory.load_i64(text + TextObject.data))
+        return Machine.text_at(self.finish_text(text))
+
+extend RuntimeServices:
+    # Why something failed that the host only calls a failure.
+    reason(path=string) -> int:
+        return -1 if HostServices.file_information(path, 0) == -1 else -7
+
+    outcome_code(path=string, done=int) -> int:
+        return 0 if done == 1 else self.reason(path)
+
+    file_open(path=string, mode=int) -> int:
+        if not self.is_path(path):
+            return -5
+        handle = HostServices.open_file(path, 1 if mode > 0 else 0, 1 if mode == 2 else 0, 0)
+        return handle if handle >= 0 else self.reason(path)
+
+    file_close(handle=int) -> int:
+        return 0 if HostServices.close_file(handle) == 1 else -7
+
+    file_read(handle=int, bytes=[u8], limit=int) -> int:
+        if handle == 0:
+            Runtime.flush_output()
+        size = Host.read(handle, self.room_in_list(bytes, limit), limit)
+        self.add_to_list(bytes, size)
+        return size
+
+    file_create(path=string) -> int:
+        return -HostServices.create_file(path) if self.is_path(path) else -5
+
+    file_delete(path=string) -> int:
+        return self.outcome_code(path, HostServices.delete_file(path)) if self.is_path(path) else -5
+
+    path_information(path=string, what=int) -> int:
+        return HostServices.file_information(path, what) if self.is_path(path) else -5
+
+    path_move(path=string, target=string, replace=bool) -> int:
+        if not self.is_path(path) or not self.is_path(target):
+            return -5
+        return -HostServices.move(path, target, 1 if replace else 0)
+
+    directory_create(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        if HostServices.create_directory(path) == 1:
+            return 0
+        return -2 if HostServices.file_information(path, 0) > 0 else -7
+
+    directory_remove(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        if HostServices.remove_directory(path) == 1:
+            return 0
+        return -4 if HostServices.file_information(path, 0) == 2 else self.reason(path)
+
+    delete_tree(path=string) -> int:
+        return -HostServices.delete_tree(path)
+
+    directory_list(path=string) -> null(string):
+        return Runtime.host_text(HostServices.list_directory(path)) if self.is_path(path) else null
+
+    current_directory() -> null(string):
+        return Runtime.host_text(HostServices.current_directory())
+
+    program_path() -> null(string):
+        return Runtime.host_text(HostServices.executable_path())
+
+    environment_variable(name=string) -> null(string):
+        return Runtime.host_text(HostServices.environment_variable(name)) if self.is_path(name) else null
+
+    # Program and arguments come each with a zero byte behind it; the host splits one text into words.
+    process_run(words=string) -> int:
+        Runtime.flush_output()
+        line = ""
+        parts = words.split("\0")
+        for i in range(length(parts) - 1):
+            line += " " if i > 0 else ""
+            line += self.quoted_word(parts[i])
+        return HostServices.run_command(line)
+
+    # A quotation mark inside the word gets a backslash, and so do the backslashes before it.
+    quoted_word(word=string) -> string:
+        result = "\""
+        backslashes = 0
+        for letter in word:
+            if letter == char("\\"):
+                backslashes += 1
+            else:
+                if letter == char("\""):
+                    result += self.repeated_backslash(backslashes + 1)
+                backslashes = 0
+            result += to_text(letter)
+        return result + self.repeated_backslash(backslashes) + "\""
+
+    repeated_backslash(count=int) -> string:
+        result = ""
+        for _ in range(count):
+            result += "\\"
+        return result
+
+    random_bytes(bytes=[u8]) -> bool:
+        return false

@@ -1,0 +1,355 @@
+# A map keeps its entries in the order of insertion, one behind the other: the hash with the highest
+# bit set while the entry is used, the key, the value. A table of slots leads from a hash to the
+# entry: the lower half of a slot holds its position plus one, the upper half bits of the hash.
+
+extend Runtime:
+    rt_map_new(key=int, value=int) -> int:
+        map = self.take_block(MapObject.size)
+        Memory.store_64(map, 1)
+        Memory.store_64(map + Object.description, Machine.static_name_address(2))
+        Memory.store_64(map + MapObject.key, key)
+        Memory.store_64(map + MapObject.value, value)
+        self.clear_words(map + MapObject.count, map + MapObject.size)
+        return map
+
+    rt_map_destroy(map=int):
+        self.drop_entries(map, Memory.load_i64(map + MapObject.entries), Memory.load_i64(map + MapObject.bound))
+        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.rt_object_free(map)
+
+    drop_entries(map=int, entries=int, bound=int):
+        key = Memory.load_i64(map + MapObject.key)
+        value = Memory.load_i64(map + MapObject.value)
+        if Memory.load_i64(key + TypeDescription.release) != 0 or Memory.load_i64(value + TypeDescription.release) != 0:
+            size = self.entry_size(map)
+            offset = self.value_offset(map)
+            for i in range(bound):
+                entry = entries + i * size
+                if Memory.load_i64(entry) != 0:
+                    self.release_value(key, entry + 8)
+                    self.release_value(value, entry + offset)
+        self.rt_memory_free(entries)
+
+    value_offset(map=int) -> int:
+        size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
+        return 8 + (size + 7 & -8)
+
+    entry_size(map=int) -> int:
+        size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
+        return self.value_offset(map) + (size + 7 & -8)
+
+    hash_key(map=int, key=int) -> int:
+        description = Memory.load_i64(map + MapObject.key)
+        hash = Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key)
+        return self.spread_hash(hash)
+
+    # Multiples, dates and pointers differ in few bits; every bit of them shall count in the lowest.
+    spread_hash(hash=int) -> int:
+        mixed = (hash ^ (hash >> 32 & 0xffffffff)) * 0x2545f4914f6cdd1d
+        return mixed ^ (mixed >> 32 & 0xffffffff) | -0x8000000000000000
+
+    same_key(map=int, left=int, right=int) -> bool:
+        description = Memory.load_i64(map + MapObject.key)
+        return Machine.call_function_2(Memory.load_i64(description + TypeDescription.equals), left, right) != 0
+
+    # The entry of the key, or 0.
+    find_entry(map=int, key=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_i64(map + MapObject.mask)
+        size = self.entry_size(map)
+        at = hash & mask
+        slot = Memory.load_i64(slots + at * 8)
+        while slot != 0:
+            if (slot ^ hash) >> 32 == 0:
+                entry = Memory.load_i64(map + MapObject.entries) + ((slot & 0xffffffff) - 1) * size
+                if Memory.load_i64(entry) == hash and self.same_key(map, entry + 8, key):
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_i64(slots + at * 8)
+        return 0
+
+    find_word_entry(map=int, key=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_i64(map + MapObject.mask)
+        at = hash & mask
+        slot = Memory.load_i64(slots + at * 8)
+        while slot != 0:
+            if (slot ^ hash) >> 32 == 0:
+                entry = Memory.load_i64(map + MapObject.entries) + ((slot & 0xffffffff) - 1) * 24
+                if Memory.load_i64(entry + 8) == key:
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_i64(slots + at * 8)
+        return 0
+
+    word_hash(key=int) -> int:
+        product = key * -0x61c8864680b583eb
+        return self.spread_hash(product ^ (product >> 29 & 0x7ffffffff))
+
+    # A new last entry with its hash; the caller stores key and value.
+    add_entry(map=int, hash=int) -> int:
+        if Memory.load_i64(map + MapObject.bound) == Memory.load_i64(map + MapObject.capacity):
+            self.make_room(map)
+        bound = Memory.load_i64(map + MapObject.bound)
+        entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
+        Memory.store_64(entry, hash)
+        Memory.store_64(map + MapObject.bound, bound + 1)
+        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
+        self.enter_slot(map, hash, bound)
+        return entry
+
+    enter_slot(map=int, hash=int, position=int):
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_i64(map + MapObject.mask)
+        at = hash & mask
+        while Memory.load_i64(slots + at * 8) != 0:
+            at = at + 1 & mask
+        Memory.store_64(slots + at * 8, hash & -0x100000000 | position + 1)
+
+    # Closes the gaps of removed entries, in a larger buffer unless a quarter of the old one is free.
+    make_room(map=int):
+        count = Memory.load_i64(map + MapObject.count)
+        capacity = Memory.load_i64(map + MapObject.capacity)
+        if count * 4 >= capacity * 3:
+            capacity = max(capacity * 2, 8)
+        if capacity > 0x7fffffff:
+            self.fail_without_memory()
+        size = self.entry_size(map)
+        old = Memory.load_i64(map + MapObject.entries)
+        entries = self.rt_memory_alloc(capacity * size)
+        to = entries
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            if Memory.load_i64(old + i * size) != 0:
+                Memory.copy_memory(to, old + i * size, size)
+                to += size
+        self.rt_memory_free(old)
+        Memory.store_64(map + MapObject.entries, entries)
+        Memory.store_64(map + MapObject.capacity, capacity)
+        Memory.store_64(map + MapObject.bound, count)
+        self.rebuild_slots(map, capacity * 2)
+
+    rebuild_slots(map=int, slot_count=int):
+        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        slots = self.rt_memory_alloc(slot_count * 8)
+        Memory.fill_memory(slots, 0, slot_count * 8)
+        Memory.store_64(map + MapObject.slots, slots)
+        Memory.store_64(map + MapObject.mask, slot_count - 1)
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            self.enter_slot(map, Memory.load_i64(entries + i * size), i)
+
+    rt_map_set(map=int, key=int, value=int):
+        hash = self.hash_key(map, key)
+        entry = self.find_entry(map, key, hash)
+        if entry != 0:
+            self.release_value(Memory.load_i64(map + MapObject.key), key)
+            self.replace_value(map, entry, value)
+        else:
+            self.fill_entry(map, self.add_entry(map, hash), key, value)
+
+    rt_map_set_borrowed_key(map=int, key=int, value=int):
+        hash = self.hash_key(map, key)
+        entry = self.find_entry(map, key, hash)
+        if entry != 0:
+            self.replace_value(map, entry, value)
+        else:
+            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+            self.fill_entry(map, self.add_entry(map, hash), key, value)
+
+    fill_entry(map=int, entry=int, key=int, value=int):
+        key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
+        value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
+        Memory.copy_memory(entry + 8, key, key_size)
+        Memory.copy_memory(entry + self.value_offset(map), value, value_size)
+
+    # The old value ends last, since its own code may use the map.
+    replace_value(map=int, entry=int, value=int):
+        description = Memory.load_i64(map + MapObject.value)
+        size = Memory.load_i64(description + TypeDescription.size)
+        place = entry + self.value_offset(map)
+        if Memory.load_i64(description + TypeDescription.release) == 0:
+            Memory.copy_memory(place, value, size)
+        else:
+            old = self.rt_memory_alloc(size)
+            Memory.copy_memory(old, place, size)
+            Memory.copy_memory(place, value, size)
+            self.release_value(description, old)
+            self.rt_memory_free(old)
+
+    rt_map_set_word(map=int, key=int, value=int):
+        hash = self.word_hash(key)
+        entry = self.find_word_entry(map, key, hash)
+        if entry == 0:
+            entry = self.add_entry(map, hash)
+            Memory.store_64(entry + 8, key)
+        Memory.store_64(entry + 16, value)
+
+    rt_map_get(map=int, key=int, result=int) -> bool:
+        if not self.rt_map_get_borrowed(map, key, result):
+            return false
+        self.retain_value(Memory.load_i64(map + MapObject.value), result)
+        return true
+
+    rt_map_get_borrowed(map=int, key=int, result=int) -> bool:
+        entry = self.find_entry(map, key, self.hash_key(map, key))
+        if entry == 0:
+            return false
+        size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
+        Memory.copy_memory(result, entry + self.value_offset(map), size)
+        return true
+
+    rt_map_get_word(map=int, key=int, result=int) -> bool:
+        entry = self.find_word_entry(map, key, self.word_hash(key))
+        if entry == 0:
+            return false
+        Memory.store_64(result, Memory.load_i64(entry + 16))
+        return true
+
+    rt_map_has(map=int, key=int) -> bool:
+        return self.find_entry(map, key, self.hash_key(map, key)) != 0
+
+    rt_map_has_word(map=int, key=int) -> bool:
+        return self.find_word_entry(map, key, self.word_hash(key)) != 0
+
+    # The entry leaves the map before its key and value end.
+    rt_map_remove(map=int, key=int) -> bool:
+        hash = self.hash_key(map, key)
+        entry = self.find_entry(map, key, hash)
+        if entry == 0:
+            return false
+        size = self.entry_size(map)
+        removed = self.rt_memory_alloc(size)
+        Memory.copy_memory(removed, entry, size)
+        entries = Memory.load_i64(map + MapObject.entries)
+        self.leave_slot(map, hash, (entry - entries) / size)
+        Memory.store_64(entry, 0)
+        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
+        bound = Memory.load_i64(map + MapObject.bound)
+        while bound > 0 and Memory.load_i64(entries + (bound - 1) * size) == 0:
+            bound -= 1
+        Memory.store_64(map + MapObject.bound, bound)
+        self.release_value(Memory.load_i64(map + MapObject.key), removed + 8)
+        self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
+        self.rt_memory_free(removed)
+        return true
+
+    # Frees the slot of an entry and moves later slots up that would be cut off from their place.
+    leave_slot(map=int, hash=int, position=int):
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_i64(map + MapObject.mask)
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        free = hash & mask
+        while Memory.load_i64(slots + free * 8) & 0xffffffff != position + 1:
+            free = free + 1 & mask
+        at = free + 1 & mask
+        slot = Memory.load_i64(slots + at * 8)
+        while slot != 0:
+            home = Memory.load_i64(entries + ((slot & 0xffffffff) - 1) * size) & mask
+            if at - home & mask >= at - free & mask:
+                Memory.store_64(slots + free * 8, slot)
+                free = at
+            at = at + 1 & mask
+            slot = Memory.load_i64(slots + at * 8)
+        Memory.store_64(slots + free * 8, 0)
+
+    rt_map_keys(map=int) -> int:
+        return self.collect_column(map, Memory.load_i64(map + MapObject.key), 8)
+
+    rt_map_values(map=int) -> int:
+        return self.collect_column(map, Memory.load_i64(map + MapObject.value), self.value_offset(map))
+
+    collect_column(map=int, description=int, offset=int) -> int:
+        list = self.rt_list_new(description)
+        entries = Memory.load_i64(map + MapObject.entries)
+        size = self.entry_size(map)
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            if Memory.load_i64(entries + i * size) != 0:
+                self.rt_list_push(list, entries + i * size + offset)
+                self.retain_value(description, entries + i * size + offset)
+        return list
+
+    rt_map_clear(map=int):
+        entries = Memory.load_i64(map + MapObject.entries)
+        bound = Memory.load_i64(map + MapObject.bound)
+        slots = Memory.load_i64(map + MapObject.slots)
+        self.clear_words(map + MapObject.count, map + MapObject.size)
+        self.rt_memory_free(slots)
+        self.drop_entries(map, entries, bound)
+
+    rt_map_entry_used(map=int, position=int) -> bool:
+        return Memory.load_i64(Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)) != 0
+
+    rt_map_entry_key(map=int, position=int) -> int:
+        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map) + 8
+
+    rt_map_entry_value(map=int, position=int) -> int:
+        entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
+        return entry + self.value_offset(map)
+
+    rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
+        hash = self.hash_key(map, key)
+        entry = self.find_entry(map, key, hash)
+        if entry == 0:
+            if borrowed != 0:
+                self.retain_value(Memory.load_i64(map + MapObject.key), key)
+            entry = self.add_entry(map, hash)
+            self.fill_entry(map, entry, key, default)
+        else:
+            if borrowed == 0:
+                self.release_value(Memory.load_i64(map + MapObject.key), key)
+            self.release_value(Memory.load_i64(map + MapObject.value), default)
+        return entry + self.value_offset(map)
+
+    rt_map_at(map=int, key=int, location=int) -> int:
+        entry = self.find_entry(map, key, self.hash_key(map, key))
+        if entry == 0:
+            self.rt_fail("the key is not in the map", location)
+        return entry + self.value_offset(map)
+
+    rt_map_at_word(map=int, key=int, location=int) -> int:
+        entry = self.find_word_entry(map, key, self.word_hash(key))
+        if entry == 0:
+            self.rt_fail("the key is not in the map", location)
+        return entry + 16
+
+    rt_map_copy(map=int) -> int:
+        key = Memory.load_i64(map + MapObject.key)
+        value = Memory.load_i64(map + MapObject.value)
+        result = self.rt_map_new(key, value)
+        entries = Memory.load_i64(map + MapObject.entries)
+        size = self.entry_size(map)
+        offset = self.value_offset(map)
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            entry = entries + i * size
+            if Memory.load_i64(entry) != 0:
+                copy = self.add_entry(result, Memory.load_i64(entry))
+                self.fill_entry(result, copy, entry + 8, entry + offset)
+                self.retain_value(key, copy + 8)
+                self.retain_value(value, copy + offset)
+        return result
+
+    rt_map_equals(left=int, right=int) -> bool:
+        if left == right:
+            return true
+        if Memory.load_i64(left + MapObject.count) != Memory.load_i64(right + MapObject.count):
+            return false
+        value = Memory.load_i64(left + MapObject.value)
+        equals = Memory.load_i64(value + TypeDescription.equals)
+        i = 0
+        while i < Memory.load_i64(left + MapObject.bound):
+            if self.rt_map_entry_used(left, i):
+                key = self.rt_map_entry_key(left, i)
+                entry = self.find_entry(right, key, self.hash_key(right, key))
+                if entry == 0:
+                    return false
+                other = entry + self.value_offset(right)
+                if Machine.call_function_2(equals, self.rt_map_entry_value(left, i), other) == 0:
+                    return false
+            i += 1
+        return true

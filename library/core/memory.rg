@@ -1,0 +1,114 @@
+# Memory comes in blocks of fixed sizes, each with 8 bytes before it: the number of its size class
+# and a generation that changes when an object in it ends. Weak references look at both after that
+# end, so a block is never split, merged or given back; it waits in its thread's list for the next
+# use of its class.
+
+extend Runtime:
+    rt_retain(object=int):
+        if object != 0:
+            Memory.store_64(object, Memory.load_i64(object) + 1)
+
+    rt_release(object=int):
+        if object != 0:
+            count = Memory.load_i64(object) - 1
+            Memory.store_64(object, count)
+            if count == 0:
+                self.end_object(object)
+
+    # The negative count lets the object's own code hold and drop it once more while it ends.
+    end_object(object=int):
+        Memory.store_64(object, -0x4000000000000000)
+        description = Memory.load_i64(object + Object.description)
+        end_function = Memory.load_i64(description + RecordDescription.end_function)
+        if end_function != 0:
+            Machine.call_function_1(end_function, object)
+        else:
+            self.rt_object_free(object)
+
+    rt_object_alloc(size=int, description=int) -> int:
+        object = self.take_block(size)
+        Memory.store_64(object, 1)
+        Memory.store_64(object + Object.description, description)
+        self.clear_words(object + Object.first_field, object + size)
+        return object
+
+    rt_object_free(object=int):
+        if Memory.load_u32(object + Object.block_class) >= 0x80000000:
+            self.free_pool_slot(object)
+        elif self.next_generation(object):
+            self.give_block_back(object)
+
+    rt_memory_alloc(size=int) -> int:
+        return self.take_block(size)
+
+    rt_memory_free(address=int):
+        if address != 0:
+            self.give_block_back(address)
+
+    # False when the block has had all its generations: it is never used again.
+    next_generation(object=int) -> bool:
+        generation = Memory.load_u32(object + Object.generation) + 1
+        Memory.store_32(object + Object.generation, generation)
+        return generation < 0x7fff
+
+    # Writes zeros up to `end`, rounded up to a whole word, which the block always has.
+    clear_words(start=int, end=int):
+        if end - start > 256:
+            Memory.fill_memory(start, 0, end - start)
+        else:
+            at = start
+            while at < end:
+                Memory.store_64(at, 0)
+                at += 8
+
+    take_block(size=int) -> int:
+        number = self.block_class(size)
+        list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
+        block = Memory.load_i64(list)
+        if block == 0:
+            return self.new_block(number)
+        Memory.store_64(list, Memory.load_i64(block))
+        return block
+
+    give_block_back(block=int):
+        number = Memory.load_u32(block + Object.block_class)
+        list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
+        Memory.store_64(block, Memory.load_i64(list))
+        Memory.store_64(list, block)
+
+    # Classes 0 to 64 hold 16 bytes more each; behind them four classes double the size. Exponent
+    # and leading bits of the size as a float number those.
+    block_class(size=int) -> int:
+        if size <= 1024:
+            return (size + 15) >> 4 if size > 0 else 1
+        if size > 0x3000000000:
+            self.fail_without_memory()
+        return (Machine.float_bits(float(size - 1)) >> 50) - 4067
+
+    class_size(number=int) -> int:
+        if number <= 64:
+            return number << 4
+        step = number - 65
+        return (5 + (step & 3)) << (8 + (step >> 2))
+
+    new_block(number=int) -> int:
+        thread = Machine.runtime_block()
+        size = self.class_size(number) + 8
+        start = Memory.load_i64(thread + ThreadBlock.fresh_next)
+        if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
+            region = 0x40000
+            if size > 0x8000:
+                region = size
+            start = self.allocate_pages(region)
+            if start == 0:
+                self.fail_without_memory()
+            if region == size:
+                Memory.store_64(start, number)
+                return start + 8
+            Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
+        Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
+        Memory.store_64(start, number)
+        return start + 8
+
+    fail_without_memory():
+        self.rt_fail("out of memory", 0)

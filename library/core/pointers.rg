@@ -1,0 +1,50 @@
+# What depends on the size of an address. Objects hold addresses in words of 8 bytes everywhere;
+# only the system and the processor know shorter ones.
+
+when comptime.pointer_bits == 64:
+    extend Runtime:
+        pointer_size() -> int:
+            return 8
+
+        load_pointer(address=int) -> int:
+            return Memory.load_i64(address)
+
+        store_pointer(address=int, value=int):
+            Memory.store_64(address, value)
+else:
+    extend Runtime:
+        pointer_size() -> int:
+            return 4
+
+        load_pointer(address=int) -> int:
+            return Memory.load_u32(address)
+
+        store_pointer(address=int, value=int):
+            Memory.store_32(address, value)
+
+extend Runtime:
+    # Where the function returns to whose frame begins here.
+    return_address(frame=int) -> int:
+        address = self.load_pointer(frame + self.pointer_size())
+        block = Machine.runtime_block()
+        if address != 0 and address == Memory.load_i64(block + ThreadBlock.grow_return):
+            return Memory.load_i64(Memory.load_i64(block + ThreadBlock.segment) + StackSegment.caller)
+        return address
+
+StackSegment:
+    previous = 0
+    next = 8
+    size = 16
+    saved_frame = 24
+    saved_limit = 32
+    saved_end = 40
+    caller = 48
+    header_size = 64
+
+# How far the frames of a segment may come down towards its start.
+when comptime.architecture == "x86":
+    StackLimit:
+        offset = 320
+else:
+    StackLimit:
+        offset = 576

@@ -1,0 +1,63 @@
+# Standard output is collected in a text builder of the thread and written when it has grown, when
+# the program waits or ends, and after each line where somebody reads along.
+
+extend Runtime:
+    output_builder() -> int:
+        return Machine.runtime_block() + ThreadBlock.output
+
+    rt_print_separator():
+        self.append_byte(self.output_builder(), 32)
+
+    rt_print_line_end():
+        output = self.output_builder()
+        self.append_byte(output, 10)
+        if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
+            self.flush_output()
+
+    rt_print_string(text=string):
+        object = Machine.text_address(text)
+        size = Memory.load_i64(object + TextObject.size)
+        self.append_bytes(self.output_builder(), Memory.load_i64(object + TextObject.data), size)
+
+    rt_print_nullable_string(text=null(string)):
+        if value := text:
+            self.rt_print_string(value)
+        else:
+            self.rt_print_string("null")
+
+    rt_print_int(value=int):
+        self.append_number(self.output_builder(), value)
+
+    rt_print_uint(value=int):
+        self.append_unsigned(self.output_builder(), value)
+
+    rt_print_float(value=float):
+        self.append_float(self.output_builder(), value)
+
+    rt_print_char(character=char):
+        self.append_character(self.output_builder(), int(character))
+
+    rt_print_bool(value=bool):
+        self.rt_print_string("true" if value else "false")
+
+    # The text is made apart, since the value's own code may print, too.
+    rt_print_value(description=int, value=int):
+        builder = self.open_builder()
+        Machine.call_function_2(Memory.load_i64(description + TypeDescription.text), builder, value)
+        size = Memory.load_i64(builder + TextBuilder.length)
+        self.append_bytes(self.output_builder(), Memory.load_i64(builder), size)
+        self.close_builder(builder)
+
+    # Asked once: 0 not yet known, 1 no, 2 yes.
+    lines_are_awaited() -> bool:
+        known = Machine.runtime_block() + ThreadBlock.line_output
+        if Memory.load_i64(known) == 0:
+            Memory.store_64(known, 2 if self.flush_each_line() else 1)
+        return Memory.load_i64(known) == 2
+
+    flush_output():
+        output = self.output_builder()
+        size = Memory.load_i64(output + TextBuilder.length)
+        if size > 0:
+            Memory.store_64(output + TextBuilder.length, 0)
+            self.write_bytes(1, Memory.load_i64(output), size)

@@ -1,0 +1,105 @@
+# Services of the same form on every system. Results below 0 are reasons: -1 not found, -2 already
+# exists, -3 access denied or in use, -4 not empty, -5 invalid name, -7 anything else.
+
+extend RuntimeServices:
+    # A path with a zero byte would mean another file to the system.
+    is_path(path=string) -> bool:
+        return not (char("\0") in path) and length(path) > 0
+
+    output_flush():
+        Runtime.flush_output()
+
+    output_is_terminal() -> bool:
+        return Runtime.flush_each_line()
+
+    wall_clock() -> float:
+        return Runtime.wall_time()
+
+    monotonic_clock() -> int:
+        return Runtime.monotonic_time()
+
+    file_write(handle=int, bytes=[u8], start=int, end=int) -> int:
+        first = clamp(start, 0, length(bytes))
+        last = clamp(end, first, length(bytes))
+        return self.write_part(handle, Machine.list_data(bytes) + first, last - first)
+
+    file_write_text(handle=int, text=string) -> int:
+        return self.write_part(handle, Runtime.rt_string_data(text), Runtime.rt_string_byte_length(text))
+
+    # What goes to the output keeps its place among what was printed.
+    write_part(handle=int, address=int, size=int) -> int:
+        if handle == 1:
+            Runtime.append_bytes(Runtime.output_builder(), address, size)
+            return size
+        if handle == 2:
+            Runtime.flush_output()
+        return size if Runtime.write_bytes(handle, address, size) else -7
+
+    # Makes room for `limit` more bytes behind those of the list, and gives its address.
+    room_in_list(bytes=[u8], limit=int) -> int:
+        list = Machine.list_address(bytes)
+        count = length(bytes)
+        if count + limit > Memory.load_i64(list + ListObject.capacity):
+            Runtime.set_capacity(list, max(count + limit, count * 2))
+        return Memory.load_i64(list + ListObject.data) + count
+
+    add_to_list(bytes=[u8], count=int):
+        Memory.store_64(Machine.list_address(bytes) + ListObject.count, length(bytes) + count)
+
+    directory_delete_tree(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        return self.delete_tree(path)
+
+    socket_listen(address=int, port=int) -> int:
+        if port < 0 or port > 65535:
+            return -5
+        socket = Runtime.new_listener(address, port)
+        return socket if socket >= 0 else -7
+
+    socket_connect(address=int, port=int) -> int:
+        if port < 0 or port > 65535:
+            return -5
+        socket = Runtime.new_socket()
+        if socket < 0:
+            return -7
+        state = Runtime.begin_connection(socket, address, port)
+        if state == -2 and Runtime.wait_for_socket(socket, true) and Runtime.is_connected(socket):
+            state = 0
+        if state != 0:
+            Runtime.close_socket(socket)
+            return -7
+        return socket
+
+    socket_accept(socket=int) -> int:
+        result = Runtime.accept_connection(socket)
+        while result == -2 and Runtime.wait_for_socket(socket, false):
+            result = Runtime.accept_connection(socket)
+        return result if result >= 0 else -7
+
+    # Adds what has arrived; 0 when the peer has closed.
+    socket_receive(socket=int, bytes=[u8], limit=int) -> int:
+        place = self.room_in_list(bytes, limit)
+        result = Runtime.receive_bytes(socket, place, limit)
+        while result == -2 and Runtime.wait_for_socket(socket, false):
+            place = self.room_in_list(bytes, limit)
+            result = Runtime.receive_bytes(socket, place, limit)
+        if result < 0:
+            return -7
+        self.add_to_list(bytes, result)
+        return result
+
+    socket_send(socket=int, bytes=[u8], start=int, end=int) -> int:
+        at = clamp(start, 0, length(bytes))
+        last = clamp(end, at, length(bytes))
+        while at < last:
+            sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
+            if sent > 0:
+                at += sent
+            elif sent != -2 or not Runtime.wait_for_socket(socket, true):
+                return -7
+            last = min(last, length(bytes))
+        return at - clamp(start, 0, length(bytes))
+
+    socket_close(socket=int):
+        Runtime.close_socket(socket)

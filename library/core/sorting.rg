@@ -1,0 +1,100 @@
+# A stable merge sort: runs of eight by insertion, then merges between the buffer and a second one.
+# The order may come from the program's own code, which may do anything with the list; so the
+# elements are sorted apart from it, and no order, however inconsistent, leads out of the buffers.
+
+SortOrder:
+    compare = 0
+    size = 8
+    kind = 16
+    record_size = 24
+
+extend Runtime:
+    rt_list_sort(list=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if count < 2:
+            return
+        element = Memory.load_i64(list + ListObject.element)
+        capacity = Memory.load_i64(list + ListObject.capacity)
+        data = Memory.load_i64(list + ListObject.data)
+        Memory.store_64(list + ListObject.data, 0)
+        Memory.store_64(list + ListObject.count, 0)
+        Memory.store_64(list + ListObject.capacity, 0)
+        sorted = self.sort_values(element, data, count, capacity)
+
+        added = Memory.load_i64(list + ListObject.data)
+        added_count = Memory.load_i64(list + ListObject.count)
+        Memory.store_64(list + ListObject.data, sorted)
+        Memory.store_64(list + ListObject.count, count)
+        Memory.store_64(list + ListObject.capacity, capacity)
+        for i in range(added_count):
+            self.rt_list_push(list, added + i * self.element_size(list))
+        self.rt_memory_free(added)
+
+    # Gives the buffer in which the sorted values lie, and frees the other.
+    sort_values(element=int, data=int, count=int, capacity=int) -> int:
+        size = Memory.load_i64(element + TypeDescription.size)
+        order = self.rt_memory_alloc(SortOrder.record_size)
+        Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
+        Memory.store_64(order + SortOrder.size, size)
+        Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
+        source = data
+        to = self.rt_memory_alloc(capacity * size)
+        start = 0
+        while start < count:
+            self.sort_run(order, data + start * size, min(8, count - start), to)
+            start += 8
+        width = 8
+        while width < count:
+            start = 0
+            while start < count:
+                middle = min(start + width, count)
+                end = min(middle + width, count)
+                self.merge_runs(order, source + start * size, source + middle * size, source + end * size, to + start * size)
+                start = end
+            other = source
+            source = to
+            to = other
+            width *= 2
+        self.rt_memory_free(to)
+        self.rt_memory_free(order)
+        return source
+
+    value_is_less(order=int, left=int, right=int) -> bool:
+        if Memory.load_i64(order + SortOrder.kind) == 1:
+            return Memory.load_i64(left) < Memory.load_i64(right)
+        return Machine.call_function_2(Memory.load_i64(order), left, right) < 0
+
+    sort_run(order=int, first=int, count=int, spare=int):
+        size = Memory.load_i64(order + SortOrder.size)
+        for i in range(1, count):
+            value = first + i * size
+            place = value
+            while place > first and self.value_is_less(order, value, place - size):
+                place -= size
+            if place != value:
+                Memory.copy_memory(spare, value, size)
+                Memory.move_memory(place + size, place, value - place)
+                Memory.copy_memory(place, spare, size)
+
+    merge_runs(order=int, first=int, middle=int, end=int, target=int):
+        size = Memory.load_i64(order + SortOrder.size)
+        left = first
+        right = middle
+        to = target
+        if middle < end and not self.value_is_less(order, middle, middle - size):
+            right = end
+            Memory.copy_memory(to, first, end - first)
+            left = middle
+            to += end - first
+        while left < middle and right < end:
+            if self.value_is_less(order, right, left):
+                Memory.copy_memory(to, right, size)
+                right += size
+            else:
+                Memory.copy_memory(to, left, size)
+                left += size
+            to += size
+        if left < middle:
+            Memory.copy_memory(to, left, middle - left)
+        elif right < end:
+            Memory.copy_memory(to, right, end - right)

@@ -1,0 +1,144 @@
+# Strings are UTF-8 with both lengths beside them, and a zero byte behind them. A short text lies in
+# its object; one that has grown lies in a buffer with its capacity in the 8 bytes before it. A
+# string is changed in place only while nobody else holds it.
+
+extend Runtime:
+    # A string of `size` bytes that the caller fills in and finishes.
+    new_text(size=int) -> int:
+        text = 0
+        if size <= 0x8000:
+            text = self.take_block(TextObject.inline_text + 1 + size)
+            Memory.store_64(text + TextObject.data, text + TextObject.inline_text)
+        else:
+            text = self.take_block(TextObject.inline_text)
+            Memory.store_64(text + TextObject.data, self.new_text_buffer(size))
+        Memory.store_64(text, 1)
+        Memory.store_64(text + Object.description, Machine.static_name_address(0))
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.hash, 0)
+        Memory.store_64(text + TextObject.frozen, 0)
+        return text
+
+    new_text_buffer(capacity=int) -> int:
+        buffer = self.rt_memory_alloc(capacity + 9) + 8
+        Memory.store_64(buffer - 8, capacity)
+        return buffer
+
+    # Counts the characters of a text whose bytes are in place, and ends it with a zero byte.
+    finish_text(text=int) -> int:
+        data = Memory.load_i64(text + TextObject.data)
+        size = Memory.load_i64(text + TextObject.size)
+        Memory.store_8(data + size, 0)
+        Memory.store_64(text + TextObject.count, self.count_characters(data, size))
+        return text
+
+    # The bytes are known to be UTF-8.
+    text_from_bytes(start=int, size=int) -> int:
+        text = self.new_text(size)
+        Memory.copy_memory(Memory.load_i64(text + TextObject.data), start, size)
+        return self.finish_text(text)
+
+    # Every byte begins a character that does not begin with the bits 10. Eight at a time: the
+    # lowest bit of each byte says whether it does, and the product adds them up.
+    count_characters(start=int, size=int) -> int:
+        inner = 0
+        at = start
+        end = start + size
+        while at + 8 <= end:
+            word = Memory.load_i64(at)
+            ones = word >> 7 & ~(word >> 6) & 0x0101010101010101
+            inner += ones * 0x0101010101010101 >> 56 & 0xff
+            at += 8
+        while at < end:
+            if Memory.load_u8(at) & 0xc0 == 0x80:
+                inner += 1
+            at += 1
+        return size - inner
+
+    c_length(start=int) -> int:
+        at = start
+        while Memory.load_u8(at) != 0:
+            at += 1
+        return at - start
+
+    rt_string_destroy(text=int):
+        data = Memory.load_i64(text + TextObject.data)
+        if data != text + TextObject.inline_text:
+            self.rt_memory_free(data - 8)
+        self.rt_object_free(text)
+
+    rt_string_empty() -> string:
+        return ""
+
+    rt_string_data(text=string) -> int:
+        return Memory.load_i64(Machine.text_address(text) + TextObject.data)
+
+    rt_string_byte_length(text=string) -> int:
+        return Memory.load_i64(Machine.text_address(text) + TextObject.size)
+
+    rt_string_equals(left=string, right=string) -> bool:
+        a = Machine.text_address(left)
+        b = Machine.text_address(right)
+        if a == b:
+            return true
+        size = Memory.load_i64(a + TextObject.size)
+        if size != Memory.load_i64(b + TextObject.size):
+            return false
+        first = Memory.load_i64(a + TextObject.data)
+        return self.same_bytes(first, Memory.load_i64(b + TextObject.data), size)
+
+    same_bytes(first=int, second=int, count=int) -> bool:
+        i = 0
+        while i + 8 <= count:
+            if Memory.load_i64(first + i) != Memory.load_i64(second + i):
+                return false
+            i += 8
+        while i < count:
+            if Memory.load_u8(first + i) != Memory.load_u8(second + i):
+                return false
+            i += 1
+        return true
+
+    rt_string_compare(left=string, right=string) -> int:
+        a = self.rt_string_data(left)
+        b = self.rt_string_data(right)
+        left_size = self.rt_string_byte_length(left)
+        right_size = self.rt_string_byte_length(right)
+        common = min(left_size, right_size)
+        i = 0
+        while i + 8 <= common and Memory.load_i64(a + i) == Memory.load_i64(b + i):
+            i += 8
+        while i < common:
+            difference = Memory.load_u8(a + i) - Memory.load_u8(b + i)
+            if difference != 0:
+                return difference
+            i += 1
+        return left_size - right_size
+
+    # Kept in the object until the text changes; 0 stands for "not known".
+    rt_string_hash(text=string) -> int:
+        object = Machine.text_address(text)
+        hash = Memory.load_i64(object + TextObject.hash)
+        if hash == 0:
+            size = Memory.load_i64(object + TextObject.size)
+            hash = self.hash_bytes(Memory.load_i64(object + TextObject.data), size)
+            Memory.store_64(object + TextObject.hash, hash)
+        return hash
+
+    hash_bytes(start=int, size=int) -> int:
+        hash = size * 0x517cc1b727220a95
+        at = start
+        end = start + size
+        while at + 8 <= end:
+            hash = self.mix(hash ^ Memory.load_i64(at))
+            at += 8
+        rest = 0
+        while at < end:
+            rest = rest << 8 | Memory.load_u8(at)
+            at += 1
+        hash = self.mix(hash ^ rest)
+        return hash if hash != 0 else 1
+
+    mix(value=int) -> int:
+        product = value * 0x2545f4914f6cdd1d
+        return product ^ (product >> 32 & 0xffffffff)

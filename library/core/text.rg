@@ -1,0 +1,199 @@
+# Texts under construction. The text functions that the compiler makes for each type append to such
+# a builder: where it holds something already, strings and characters are quoted.
+
+TextBuilder:
+    start = 0
+    length = 8
+    capacity = 16
+    size = 24
+
+extend Runtime:
+    # An empty builder. The thread keeps one for the next use.
+    open_builder() -> int:
+        spare = Machine.runtime_block() + ThreadBlock.spare_builder
+        builder = Memory.load_i64(spare)
+        if builder != 0:
+            Memory.store_64(spare, 0)
+        else:
+            builder = self.rt_memory_alloc(TextBuilder.size)
+            self.clear_words(builder, builder + TextBuilder.size)
+        return builder
+
+    close_builder(builder=int):
+        spare = Machine.runtime_block() + ThreadBlock.spare_builder
+        if Memory.load_i64(spare) == 0 and Memory.load_i64(builder + TextBuilder.capacity) < 0x10000:
+            Memory.store_64(builder + TextBuilder.length, 0)
+            Memory.store_64(spare, builder)
+        else:
+            self.rt_memory_free(Memory.load_i64(builder))
+            self.rt_memory_free(builder)
+
+    # The builder's text as a string; ends the builder.
+    take_text(builder=int) -> string:
+        size = Memory.load_i64(builder + TextBuilder.length)
+        text = self.text_from_bytes(Memory.load_i64(builder), size)
+        self.close_builder(builder)
+        return Machine.text_at(text)
+
+    # Where the next `count` bytes go; they count as written.
+    extend_builder(builder=int, count=int) -> int:
+        length = Memory.load_i64(builder + TextBuilder.length)
+        if length + count > Memory.load_i64(builder + TextBuilder.capacity):
+            self.grow_builder(builder, length + count)
+        Memory.store_64(builder + TextBuilder.length, length + count)
+        return Memory.load_i64(builder) + length
+
+    grow_builder(builder=int, needed=int):
+        capacity = max(needed, Memory.load_i64(builder + TextBuilder.capacity) * 2, 240)
+        start = self.rt_memory_alloc(capacity)
+        old = Memory.load_i64(builder)
+        if old != 0:
+            Memory.copy_memory(start, old, Memory.load_i64(builder + TextBuilder.length))
+            self.rt_memory_free(old)
+        Memory.store_64(builder, start)
+        Memory.store_64(builder + TextBuilder.capacity, capacity)
+
+    append_byte(builder=int, byte=int):
+        Memory.store_8(self.extend_builder(builder, 1), byte)
+
+    append_bytes(builder=int, start=int, count=int):
+        Memory.copy_memory(self.extend_builder(builder, count), start, count)
+
+    append_text(builder=int, text=string):
+        object = Machine.text_address(text)
+        size = Memory.load_i64(object + TextObject.size)
+        self.append_bytes(builder, Memory.load_i64(object + TextObject.data), size)
+
+    append_character(builder=int, character=int):
+        if character < 0x80:
+            self.append_byte(builder, character)
+        elif character < 0x800:
+            self.append_byte(builder, 0xc0 | character >> 6)
+            self.append_byte(builder, 0x80 | character & 63)
+        elif character < 0x10000:
+            self.append_byte(builder, 0xe0 | character >> 12)
+            self.append_byte(builder, 0x80 | character >> 6 & 63)
+            self.append_byte(builder, 0x80 | character & 63)
+        else:
+            self.append_byte(builder, 0xf0 | character >> 18)
+            self.append_byte(builder, 0x80 | character >> 12 & 63)
+            self.append_byte(builder, 0x80 | character >> 6 & 63)
+            self.append_byte(builder, 0x80 | character & 63)
+
+    # One character of a quoted text: what cannot be seen is written as an escape.
+    append_quoted(builder=int, character=int):
+        escape = 0
+        if character == 34 or character == 92:
+            escape = character
+        elif character == 10:
+            escape = 110
+        elif character == 13:
+            escape = 114
+        elif character == 9:
+            escape = 116
+        elif character == 0:
+            escape = 48
+        if escape != 0:
+            self.append_byte(builder, 92)
+            self.append_byte(builder, escape)
+        elif character < 32 or character == 127:
+            self.append_text(builder, "\\u{")
+            if character > 15:
+                self.append_byte(builder, 48 + (character >> 4))
+            digit = character & 15
+            self.append_byte(builder, 48 + digit if digit < 10 else 55 + digit)
+            self.append_byte(builder, 125)
+        else:
+            self.append_character(builder, character)
+
+    holds_text(builder=int) -> bool:
+        return Memory.load_i64(builder + TextBuilder.length) > 0
+
+    rt_text_bytes(builder=int, start=int, count=int):
+        self.append_bytes(builder, start, count)
+
+    rt_text_append(builder=int, text=string):
+        self.append_text(builder, text)
+
+    rt_text_string(builder=int, text=string):
+        if not self.holds_text(builder):
+            self.append_text(builder, text)
+        else:
+            self.append_byte(builder, 34)
+            for character in text:
+                self.append_quoted(builder, int(character))
+            self.append_byte(builder, 34)
+
+    rt_text_char(builder=int, character=char):
+        if not self.holds_text(builder):
+            self.append_character(builder, int(character))
+        else:
+            self.append_byte(builder, 34)
+            self.append_quoted(builder, int(character))
+            self.append_byte(builder, 34)
+
+    rt_text_int(builder=int, value=int):
+        self.append_number(builder, value)
+
+    rt_text_uint(builder=int, value=int):
+        self.append_unsigned(builder, value)
+
+    rt_text_bool(builder=int, value=bool):
+        self.append_text(builder, "true" if value else "false")
+
+    rt_text_float(builder=int, value=float):
+        self.append_float(builder, value)
+
+    rt_text_float32(builder=int, value=f32):
+        self.append_float32(builder, value)
+
+    rt_text_word(builder=int, value=int):
+        self.append_number(builder, value)
+
+    rt_text_reference(builder=int, object=int):
+        if object == 0:
+            self.append_text(builder, "null")
+        else:
+            description = Memory.load_i64(object + Object.description)
+            name = Memory.load_i64(description + RecordDescription.name)
+            self.append_byte(builder, 38)
+            self.append_bytes(builder, name, self.c_length(name))
+
+    rt_text_list(builder=int, list=int):
+        element = Memory.load_i64(list + ListObject.element)
+        count = Memory.load_i64(list + ListObject.count)
+        self.rt_text_array(builder, element, Memory.load_i64(list + ListObject.data), count)
+
+    rt_text_array(builder=int, element=int, first=int, count=int):
+        text = Memory.load_i64(element + TypeDescription.text)
+        size = Memory.load_i64(element + TypeDescription.size)
+        self.append_byte(builder, 91)
+        for i in range(count):
+            if i > 0:
+                self.append_text(builder, ", ")
+            Machine.call_function_2(text, builder, first + i * size)
+        self.append_byte(builder, 93)
+
+    rt_text_map(builder=int, map=int):
+        key_text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)
+        value_text = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.text)
+        self.append_byte(builder, 91)
+        written = false
+        position = 0
+        while position < Memory.load_i64(map + MapObject.bound):
+            if self.rt_map_entry_used(map, position):
+                if written:
+                    self.append_text(builder, ", ")
+                written = true
+                Machine.call_function_2(key_text, builder, self.rt_map_entry_key(map, position))
+                self.append_text(builder, ": ")
+                Machine.call_function_2(value_text, builder, self.rt_map_entry_value(map, position))
+            position += 1
+        if not written:
+            self.append_byte(builder, 58)
+        self.append_byte(builder, 93)
+
+    rt_string_from_value(description=int, value=int) -> string:
+        builder = self.open_builder()
+        Machine.call_function_2(Memory.load_i64(description + TypeDescription.text), builder, value)
+        return self.take_text(builder)

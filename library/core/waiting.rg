@@ -1,0 +1,58 @@
+# Tasks that wait for a socket. When no task can go on, the thread asks the system about all of them.
+
+SocketNote:
+    next = 0
+    fiber = 8
+    socket = 16
+    writing = 24
+    ready = 32
+    size = 40
+
+extend Runtime:
+    # False when the task must end before the socket is ready.
+    wait_for_socket(socket=int, writing=bool) -> bool:
+        if self.rt_task_exiting():
+            return false
+        waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
+        note = self.rt_memory_alloc(SocketNote.size)
+        Memory.store_64(note, Memory.load_i64(waiters))
+        Memory.store_64(note + SocketNote.fiber, self.current_fiber())
+        Memory.store_64(note + SocketNote.socket, socket)
+        Memory.store_64(note + SocketNote.writing, 1 if writing else 0)
+        Memory.store_64(note + SocketNote.ready, 0)
+        Memory.store_64(waiters, note)
+        self.rt_fiber_suspend()
+        ready = Memory.load_i64(note + SocketNote.ready) == 1
+        if not ready:
+            place = waiters
+            while Memory.load_i64(place) != note:
+                place = Memory.load_i64(place)
+            Memory.store_64(place, Memory.load_i64(note))
+        self.rt_memory_free(note)
+        return ready
+
+    # Waits at most so many microseconds, or without end when the number is negative.
+    wait_for_sockets(microseconds=int):
+        waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
+        count = 0
+        note = Memory.load_i64(waiters)
+        while note != 0:
+            count += 1
+            note = Memory.load_i64(note)
+        requests = self.rt_memory_alloc(count * 16)
+        note = Memory.load_i64(waiters)
+        for i in range(count):
+            self.set_request(requests, i, Memory.load_i64(note + SocketNote.socket), Memory.load_i64(note + SocketNote.writing))
+            note = Memory.load_i64(note)
+        self.poll_requests(requests, count, microseconds)
+
+        place = waiters
+        for i in range(count):
+            note = Memory.load_i64(place)
+            if self.request_is_ready(requests, i):
+                Memory.store_64(place, Memory.load_i64(note))
+                Memory.store_64(note + SocketNote.ready, 1)
+                self.make_ready(Memory.load_i64(note + SocketNote.fiber))
+            else:
+                place = note
+        self.rt_memory_free(requests)

@@ -1,0 +1,48 @@
+# Input and output of the program as text.
+
+foreign Services("runtime"):
+    file_read(handle=int, bytes=[u8], limit=int) -> int
+    file_write_text(handle=int, text=string) -> int
+    output_flush()
+    output_is_terminal() -> bool
+
+Console:
+    # The next line without its end, or null at the end of the input.
+    read_line() -> null(string):
+        bytes = [u8]
+        while Services.file_read(0, bytes, 1) > 0:
+            if bytes[length(bytes) - 1] == 10:
+                bytes.pop()
+                return self.text_of(bytes)
+        if length(bytes) == 0:
+            return null
+        return self.text_of(bytes)
+
+    read_all() -> string:
+        bytes = [u8]
+        while Services.file_read(0, bytes, 65536) > 0:
+            pass
+        return self.text_of(bytes)
+
+    # Input that is not UTF-8 is read byte for byte.
+    text_of(bytes=[u8]) -> string:
+        if length(bytes) > 0 and bytes[length(bytes) - 1] == 13:
+            bytes.pop()
+        if text := bytes.decode():
+            return text
+        text = ""
+        for byte in bytes:
+            text += to_text(char(int(byte)))
+        return text
+
+    write(text=string):
+        Services.file_write_text(1, text)
+
+    write_error(text=string):
+        Services.file_write_text(2, text)
+
+    flush():
+        Services.output_flush()
+
+    is_terminal() -> bool:
+        return Services.output_is_terminal()

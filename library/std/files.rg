@@ -1,0 +1,155 @@
+# Files and directories. A function that can fail gives an outcome with a text such as
+# "cannot read notes.txt: not found".
+
+foreign Services("runtime"):
+    file_open(path=string, mode=int) -> int
+    file_close(handle=int) -> int
+    file_read(handle=int, bytes=[u8], limit=int) -> int
+    file_write(handle=int, bytes=[u8], start=int, end=int) -> int
+    file_create(path=string) -> int
+    file_delete(path=string) -> int
+    path_information(path=string, what=int) -> int
+    path_move(path=string, target=string, replace=bool) -> int
+    directory_create(path=string) -> int
+    directory_remove(path=string) -> int
+    directory_delete_tree(path=string) -> int
+    directory_list(path=string) -> null(string)
+
+# The reasons behind the negative results of the services.
+Reason:
+    missing = -1
+    exists = -2
+    refused = -3
+    not_empty = -4
+    invalid_name = -5
+
+    text(code=int) -> string:
+        match code:
+            case Reason.missing:
+                return "not found"
+            case Reason.exists:
+                return "already exists"
+            case Reason.refused:
+                return "access denied or in use"
+            case Reason.not_empty:
+                return "directory not empty"
+            case Reason.invalid_name:
+                return "invalid name"
+            case _:
+                return "input or output error"
+
+Files:
+    read_text(path=string) -> outcome(string):
+        bytes = [u8]
+        code = self.read_into(path, bytes)
+        if code < 0:
+            return failure(f"cannot read {path}: {Reason.text(code)}")
+        if text := bytes.decode():
+            return success(text)
+        return failure(f"cannot read {path}: the text is not UTF-8")
+
+    read_bytes(path=string) -> outcome([u8]):
+        bytes = [u8]
+        code = self.read_into(path, bytes)
+        if code < 0:
+            return failure(f"cannot read {path}: {Reason.text(code)}")
+        return success(bytes)
+
+    read_into(path=string, bytes=[u8]) -> int:
+        handle = Services.file_open(path, 0)
+        if handle < 0:
+            return handle
+        limit = max(Services.path_information(path, 1), 0) + 1
+        size = Services.file_read(handle, bytes, limit)
+        while size > 0:
+            size = Services.file_read(handle, bytes, 65536)
+        Services.file_close(handle)
+        return size
+
+    write_text(path=string, text=string) -> outcome(int):
+        return self.write_all(path, text.bytes(), 1)
+
+    write_bytes(path=string, bytes=[u8]) -> outcome(int):
+        return self.write_all(path, bytes, 1)
+
+    append_text(path=string, text=string) -> outcome(int):
+        return self.write_all(path, text.bytes(), 2)
+
+    # A file counts as written only when the system has also closed it without complaint.
+    write_all(path=string, bytes=[u8], mode=int) -> outcome(int):
+        handle = Services.file_open(path, mode)
+        if handle < 0:
+            return failure(f"cannot write {path}: {Reason.text(handle)}")
+        written = Services.file_write(handle, bytes, 0, length(bytes))
+        closed = Services.file_close(handle)
+        if written < 0 or closed < 0:
+            return failure(f"cannot write {path}: {Reason.text(min(written, closed))}")
+        return success(written)
+
+    create_new(path=string) -> outcome(bool):
+        code = Services.file_create(path)
+        if code == Reason.exists:
+            return success(false)
+        if code < 0:
+            return failure(f"cannot create {path}: {Reason.text(code)}")
+        return success(true)
+
+    is_file(path=string) -> bool:
+        return Services.path_information(path, 0) == 1
+
+    is_directory(path=string) -> bool:
+        return Services.path_information(path, 0) == 2
+
+    size(path=string) -> outcome(int):
+        return self.information(path, 1)
+
+    changed(path=string) -> outcome(int):
+        return self.information(path, 2)
+
+    information(path=string, what=int) -> outcome(int):
+        result = Services.path_information(path, what)
+        if result < 0:
+            return failure(f"cannot look up {path}: {Reason.text(result)}")
+        return success(result)
+
+    list(path=string) -> outcome([string]):
+        if names := Services.directory_list(path):
+            if names == "":
+                return success([string])
+            return success(names.split("\n"))
+        code = Services.path_information(path, 0)
+        if code >= 0:
+            code = Reason.refused
+        return failure(f"cannot list {path}: {Reason.text(code)}")
+
+    create_directory(path=string) -> outcome(bool):
+        code = Services.directory_create(path)
+        if code == Reason.exists:
+            return success(false)
+        if code < 0:
+            return failure(f"cannot create {path}: {Reason.text(code)}")
+        return success(true)
+
+    delete(path=string) -> outcome(bool):
+        code = 0
+        if self.is_directory(path):
+            code = Services.directory_remove(path)
+        else:
+            code = Services.file_delete(path)
+        return self.deletion(path, code)
+
+    delete_tree(path=string) -> outcome(bool):
+        return self.deletion(path, Services.directory_delete_tree(path))
+
+    deletion(path=string, code=int) -> outcome(bool):
+        if code == Reason.missing:
+            return success(false)
+        if code < 0:
+            return failure(f"cannot delete {path}: {Reason.text(code)}")
+        return success(true)
+
+    move(path=string, target=string, replace=false) -> outcome(bool):
+        code = Services.path_move(path, target, replace)
+        if code < 0:
+            return failure(f"cannot move {path} to {target}: {Reason.text(code)}")
+        return success(true)

@@ -1,0 +1,97 @@
+# TCP connections over IPv4. Addresses are written in the dotted form, or "localhost". Only the task
+# that waits stands still.
+
+foreign Services("runtime"):
+    socket_listen(address=int, port=int) -> int
+    socket_connect(address=int, port=int) -> int
+    socket_accept(socket=int) -> int
+    socket_receive(socket=int, bytes=[u8], limit=int) -> int
+    socket_send(socket=int, bytes=[u8], start=int, end=int) -> int
+    socket_close(socket=int)
+
+Connection:
+    socket = int
+
+    init(socket=int):
+        self.socket = socket
+
+    # Waits for 1 to `limit` bytes; gives an empty list when the other side has closed.
+    read(limit=int) -> outcome([u8]):
+        bytes = [u8]
+        if self.socket < 0 or Services.socket_receive(self.socket, bytes, max(limit, 1)) < 0:
+            return failure("cannot read from the connection")
+        return success(bytes)
+
+    # Waits until all bytes are handed over.
+    write(bytes=[u8]) -> outcome(int):
+        sent = -1
+        if self.socket >= 0:
+            sent = Services.socket_send(self.socket, bytes, 0, length(bytes))
+        if sent < 0:
+            return failure("cannot write to the connection")
+        return success(sent)
+
+    close():
+        if self.socket >= 0:
+            Services.socket_close(self.socket)
+            self.socket = -1
+
+    destroy():
+        if self.socket >= 0:
+            Services.socket_close(self.socket)
+
+Listener:
+    socket = int
+
+    init(socket=int):
+        self.socket = socket
+
+    # Waits for a caller.
+    accept() -> outcome(&Connection):
+        socket = -1
+        if self.socket >= 0:
+            socket = Services.socket_accept(self.socket)
+        if socket < 0:
+            return failure("cannot accept a connection")
+        return success(&Connection(socket))
+
+    close():
+        if self.socket >= 0:
+            Services.socket_close(self.socket)
+            self.socket = -1
+
+    destroy():
+        if self.socket >= 0:
+            Services.socket_close(self.socket)
+
+Sockets:
+    listen(address=string, port=int) -> outcome(&Listener):
+        if number := self.parse_address(address):
+            socket = Services.socket_listen(number, port)
+            if socket >= 0:
+                return success(&Listener(socket))
+            return failure(f"cannot listen on {address}:{port}")
+        return failure(f"{address} is not an address")
+
+    connect(address=string, port=int) -> outcome(&Connection):
+        if number := self.parse_address(address):
+            socket = Services.socket_connect(number, port)
+            if socket >= 0:
+                return success(&Connection(socket))
+            return failure(f"cannot connect to {address}:{port}")
+        return failure(f"{address} is not an address")
+
+    # The four parts of a dotted address, the first in the highest byte.
+    parse_address(address=string) -> null(int):
+        if address == "localhost":
+            return 0x7f000001
+        parts = address.split(".")
+        if length(parts) != 4:
+            return null
+        number = 0
+        for part in parts:
+            value = part.to_int().or_default(-1)
+            if value < 0 or value > 255 or to_text(value) != part:
+                return null
+            number = number << 8 | value
+        return number

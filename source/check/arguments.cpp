@@ -1,0 +1,133 @@
+#include "check/arguments.h"
+
+#include "check/assignability.h"
+#include "check/checker_services.h"
+#include "check/expressions.h"
+#include "check/node_access.h"
+
+namespace rung {
+
+std::span<const Id<SyntaxNode>> callArguments(const CheckerState& state, Id<SyntaxNode> call) {
+  return childList(state.context.tree, call);
+}
+
+void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
+  for (Id<SyntaxNode> argument : callArguments(state, call))
+    checkExpression(state, nodeOf(state, argument).childA);
+}
+
+namespace {
+
+std::string countText(size_t count) {
+  return count == 1 ? std::string("1 argument") : joinTexts(count, " arguments");
+}
+
+/// The parameter of that name that callers give, or the number of parameters.
+size_t findNamedParameter(const CheckerState& state, const Function& function, Text name) {
+  size_t position = 0;
+  while (position < function.parameters.size() &&
+         (state.context.parameters[function.parameters[position]].name != name ||
+          !isParameterFlagClear(state.context, function.parameters[position])))
+    position++;
+  return position;
+}
+
+}  // namespace
+
+bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> function) {
+  CompilationContext& context = state.context;
+  const Function& target = context.functions[function];
+  size_t count = target.parameters.size();
+  std::vector<Id<SyntaxNode>> slots(count);
+  size_t cursor = 0;
+  bool accepted = true;
+  for (Id<SyntaxNode> argument : callArguments(state, call)) {
+    const SyntaxNode& row = nodeOf(state, argument);
+    Id<SyntaxNode> value = row.childA;
+    size_t slot = count;
+    if (row.text.empty()) {
+      while (cursor < count && !isParameterFlagClear(context, target.parameters[cursor])) cursor++;
+      slot = cursor;
+      if (cursor < count) {
+        cursor++;
+      } else {
+        reportCheckError(state, nodeOf(state, value).location,
+                         joinTexts("too many arguments: ", qualifiedFunctionName(context, function),
+                                   " has ", count, count == 1 ? " parameter" : " parameters"));
+      }
+    } else {
+      slot = findNamedParameter(state, target, row.text);
+      if (slot == count)
+        reportCheckError(state, row.secondLocation,
+                         joinTexts(qualifiedFunctionName(context, function),
+                                   " has no parameter '", row.text, "'"));
+    }
+    if (slot == count) {
+      checkExpression(state, value);
+      accepted = false;
+      continue;
+    }
+    const Parameter& parameter = context.parameters[target.parameters[slot]];
+    if (slots[slot]) {
+      reportCheckError(state, nodeOf(state, value).location,
+                       joinTexts("the parameter '", parameter.name, "' is given twice"));
+      accepted = false;
+    }
+    slots[slot] = value;
+    Id<Type> type = parameterTypeOf(context, target.parameters[slot]);
+    checkExpression(state, value, type);
+    requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
+  }
+  for (size_t slot = 0; slot < count; slot++) {
+    const Parameter& parameter = context.parameters[target.parameters[slot]];
+    if (slots[slot] || !parameter.isRequired ||
+        !isParameterFlagClear(context, target.parameters[slot]))
+      continue;
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, call).location,
+                         joinTexts("missing argument '", parameter.name, "' of ",
+                                   qualifiedFunctionName(context, function)));
+    addCheckHelp(state, error, "only parameters that are declared with a value may be left out");
+    accepted = false;
+  }
+  setCallArguments(context, call, slots);
+  return accepted;
+}
+
+bool rejectNamedArguments(CheckerState& state, Id<SyntaxNode> call, std::string_view label) {
+  for (Id<SyntaxNode> argument : callArguments(state, call)) {
+    const SyntaxNode& row = nodeOf(state, argument);
+    if (row.text.empty()) continue;
+    reportCheckError(state, row.secondLocation,
+                     joinTexts("the arguments of ", label, " have no names"));
+    return false;
+  }
+  return true;
+}
+
+bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, int maximum,
+                        std::string_view label) {
+  size_t count = callArguments(state, call).size();
+  if (count >= size_t(minimum) && count <= size_t(maximum)) return true;
+  std::string wanted = minimum == maximum
+                           ? countText(size_t(minimum))
+                           : joinTexts(minimum, " to ", maximum, " arguments");
+  reportCheckError(state, nodeOf(state, call).location,
+                   joinTexts(label, " takes ", wanted, ", not ", count));
+  checkArgumentValues(state, call);
+  return false;
+}
+
+void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
+                         std::initializer_list<Id<Type>> types, std::string_view label) {
+  int count = int(types.size());
+  if (!rejectNamedArguments(state, call, label) ||
+      !checkArgumentCount(state, call, count, count, label))
+    return;
+  const Id<Type>* type = types.begin();
+  for (Id<SyntaxNode> argument : callArguments(state, call))
+    checkExpressionAs(state, nodeOf(state, argument).childA, *type++,
+                      joinTexts("the argument of ", label));
+}
+
+}  // namespace rung

@@ -1,0 +1,79 @@
+#include "check/array_literals.h"
+
+#include "check/checker_services.h"
+#include "check/constant_folding.h"
+#include "check/expressions.h"
+#include "check/extension_members.h"
+#include "check/names.h"
+#include "check/node_access.h"
+#include "check/type_names.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t maximumArrayLength = 0x1000000;
+
+int64_t checkLength(CheckerState& state, Id<SyntaxNode> node) {
+  checkExpression(state, node, intType);
+  if (isInvalid(state, typeOf(state, node))) return 1;
+  ConstantValue length = foldConstant(state.context, node);
+  SourceLocation location = nodeOf(state, node).location;
+  if (length.tag != ConstantTag::Integer) {
+    Id<Diagnostic> error =
+        reportCheckError(state, location, "the length of an array must be a constant whole number");
+    addCheckNote(state, error, "a list has any length");
+    return 1;
+  }
+  if (length.value >= 1 && length.value <= maximumArrayLength) return length.value;
+  reportCheckError(state, location, "an array has 1 to 16777216 elements");
+  return 1;
+}
+
+ConstantValue defaultValueOf(const CheckerState& state, Id<Type> type) {
+  ConstantValue value{.tag = ConstantTag::Integer, .type = type};
+  if (isFloatType(state.context, type)) value.tag = ConstantTag::Float;
+  if (type == boolType) value.tag = ConstantTag::Bool;
+  if (type == charType) value.tag = ConstantTag::Character;
+  if (type == stringType) value.tag = ConstantTag::String;
+  return value;
+}
+
+}  // namespace
+
+Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
+  CompilationContext& context = state.context;
+  std::span<const Id<SyntaxNode>> elements = childList(context.tree, node);
+  int64_t length = checkLength(state, nodeOf(state, node).childB);
+  const auto arrayOf = [&](Id<Type> element) {
+    if (isInvalid(state, element)) return invalidType;
+    return internType(context.types,
+                      {.kind = TypeKind::Array, .first = element, .count = length});
+  };
+
+  Id<SyntaxNode> first = elements[0];
+  if (elements.size() == 1 && isNonLocalName(state, first)) {
+    if (const TypeKind* kind = context.builtinNames.types.find(nodeOf(state, first).text)) {
+      Id<Type> type = builtinType(*kind);
+      checkPointerSizedTypeUse(state, type, first);
+      recordConstantValue(state, defaultValueOf(state, type), first, type);
+      setNodeType(state, first, type);
+      return arrayOf(type);
+    }
+  }
+  constexpr std::string_view elementLabel = "the element";
+  Id<Type> element = expectedElementType(state, expected, TypeKind::Array);
+  if (element) {
+    checkExpressionAs(state, first, element, elementLabel);
+  } else {
+    element = requireStorableType(state, first, checkExpression(state, first));
+  }
+  for (Id<SyntaxNode> next : elements.subspan(1))
+    checkExpressionAs(state, next, element, elementLabel);
+  if (elements.size() > 1 && int64_t(elements.size()) != length)
+    reportCheckError(state, nodeOf(state, node).location,
+                     joinTexts("the array has ", elements.size(), " elements, but the length ",
+                               length));
+  return arrayOf(element);
+}
+
+}  // namespace rung

@@ -1,0 +1,243 @@
+#include "check/assignments.h"
+
+#include "check/assignability.h"
+#include "check/checker_services.h"
+#include "check/expressions.h"
+#include "check/local_declarations.h"
+#include "check/method_calls.h"
+#include "check/names.h"
+#include "check/node_access.h"
+#include "check/places.h"
+#include "check/scopes.h"
+#include "check/unary_expressions.h"
+#include "frontend/contextual_words.h"
+
+namespace rung {
+namespace {
+
+void markReassigned(CheckerState& state, Id<Local> local) {
+  Local& row = state.context.locals[local];
+  row.isReassigned = true;
+  if (row.isParameter) row.isWritten = true;
+}
+
+/// Says why a target cannot be written, or remembers what is written.
+void requirePlace(CheckerState& state, Id<SyntaxNode> target) {
+  PlaceResult place = analyzePlace(state, target, true);
+  if (place.isPlace) markLocalMutated(state, place.rootLocal, place.isPlainReceiver);
+}
+
+}  // namespace
+
+void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
+  Id<SyntaxNode> target = nodeOf(state, statement).childA;
+  Id<SyntaxNode> value = nodeOf(state, statement).childB;
+  const SyntaxNode& row = nodeOf(state, target);
+  switch (row.kind) {
+    case NodeKind::NameExpr: {
+      Id<Local> local = lookupName(state, row.text);
+      if (!local) return declareLocalByAssignment(state, statement);
+      setNodeResolution(state, target, NodeResolution::Local);
+      factsOf(state, target).local = local;
+      Id<Type> type = state.context.locals[local].type;
+      setNodeType(state, target, type);
+      recordCapturedLocal(state, local, target);
+      markReassigned(state, local);
+      checkExpressionAs(state, value, type, joinTexts("the value of '", row.text, "'"));
+      return;
+    }
+    case NodeKind::ReceiverExpr:
+      reportCheckError(state, row.location, "'self' cannot be replaced; assign to its fields");
+      checkExpression(state, value);
+      return;
+    case NodeKind::MemberExpr:
+    case NodeKind::IndexExpr: {
+      Id<Type> type = checkExpression(state, target);
+      bool isCharacter = row.kind == NodeKind::IndexExpr && typeOf(state, row.childA) == stringType;
+      if (isCharacter) {
+        reportCheckError(state, row.location, "the characters of a text cannot be replaced");
+      } else if (!isInvalid(state, type)) {
+        requirePlace(state, target);
+      }
+      checkExpressionAs(state, value, type, "the new value");
+      return;
+    }
+    default:
+      reportCheckError(state, row.location,
+                       "only a variable, a field or an element can stand before '='");
+      checkExpression(state, value);
+  }
+}
+
+namespace {
+
+std::string_view operatorFunctionName(TokenKind operation) {
+  switch (operation) {
+    case TokenKind::Plus: return addName;
+    case TokenKind::Minus: return subtractName;
+    case TokenKind::Star: return multiplyName;
+    case TokenKind::Slash: return divideName;
+    default: return {};
+  }
+}
+
+/// "total += step" for records: the operator is a function that gives the record's type.
+bool checkOperatorAssignment(CheckerState& state, Id<SyntaxNode> statement, Id<Type> type) {
+  CompilationContext& context = state.context;
+  const SyntaxNode& row = nodeOf(state, statement);
+  std::string_view name = operatorFunctionName(row.operation);
+  if (name.empty() || !hasKind(state, type, TypeKind::Struct)) return false;
+  Id<Function> function = findMethodByName(context, rowOf(state, type).declaration, name);
+  if (!function) return false;
+  factsOf(state, statement).function = function;
+  const std::vector<Id<Parameter>>& parameters = context.functions[function].parameters;
+  Id<Type> wanted = parameters.empty() ? invalidType : context.parameters[parameters[0]].type;
+  checkExpressionAs(state, row.childB, wanted, "the value behind the operator");
+  Id<Type> result = functionResultType(state, function, row.location);
+  if (result != type && !isInvalid(state, result))
+    reportCheckError(state, row.location,
+                     joinTexts("'", name, "' returns ", typeName(context, result), ", not ",
+                               typeName(context, type)));
+  return true;
+}
+
+}  // namespace
+
+void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
+  CompilationContext& context = state.context;
+  const SyntaxNode& row = nodeOf(state, statement);
+  Id<SyntaxNode> value = row.childB;
+  Id<Type> type = checkExpression(state, row.childA);
+  const NodeInfo& target = factsOf(state, row.childA);
+  if (target.resolution == NodeResolution::Local) {
+    markReassigned(state, target.local);
+  } else if (!isInvalid(state, type)) {
+    requirePlace(state, row.childA);
+  }
+  if (isInvalid(state, type)) {
+    checkExpression(state, value);
+    return;
+  }
+  if (type == stringType && row.operation == TokenKind::Plus) {
+    checkExpressionAs(state, value, stringType, "the value behind '+='");
+    return;
+  }
+  if (checkOperatorAssignment(state, statement, type)) return;
+
+  bool isShift = row.operation == TokenKind::ShiftLeft || row.operation == TokenKind::ShiftRight;
+  bool isBitwise = isShift || row.operation == TokenKind::Ampersand ||
+                   row.operation == TokenKind::Bar || row.operation == TokenKind::Caret;
+  if (isBitwise ? !isIntegerType(context, type) : !isNumericType(context, type)) {
+    reportCheckError(state, row.location,
+                     joinTexts("'", operatorText(row.operation), "=' does not take ",
+                               typeName(context, type)));
+    checkExpression(state, value);
+  } else if (isShift) {
+    Id<Type> count = checkExpression(state, value, type);
+    if (!isInvalid(state, count) && !isIntegerType(context, count))
+      reportCheckError(state, nodeOf(state, value).location,
+                       joinTexts("the shift count must be a whole number, not ",
+                                 typeName(context, count)));
+  } else {
+    checkExpressionAs(state, value, type, "the value behind the operator");
+  }
+}
+
+namespace {
+
+bool isDiscard(const SyntaxNode& target) {
+  return target.kind == NodeKind::NameExpr && target.text == wildcardName;
+}
+
+/// After an error: the new names exist, so that their uses are no further errors.
+void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> targets) {
+  for (Id<SyntaxNode> target : targets) {
+    const SyntaxNode& row = nodeOf(state, target);
+    if (row.kind != NodeKind::NameExpr) {
+      checkExpression(state, target);
+    } else if (!isDiscard(row) && !lookupName(state, row.text)) {
+      declareLocal(state, row.text, row.location, invalidType);
+    }
+  }
+}
+
+/// A name that stands for the hidden local with the tuple.
+Id<SyntaxNode> newTemporaryName(CheckerState& state, Id<Local> local, SourceLocation location) {
+  Id<SyntaxNode> node = addSyntheticNode(state, NodeKind::NameExpr, location);
+  nodeOf(state, node).text = state.context.locals[local].name;
+  setNodeResolution(state, node, NodeResolution::Local);
+  factsOf(state, node).local = local;
+  setNodeType(state, node, state.context.locals[local].type);
+  return node;
+}
+
+Id<SyntaxNode> newAssignment(CheckerState& state, Id<SyntaxNode> target, Id<SyntaxNode> value,
+                             SourceLocation location) {
+  Id<SyntaxNode> node = addSyntheticNode(state, NodeKind::AssignStmt, location);
+  nodeOf(state, node).childA = target;
+  nodeOf(state, node).childB = value;
+  return node;
+}
+
+}  // namespace
+
+void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement) {
+  CompilationContext& context = state.context;
+  std::span<const Id<SyntaxNode>> targets = childList(context.tree, statement);
+  Id<SyntaxNode> value = nodeOf(state, statement).childA;
+  SourceLocation location = nodeOf(state, statement).location;
+  SourceLocation valueLocation = nodeOf(state, value).location;
+
+  Id<Type> type;
+  if (isKind(state, value, NodeKind::TupleExpr)) {
+    std::vector<Id<Type>> expected;
+    for (Id<SyntaxNode> target : targets) {
+      const SyntaxNode& row = nodeOf(state, target);
+      Id<Local> local = row.kind == NodeKind::NameExpr ? lookupName(state, row.text) : Id<Local>{};
+      expected.push_back(local ? context.locals[local].type : Id<Type>{});
+    }
+    setCurrentFileFromNode(state, value);
+    type = checkTupleExpression(state, value, expected);
+    setNodeType(state, value, type);
+  } else {
+    type = checkExpression(state, value);
+  }
+  if (isInvalid(state, type)) return declareFailedTargets(state, targets);
+  if (!isTupleType(context, type)) {
+    Id<Diagnostic> error =
+        reportCheckError(state, valueLocation,
+                         joinTexts("several targets need a tuple, not ", typeName(context, type)));
+    addCheckNote(state, error, "a tuple is written (1, \"a\")");
+    return declareFailedTargets(state, targets);
+  }
+  size_t count = context.declarations[rowOf(state, type).declaration].members.size();
+  if (count != targets.size()) {
+    reportCheckError(state, location,
+                     joinTexts(typeName(context, type), " has ", count, " elements for ",
+                               targets.size(), " targets"));
+    return declareFailedTargets(state, targets);
+  }
+
+  Id<Local> temporary = addLocalRow(
+      context, internText(joinTexts(targetsPrefix, statement.index)), valueLocation, type);
+  addParameterToScope(state, temporary);
+  Id<SyntaxNode> first =
+      newAssignment(state, newTemporaryName(state, temporary, valueLocation), value, location);
+  factsOf(state, first).local = temporary;
+  std::vector<Id<SyntaxNode>> assignments{first};
+  for (size_t i = 0; i < targets.size(); i++) {
+    const SyntaxNode& target = nodeOf(state, targets[i]);
+    if (isDiscard(target)) continue;
+    Id<SyntaxNode> position = addSyntheticNode(state, NodeKind::IntegerExpr, target.location);
+    nodeOf(state, position).intValue = int64_t(i);
+    setNodeType(state, position, intType);
+    Id<SyntaxNode> element = addSyntheticNode(state, NodeKind::IndexExpr, target.location);
+    nodeOf(state, element).childA = newTemporaryName(state, temporary, target.location);
+    nodeOf(state, element).childB = position;
+    assignments.push_back(newAssignment(state, targets[i], element, target.location));
+    checkAssignment(state, assignments.back());
+  }
+  setSecondChildList(context.tree, statement, assignments);
+}
+
+}  // namespace rung

@@ -1,0 +1,149 @@
+#include "check/binary_expressions.h"
+
+#include "check/assignability.h"
+#include "check/checker_services.h"
+#include "check/constant_folding.h"
+#include "check/expressions.h"
+#include "check/index_expressions.h"
+#include "check/node_access.h"
+#include "check/type_expressions.h"
+
+namespace rung {
+namespace {
+
+/// "shape as Circle": the value when it is one, else null.
+Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
+  CompilationContext& context = state.context;
+  const SyntaxNode& row = nodeOf(state, node);
+  Id<Type> value = checkExpression(state, row.childA);
+  TypeExprResult target = resolveTypeExpr(state, row.childB, TypeMode::Other);
+  Id<Type> type = target.type;
+  if (isInvalid(state, value) || isInvalid(state, type)) return invalidType;
+  if (!target.denotesType) {
+    reportCheckError(state, nodeOf(state, row.childB).location, "'as' needs a type behind it");
+    return invalidType;
+  }
+  if (!hasKind(state, value, TypeKind::Interface)) {
+    reportCheckError(state, nodeOf(state, row.childA).location,
+                     joinTexts("'as' needs a value of an interface, not of ",
+                               typeName(context, value)));
+    return invalidType;
+  }
+  const Type& wanted = rowOf(state, type);
+  if (isSpecialNamedType(context, value)) {
+    if (wanted.kind != TypeKind::Reference) {
+      reportCheckError(state, nodeOf(state, row.childB).location,
+                       joinTexts("&Any holds references only, never ", typeName(context, type)));
+      return invalidType;
+    }
+  } else {
+    bool isRecord = wanted.kind == TypeKind::Reference || isPlainDeclStructType(context, type);
+    bool isRelated = wanted.kind == TypeKind::Interface ||
+                     (isRecord && anyParentInherits(context, wanted.declaration,
+                                                    rowOf(state, value).declaration));
+    if (!isRelated)
+      reportCheckError(state, row.location,
+                       joinTexts(typeName(context, type), " does not name the interface ",
+                                 typeName(context, value), ", so the value is never one"));
+  }
+  return typeOver(state, TypeKind::Nullable, type);
+}
+
+bool isComparison(TokenKind operation) {
+  return operation >= TokenKind::EqualEqual && operation <= TokenKind::GreaterEqual;
+}
+
+/// Number literals take their type from the other side.
+void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected) {
+  bool leftAdapts = isFoldableNumericShape(state.context, row.childA);
+  bool rightAdapts = isFoldableNumericShape(state.context, row.childB);
+  if (leftAdapts && rightAdapts) {
+    Id<Type> left = checkExpression(state, row.childA, expected);
+    checkExpression(state, row.childB, left);
+  } else if (leftAdapts) {
+    Id<Type> right = checkExpression(state, row.childB);
+    checkExpression(state, row.childA, right);
+  } else {
+    Id<Type> left = checkExpression(state, row.childA);
+    bool takesLeft = rightAdapts || isKind(state, row.childB, NodeKind::NullExpr);
+    checkExpression(state, row.childB, takesLeft ? left : Id<Type>{});
+  }
+}
+
+bool isWeakComparison(const CheckerState& state, Id<Type> weak, Id<Type> other) {
+  return hasKind(state, weak, TypeKind::Weak) &&
+         (weak == other || rowOf(state, weak).first == other);
+}
+
+Id<Type> checkEquality(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, Id<Type> right) {
+  CompilationContext& context = state.context;
+  if (isNullComparison(state, left, right) || isWeakComparison(state, left, right) ||
+      isWeakComparison(state, right, left))
+    return boolType;
+  const SyntaxNode& row = nodeOf(state, node);
+  if (left == right) {
+    TypeKind kind = rowOf(state, left).kind;
+    bool hasNull = isKind(state, row.childA, NodeKind::NullExpr) ||
+                   isKind(state, row.childB, NodeKind::NullExpr);
+    if (kind == TypeKind::Reference || isSpecialNamedType(context, left) ||
+        (kind == TypeKind::Nullable && hasNull))
+      return boolType;
+    if (kind == TypeKind::Struct && checkOperatorMethod(state, node, left)) return boolType;
+    if (isEqualityComparableType(context, left)) return boolType;
+    if (kind == TypeKind::Interface || kind == TypeKind::Registration) {
+      Id<Diagnostic> error =
+          reportCheckError(state, row.location,
+                           joinTexts("values of ", typeName(context, left), " have no equality"));
+      addCheckNote(state, error, "'is' tells whether two values are the same object");
+      return boolType;
+    }
+  }
+  return reportOperandMismatch(state, node, left, right);
+}
+
+Id<Type> checkOrdering(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, Id<Type> right) {
+  if (left != right || !isOrderedType(state.context, left))
+    return reportOperandMismatch(state, node, left, right);
+  if (hasKind(state, left, TypeKind::Struct) && !isTupleType(state.context, left))
+    checkOperatorMethod(state, node, left);
+  return boolType;
+}
+
+Id<Type> checkArithmetic(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, Id<Type> right) {
+  CompilationContext& context = state.context;
+  TokenKind operation = nodeOf(state, node).operation;
+  if (operation == TokenKind::ShiftLeft || operation == TokenKind::ShiftRight) {
+    if (isIntegerType(context, left) && isIntegerType(context, right)) return left;
+    return reportOperandMismatch(state, node, left, right);
+  }
+  bool isBitwise = operation == TokenKind::Ampersand || operation == TokenKind::Bar ||
+                   operation == TokenKind::Caret;
+  if (left == right) {
+    if (isBitwise ? isIntegerType(context, left) : isNumericType(context, left)) return left;
+    if (left == stringType && operation == TokenKind::Plus) return left;
+  }
+  if (!isBitwise && hasKind(state, left, TypeKind::Struct)) {
+    if (Id<Type> result = checkOperatorMethod(state, node, left)) return result;
+  }
+  return reportOperandMismatch(state, node, left, right);
+}
+
+}  // namespace
+
+Id<Type> checkBinaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
+  const SyntaxNode& row = nodeOf(state, node);
+  if (row.operation == TokenKind::AliasKeyword) return checkDowncast(state, node);
+  if (row.operation == TokenKind::InKeyword) return checkNotIn(state, node);
+  if (row.operation == TokenKind::IsKeyword) return checkNegatedIdentity(state, node);
+  bool isTest = isComparison(row.operation);
+  checkOperands(state, row, isTest ? Id<Type>{} : expected);
+  Id<Type> left = typeOf(state, row.childA);
+  Id<Type> right = typeOf(state, row.childB);
+  if (isInvalid(state, left) || isInvalid(state, right)) return isTest ? boolType : invalidType;
+  if (row.operation == TokenKind::EqualEqual || row.operation == TokenKind::NotEqual)
+    return checkEquality(state, node, left, right);
+  if (isTest) return checkOrdering(state, node, left, right);
+  return checkArithmetic(state, node, left, right);
+}
+
+}  // namespace rung

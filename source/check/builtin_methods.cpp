@@ -1,0 +1,237 @@
+#include "check/builtin_methods.h"
+
+#include "check/arguments.h"
+#include "check/checker_services.h"
+#include "check/construction_calls.h"
+#include "check/declaration_checks.h"
+#include "check/expressions.h"
+#include "check/method_calls.h"
+#include "check/node_access.h"
+#include "check/places.h"
+#include "check/type_expressions.h"
+
+namespace rung {
+namespace {
+
+bool changesReceiver(Builtin method) {
+  switch (method) {
+    case Builtin::StringAppend:
+    case Builtin::StringInsert:
+    case Builtin::StringReplace:
+    case Builtin::StringTruncate:
+    case Builtin::StringClear:
+    case Builtin::ListPush:
+    case Builtin::ListPop:
+    case Builtin::ListInsert:
+    case Builtin::ListRemoveAt:
+    case Builtin::ListClear:
+    case Builtin::ListSort:
+    case Builtin::ListReverse:
+    case Builtin::MapRemove:
+    case Builtin::MapClear:
+    case Builtin::PoolGet:
+    case Builtin::PoolDiscard:
+    case Builtin::ArrayFill: return true;
+    default: return false;
+  }
+}
+
+/// Text, arrays and the like are values: a function that changes them needs a place.
+void requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
+                             Text method) {
+  PlaceResult place = analyzePlace(state, receiver, false);
+  if (place.isPlace) {
+    markLocalMutated(state, place.rootLocal, place.isPlainReceiver);
+    setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
+    return;
+  }
+  const SyntaxNode& row = nodeOf(state, receiver);
+  bool inTuple = row.kind == NodeKind::IndexExpr &&
+                 isTupleType(state.context, typeOf(state, row.childA));
+  bool isField = row.kind == NodeKind::MemberExpr &&
+                 factsOf(state, receiver).resolution == NodeResolution::Field;
+  if (inTuple || isField) {
+    analyzePlace(state, receiver, true);
+    return;
+  }
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, call).location,
+                       joinTexts("'", method, "' changes its value, which cannot be written here"));
+  addCheckNote(state, error, "give the value to a variable first");
+}
+
+Id<Type> checkDecode(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiver) {
+  Id<Type> element = rowOf(state, receiver).first;
+  SourceLocation location = nodeOf(state, call).location;
+  if (!hasKind(state, element, TypeKind::U8) && !hasKind(state, element, TypeKind::U16)) {
+    Id<Diagnostic> error = reportCheckError(
+        state, location, joinTexts("'decode' cannot read ", typeName(state.context, receiver)));
+    addCheckNote(state, error, "it reads the bytes of [u8] and the UTF-16 units of [u16]");
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  std::string_view name = builtinName(Builtin::ListDecode);
+  if (rejectNamedArguments(state, call, name) && checkArgumentCount(state, call, 0, 2, name)) {
+    size_t count = callArguments(state, call).size();
+    if (count == 1) {
+      Id<Diagnostic> error = reportCheckError(state, location, "'decode' lacks the end");
+      addCheckNote(state, error, "write decode(start, end), or decode() for all");
+      checkArgumentValues(state, call);
+    } else if (count == 2) {
+      checkFixedArguments(state, call, {intType, intType}, name);
+    }
+  }
+  return typeOver(state, TypeKind::Nullable, stringType);
+}
+
+Id<Type> checkPoolGet(CheckerState& state, Id<SyntaxNode> call, Id<Type> element) {
+  Id<Declaration> record = rowOf(state, element).declaration;
+  checkDeclaration(state, record);
+  factsOf(state, call).declaration = record;
+  if (Id<Function> constructor = state.context.declarations[record].constructor) {
+    matchArguments(state, call, constructor);
+  } else if (!callArguments(state, call).empty()) {
+    reportMissingConstructor(state, call, record);
+  }
+  return element;
+}
+
+Id<Type> checkStringMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
+                           std::string_view name) {
+  const auto takes = [&](std::initializer_list<Id<Type>> types) {
+    checkFixedArguments(state, call, types, name);
+  };
+  const auto listOf = [&](TypeKind kind) {
+    return typeOver(state, TypeKind::List, builtinType(kind));
+  };
+  const auto nullable = [&](Id<Type> type) { return typeOver(state, TypeKind::Nullable, type); };
+  switch (method) {
+    case Builtin::StringCharacters: takes({}); return listOf(TypeKind::Char);
+    case Builtin::StringSplit: takes({stringType}); return listOf(TypeKind::String);
+    case Builtin::StringBytes: takes({}); return listOf(TypeKind::U8);
+    case Builtin::StringUtf16: takes({}); return listOf(TypeKind::U16);
+    case Builtin::StringFind: takes({stringType}); return nullable(intType);
+    case Builtin::StringSlice: takes({intType, intType}); return stringType;
+    case Builtin::StringTrim:
+    case Builtin::StringUpper:
+    case Builtin::StringLower: takes({}); return stringType;
+    case Builtin::StringAppend: takes({stringType}); return nothingType;
+    case Builtin::StringInsert: takes({intType, stringType}); return nothingType;
+    case Builtin::StringReplace: takes({stringType, stringType}); return nothingType;
+    case Builtin::StringTruncate: takes({intType}); return nothingType;
+    case Builtin::StringClear: takes({}); return nothingType;
+    case Builtin::StringStartsWith:
+    case Builtin::StringEndsWith: takes({stringType}); return boolType;
+    case Builtin::StringToInt: takes({}); return nullable(intType);
+    case Builtin::StringToFloat: takes({}); return nullable(floatType);
+    case Builtin::StringJoin: takes({listOf(TypeKind::String)}); return stringType;
+    default: failCheck("no string method");
+  }
+}
+
+Id<Type> checkCollectionMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
+                               std::string_view name, Id<Type> receiver) {
+  Id<Type> first = rowOf(state, receiver).first;
+  Id<Type> second = rowOf(state, receiver).second;
+  const auto takes = [&](std::initializer_list<Id<Type>> types) {
+    checkFixedArguments(state, call, types, name);
+  };
+  switch (method) {
+    case Builtin::ListPush: takes({first}); return nothingType;
+    case Builtin::ListPop: takes({}); return first;
+    case Builtin::ListInsert: takes({intType, first}); return nothingType;
+    case Builtin::ListRemoveAt: takes({intType}); return first;
+    case Builtin::ListGet:
+    case Builtin::ArrayGet: takes({intType}); return optionalResultType(state, call, first);
+    case Builtin::ListClear:
+    case Builtin::ListReverse:
+    case Builtin::MapClear: takes({}); return nothingType;
+    case Builtin::ListSort:
+      takes({});
+      if (!isOrderedType(state.context, first)) {
+        Id<Diagnostic> error =
+            reportCheckError(state, nodeOf(state, call).location,
+                             joinTexts(typeName(state.context, first), " has no order to sort by"));
+        addCheckNote(state, error,
+                     "a record gets one by a function 'less_than(other) -> bool'");
+      }
+      return nothingType;
+    case Builtin::ListCopy:
+    case Builtin::MapCopy: takes({}); return receiver;
+    case Builtin::ListDecode: return checkDecode(state, call, receiver);
+    case Builtin::MapGet: takes({first}); return optionalResultType(state, call, second);
+    case Builtin::MapRemove: takes({first}); return boolType;
+    case Builtin::MapKeys: takes({}); return typeOver(state, TypeKind::List, first);
+    case Builtin::MapValues: takes({}); return typeOver(state, TypeKind::List, second);
+    case Builtin::PoolGet: return checkPoolGet(state, call, first);
+    case Builtin::PoolDiscard:
+    case Builtin::ArrayFill:
+    case Builtin::ChannelSend: takes({first}); return nothingType;
+    case Builtin::ChannelGet: takes({}); return optionalResultType(state, call, first);
+    case Builtin::ChannelReceive: takes({}); return first;
+    default: failCheck("no collection method");
+  }
+}
+
+Id<Type> checkOutcomeMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
+                            std::string_view name, Id<Type> element) {
+  checkFixedArguments(state, call, {}, name);
+  if (!element) return invalidType;
+  if (method == Builtin::OutcomeValue) return optionalResultType(state, call, element);
+  return method == Builtin::OutcomeError ? stringType : boolType;
+}
+
+void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Type> receiver) {
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, callee).location,
+                       joinTexts(typeName(state.context, receiver), " has no function '",
+                                 nodeOf(state, callee).text, "'"));
+  if (hasKind(state, receiver, TypeKind::Nullable))
+    addCheckNote(state, error, "the value may be null; 'if name := value:' gives it a name when it is not");
+  if (hasKind(state, receiver, TypeKind::Weak))
+    addCheckNote(state, error, "the object may be gone; 'if name := value:' gives it a name when it is not");
+}
+
+}  // namespace
+
+Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
+                                    Id<Type> receiverType) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> callee = nodeOf(state, call).childA;
+  Text name = nodeOf(state, callee).text;
+  const Type& receiver = rowOf(state, receiverType);
+  const Builtin* found = context.builtinNames.methods.find(std::pair(receiver.kind, name));
+  if (!found) {
+    reportMissingBuiltinMethod(state, callee, receiverType);
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  Builtin method = *found;
+  setNodeResolution(state, call, NodeResolution::BuiltinMethod);
+  factsOf(state, call).builtin = method;
+  if (method == Builtin::ListContains || method == Builtin::MapHasKey ||
+      method == Builtin::ArrayContains) {
+    reportCheckError(state, nodeOf(state, call).location,
+                     joinTexts("'", name, "' is written 'in': value in ",
+                               method == Builtin::MapHasKey ? "map" : "list"));
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  if (changesReceiver(method) && !isCollectionType(context, receiverType))
+    requireWritableReceiver(state, call, nodeOf(state, callee).childA, name);
+
+  switch (receiver.kind) {
+    case TypeKind::F32: checkFixedArguments(state, call, {}, name); return builtinType(TypeKind::U32);
+    case TypeKind::F64: checkFixedArguments(state, call, {}, name); return builtinType(TypeKind::U64);
+    case TypeKind::String: return checkStringMethod(state, call, method, name);
+    case TypeKind::Nullable:
+      checkFixedArguments(state, call,
+                          {method == Builtin::NullableOrDefault ? receiver.first : stringType},
+                          name);
+      return receiver.first;
+    case TypeKind::Outcome: return checkOutcomeMethod(state, call, method, name, receiver.first);
+    default: return checkCollectionMethod(state, call, method, name, receiverType);
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,397 @@
+#include "check/call_expressions.h"
+
+#include "check/arguments.h"
+#include "check/builtin_methods.h"
+#include "check/checker_services.h"
+#include "check/construction_calls.h"
+#include "check/declaration_checks.h"
+#include "check/expressions.h"
+#include "check/extension_members.h"
+#include "check/method_calls.h"
+#include "check/named_calls.h"
+#include "check/names.h"
+#include "check/node_access.h"
+#include "check/scopes.h"
+#include "check/type_expressions.h"
+#include "check/type_names.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view parallelObjectCall = "a call on a parallel object";
+
+bool isReservedFunctionName(Text name) { return name == constructorName || name == destructorName; }
+
+/// Reports the error, checks the arguments for their own errors, and gives the invalid type.
+template <typename... Notes>
+Id<Type> rejectCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> at,
+                    std::string message, const Notes&... notes) {
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, at).location, std::move(message));
+  (addCheckNote(state, error, notes), ...);
+  checkArgumentValues(state, call);
+  return invalidType;
+}
+
+/// "null(T)".
+Id<Type> checkNullCall(CheckerState& state, Id<SyntaxNode> call) {
+  std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
+  SourceLocation location = nodeOf(state, call).location;
+  if (arguments.size() != 1 || !nodeOf(state, arguments[0]).text.empty()) {
+    reportCheckError(state, location, "null(...) takes one type: null(int)");
+    return invalidType;
+  }
+  Id<SyntaxNode> operand = nodeOf(state, arguments[0]).childA;
+  if (!requireTypeExpression(state, operand, "null(...)", "null(int)")) return invalidType;
+  Id<Type> type = resolveTypeExpr(state, operand, TypeMode::Other).type;
+  if (isInvalid(state, type)) return invalidType;
+  if (hasKind(state, type, TypeKind::Nullable)) {
+    reportCheckError(state, location, joinTexts(typeName(state.context, type),
+                                                " can be null already"));
+    return invalidType;
+  }
+  setNodeResolution(state, call, NodeResolution::EmptyNullable);
+  return typeOver(state, TypeKind::Nullable, type);
+}
+
+Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee) {
+  Id<Local> local = isKind(state, callee, NodeKind::NameExpr)
+                        ? lookupName(state, nodeOf(state, callee).text)
+                        : Id<Local>{};
+  if (!local) {
+    if (!isInvalid(state, checkExpression(state, callee)))
+      return rejectCall(state, call, callee, "only functions and types can be called");
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  Local& row = state.context.locals[local];
+  row.isUsed = true;
+  std::string_view kind = row.isParameter ? "parameter" : "local";
+  if (!state.context.builtinNames.functions.contains(row.name))
+    return rejectCall(state, call, callee, joinTexts("the ", kind, " '", row.name,
+                                                     "' cannot be called"));
+  return rejectCall(state, call, callee,
+                    joinTexts("'", row.name, "' is the ", kind, " of line ", lineOf(row.location),
+                              " here, which hides the function ", row.name),
+                    joinTexts("give the ", kind, " another name"));
+}
+
+/// "float.from_bits(number)", the only function that a type word has.
+Id<Type> checkTypeWordCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
+                           TypeKind kind) {
+  Text name = nodeOf(state, callee).text;
+  Id<Type> type = builtinType(kind);
+  bool isFloat = kind == TypeKind::F32 || kind == TypeKind::F64;
+  if (isFloat && name == fromBitsName) {
+    setNodeResolution(state, call, NodeResolution::BuiltinFunction);
+    factsOf(state, call).builtin = Builtin::FloatFromBits;
+    checkFixedArguments(state, call,
+                        {builtinType(kind == TypeKind::F32 ? TypeKind::U32 : TypeKind::U64)},
+                        name);
+    return type;
+  }
+  std::string word = typeName(state.context, type);
+  return rejectCall(state, call, callee, joinTexts(word, " has no function '", name, "'"),
+                    isFloat ? joinTexts(word, ".from_bits(...) makes a number from its bits")
+                            : joinTexts("a value is converted with ", word, "(...)"));
+}
+
+/// "Tools.square(3)": a function that needs no object.
+Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
+                         Id<Declaration> declaration) {
+  CompilationContext& context = state.context;
+  Text name = nodeOf(state, callee).text;
+  Text owner = context.declarations[declaration].name;
+  Id<Function> function = findMethodByName(context, declaration, name);
+  if (!function)
+    return rejectCall(state, call, callee, joinTexts(owner, " has no function '", name, "'"));
+  const Function& row = context.functions[function];
+  bool needsObject =
+      row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.usesNoReceiver;
+  if (needsObject || isReservedFunctionName(name))
+    return rejectCall(state, call, callee, joinTexts("'", name, "' needs an object"),
+                      isReservedFunctionName(name)
+                          ? joinTexts("it is called by itself when an object of ", owner,
+                                      name == constructorName ? " begins" : " ends")
+                          : joinTexts("make a ", owner, " and call ", name, " on it: value.", name,
+                                      "(...)"));
+  checkRestrictedFunctionUse(state, callee, declaration, function);
+  checkDeclaration(state, declaration);
+  setNodeResolution(state, call, NodeResolution::FunctionCall);
+  NodeInfo& facts = factsOf(state, call);
+  facts.declaration = declaration;
+  facts.function = function;
+  setNodeFact(facts, NodeFact::StaticCall);
+  setNodeType(state, nodeOf(state, callee).childA, declarationValueType(context, declaration));
+  matchArguments(state, call, function);
+  return functionResultType(state, function, nodeOf(state, call).location);
+}
+
+bool isMadeByDefaults(const CheckerState& state, Id<Declaration> declaration) {
+  const Declaration& row = state.context.declarations[declaration];
+  if (row.constructor) return false;
+  for (Id<Member> member : row.members)
+    if (state.context.members[member].isRequired) return false;
+  return true;
+}
+
+/// C.available() and C.resolve(context).
+Id<Type> checkLibraryAvailable(CheckerState& state, Id<SyntaxNode> call, Id<Declaration> block) {
+  const Declaration& row = state.context.declarations[block];
+  if (!row.options.optional)
+    reportCheckError(state, nodeOf(state, call).location,
+                     joinTexts(row.name, " is always available; write optional=true in its "
+                                         "parentheses to run without it"));
+  checkFixedArguments(state, call, {}, availableName);
+  setNodeResolution(state, call, NodeResolution::LibraryAvailable);
+  factsOf(state, call).declaration = block;
+  return boolType;
+}
+
+Id<Type> checkLibraryResolve(CheckerState& state, Id<SyntaxNode> call, Id<Declaration> block) {
+  std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
+  if (arguments.size() > 1)
+    reportCheckError(state, nodeOf(state, call).location,
+                     joinTexts(resolveName, " takes 0 to 1 arguments, not ", arguments.size()));
+  checkArgumentValues(state, call);
+  if (!arguments.empty()) {
+    Id<SyntaxNode> value = nodeOf(state, arguments[0]).childA;
+    Id<Type> type = typeOf(state, value);
+    const Type& row = rowOf(state, type);
+    bool isHandle = row.kind == TypeKind::Handle;
+    bool accepted = isInvalid(state, type) || row.kind == TypeKind::I64 ||
+                    row.kind == TypeKind::UWord ||
+                    (isHandle && !state.context.declarations[row.declaration].isNumberHandle);
+    if (!accepted) {
+      Id<Diagnostic> error = reportCheckError(
+          state, nodeOf(state, value).location,
+          joinTexts("the argument of resolve must be int or a handle, not ",
+                    typeName(state.context, type)));
+      if (isHandle) addCheckNote(state, error, "this handle is a plain number, not a pointer");
+    }
+  }
+  setNodeResolution(state, call, NodeResolution::LibraryResolve);
+  factsOf(state, call).declaration = block;
+  return boolType;
+}
+
+/// "Block.name(...)" for a foreign or public block.
+Id<Type> checkDeclarationMemberCall(CheckerState& state, Id<SyntaxNode> call,
+                                    Id<Declaration> block) {
+  CompilationContext& context = state.context;
+  const Declaration& row = context.declarations[block];
+  Id<SyntaxNode> callee = nodeOf(state, call).childA;
+  Text name = nodeOf(state, callee).text;
+  if (row.kind == DeclarationKind::PublicBlock)
+    return rejectCall(state, call, call,
+                      joinTexts("the functions of ", row.name,
+                                " are for users of the library; the program cannot call them"));
+  checkDeclaration(state, block);
+  if (name == availableName) return checkLibraryAvailable(state, call, block);
+  Id<Function> function = findMethodByName(context, block, name);
+  if (name == resolveName && !row.options.resolver.empty() && !function)
+    return checkLibraryResolve(state, call, block);
+  if (Id<Declaration> nested = findNestedDeclaration(context, block, name))
+    return checkConstructorCall(state, call, nested);
+  if (function) {
+    setNodeResolution(state, call, NodeResolution::ForeignCall);
+    factsOf(state, call).function = function;
+    factsOf(state, call).declaration = block;
+    if (rejectNamedArguments(state, call, joinTexts(row.name, memberSeparator, name)))
+      matchArguments(state, call, function);
+    return widenPointerSizedType(context, context.functions[function].resultType);
+  }
+  if (name == resolveName)
+    return rejectCall(state, call, callee, joinTexts(row.name, " has no function 'resolve'"),
+                      "it needs resolver=\"name\" in the parentheses of the foreign block");
+  return rejectCall(state, call, callee, joinTexts(row.name, " has no function '", name, "'"));
+}
+
+/// A call on a parallel object, which runs on the object's own thread.
+Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
+                                 Id<Type> receiver) {
+  CompilationContext& context = state.context;
+  Text name = nodeOf(state, callee).text;
+  Id<Declaration> declaration = rowOf(state, firstMemberType(context, receiver)).declaration;
+  Id<Function> function = findMethodByName(context, declaration, name);
+  if (!function || isReservedFunctionName(name)) {
+    std::string message = joinTexts(qualifiedName(context, declaration), " has no function '",
+                                    name, "'");
+    if (!findMemberByName(context, declaration, name))
+      return rejectCall(state, call, callee, std::move(message));
+    return rejectCall(state, call, callee, std::move(message),
+                      joinTexts("'", name, "' is a field; a parallel object has only functions"));
+  }
+  checkRestrictedFunctionUse(state, callee, declaration, function);
+  setNodeResolution(state, call, NodeResolution::FunctionCall);
+  factsOf(state, call).declaration = declaration;
+  factsOf(state, call).function = function;
+  matchArguments(state, call, function);
+  context.wrapperCallNodes.add(call);
+  checkWrapperCallArguments(state, function, call, parallelObjectCall);
+  SourceLocation location = nodeOf(state, call).location;
+  Id<Type> result = functionResultType(state, function, location);
+  checkWrapperCallResult(state, result, location, parallelObjectCall);
+  return result;
+}
+
+Id<Type> checkInterfaceCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
+                            Id<Type> receiver) {
+  CompilationContext& context = state.context;
+  Id<Declaration> interface = rowOf(state, receiver).declaration;
+  Text name = nodeOf(state, callee).text;
+  checkDeclaration(state, interface);
+  Id<Function> function = findMethodDeep(state, interface, name);
+  if (!function)
+    return rejectCall(state, call, callee,
+                      joinTexts("the interface ", qualifiedName(context, interface),
+                                " has no function '", name, "'"));
+  const Function& row = context.functions[function];
+  checkDeclaration(state, row.owner);
+  setNodeResolution(state, call, NodeResolution::InterfaceCall);
+  factsOf(state, call).function = function;
+  factsOf(state, call).declaration = row.owner;
+  matchArguments(state, call, function);
+  return row.resultType ? widenPointerSizedType(context, row.resultType) : nothingType;
+}
+
+/// Whether the chain of members in front of a call begins with an imported module.
+bool beginsWithModule(CheckerState& state, Id<SyntaxNode> node) {
+  while (isKind(state, node, NodeKind::MemberExpr)) node = nodeOf(state, node).childA;
+  return isNonLocalName(state, node) &&
+         classifyModuleName(state, nodeOf(state, node).text) == NameScope::ModuleAlias;
+}
+
+Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee) {
+  TypeExprResult named = resolveTypeExpr(state, callee, TypeMode::Other);
+  Id<Type> type = named.type;
+  if (isInvalid(state, type)) {
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  const Type& row = rowOf(state, type);
+  if (named.denotesType && (row.kind == TypeKind::Struct || row.kind == TypeKind::Reference ||
+                            row.kind == TypeKind::Interface))
+    return checkConstructorCall(state, call, row.declaration);
+  return rejectCall(state, call, callee, "only types can be called through the name of a module",
+                    "import the type by its name: from module import Type");
+}
+
+Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> callee = nodeOf(state, call).childA;
+  Id<SyntaxNode> receiver = nodeOf(state, callee).childA;
+  Text name = nodeOf(state, callee).text;
+
+  if (isNonLocalName(state, receiver)) {
+    if (const TypeKind* kind = context.builtinNames.types.find(nodeOf(state, receiver).text))
+      return checkTypeWordCall(state, call, callee, *kind);
+  }
+  if (Id<Declaration> declaration = declarationOfNameNode(state, receiver)) {
+    DeclarationKind kind = context.declarations[declaration].kind;
+    if (kind == DeclarationKind::ForeignBlock || kind == DeclarationKind::PublicBlock)
+      return checkDeclarationMemberCall(state, call, declaration);
+    bool onFreshValue = false;
+    if (kind == DeclarationKind::Record) {
+      checkDeclaration(state, declaration);
+      onFreshValue = isMadeByDefaults(state, declaration) &&
+                     findMethodByName(context, declaration, name);
+    }
+    if (onFreshValue) {
+      Id<SyntaxNode> made =
+          addSyntheticNode(state, NodeKind::CallExpr, nodeOf(state, receiver).location);
+      nodeOf(state, made).childA = receiver;
+      nodeOf(state, callee).childA = receiver = made;
+    } else if (kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord) {
+      return checkStaticCall(state, call, callee, declaration);
+    }
+  } else if (beginsWithModule(state, receiver)) {
+    return checkModuleCall(state, call, callee);
+  }
+
+  bool isCall = isKind(state, receiver, NodeKind::CallExpr);
+  if (isCall) state.receiverCalls.add(receiver);
+  Id<Type> type = checkExpression(state, receiver);
+  if (isCall) state.receiverCalls.remove(receiver);
+  if (isInvalid(state, type)) {
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  if (isFlaggedDeclTypeB(context, type)) {
+    receiver = insertWrapperFieldAccess(state, receiver);
+    nodeOf(state, callee).childA = receiver;
+    type = typeOf(state, receiver);
+  }
+  if (isFlaggedDeclTypeA(context, type))
+    return checkParallelObjectCall(state, call, callee, type);
+  switch (rowOf(state, type).kind) {
+    case TypeKind::Struct:
+    case TypeKind::Reference: return checkValueMethodCall(state, call, type);
+    case TypeKind::Interface: return checkInterfaceCall(state, call, callee, type);
+    default: return checkBuiltinTypeMethodCall(state, call, type);
+  }
+}
+
+}  // namespace
+
+Id<Type> checkCallExpression(CheckerState& state, Id<SyntaxNode> call, Id<Type> expected) {
+  Id<SyntaxNode> callee = nodeOf(state, call).childA;
+  switch (nodeOf(state, callee).kind) {
+    case NodeKind::NullExpr: return checkNullCall(state, call);
+    case NodeKind::MemberExpr: return checkMemberCall(state, call);
+    case NodeKind::NameExpr:
+      if (isNonLocalName(state, callee)) return checkNamedCall(state, call, expected);
+      [[fallthrough]];
+    default: return rejectLocalCallee(state, call, callee);
+  }
+}
+
+void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
+                               std::string_view label) {
+  CompilationContext& context = state.context;
+  const Function& row = context.functions[function];
+  for (size_t i = 0; i < row.parameters.size(); i++) {
+    const Parameter& parameter = context.parameters[row.parameters[i]];
+    if (isInvalid(state, parameter.type) ||
+        isTransferableType(context, parameter.type, true, false))
+      continue;
+    SourceLocation location = nodeOf(state, call).location;
+    if (derivesFromFixedLibraryType(context, parameter.type)) {
+      const Declaration& record =
+          context.declarations[rowOf(state, parameter.type).declaration];
+      if (!record.constructor) continue;
+      for (Id<Parameter> needed : context.functions[record.constructor].parameters) {
+        if (!context.parameters[needed].isRequired) continue;
+        Text name = context.parameters[needed].name;
+        Id<Diagnostic> error = reportCheckError(
+            state, location,
+            joinTexts(record.name, " cannot be made on another thread: its 'init' needs '", name,
+                      "'"));
+        addCheckNote(state, error, joinTexts("give '", name, "' a default value"));
+        break;
+      }
+      continue;
+    }
+    if (Id<SyntaxNode> value = argumentForParameter(context, call, int(i)))
+      location = nodeOf(state, value).location;
+    Id<Diagnostic> error = reportCheckError(
+        state, location,
+        joinTexts(label, " cannot take '", parameter.name, "' of ",
+                  qualifiedFunctionName(context, function), ": ",
+                  typeDescription(context, parameter.type), " cannot go to another thread"));
+    addCheckNote(state, error, transferNote);
+  }
+}
+
+bool checkWrapperCallResult(CheckerState& state, Id<Type> type, SourceLocation location,
+                            std::string_view label) {
+  if (isInvalid(state, type) || isTransferableType(state.context, type, true, false)) return true;
+  Id<Diagnostic> error =
+      reportCheckError(state, location,
+                       joinTexts(label, " cannot return ", typeDescription(state.context, type),
+                                 ", which cannot come from another thread"));
+  addCheckNote(state, error, transferNote);
+  return false;
+}
+
+}  // namespace rung

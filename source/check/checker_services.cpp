@@ -1,0 +1,118 @@
+#include "check/checker_services.h"
+
+#include "check/node_access.h"
+
+namespace rung {
+
+Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location,
+                                std::string message) {
+  return reportError(state.context.diagnostics, location, std::move(message));
+}
+
+Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
+                                  std::string message) {
+  return reportWarning(state.context.diagnostics, location, std::move(message));
+}
+
+void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text) {
+  addNote(state.context.diagnostics, diagnostic, text);
+}
+
+void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text) {
+  addHelp(state.context.diagnostics, diagnostic, text);
+}
+
+void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
+                       Text name, std::string_view rule) {
+  Id<Diagnostic> error =
+      reportCheckError(state, location, joinTexts(kind, " '", name, "' must be written ", rule));
+  addCheckNote(state, error,
+               "declarations are written UpperCamelCase, all other names snake_case");
+}
+
+void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node) {
+  if (node) state.position.file = fileOf(nodeOf(state, node).location);
+}
+
+void markNameUsedInFile(CheckerState& state, Text name) {
+  if (state.position.file && state.position.file.index < state.context.fileNames.size())
+    state.context.fileNames[state.position.file].usedNames.add(name);
+}
+
+Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocation location) {
+  Id<SyntaxNode> node = addTreeNode(state.context.tree, kind, location);
+  growNodeInfo(state.context);
+  return node;
+}
+
+Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node) {
+  Id<Type> type = typeOf(state, node);
+  if (!type || !isFlaggedDeclTypeB(state.context, type)) return node;
+  SourceLocation location = nodeOf(state, node).location;
+  Id<SyntaxNode> access = addSyntheticNode(state, NodeKind::MemberExpr, location);
+  Id<Member> value = state.context.declarations[rowOf(state, type).declaration].members.front();
+  SyntaxNode& row = nodeOf(state, access);
+  row.childA = node;
+  row.text = state.context.members[value].name;
+  row.secondLocation = location;
+  setNodeResolution(state, access, NodeResolution::Field);
+  setNodeType(state, access, state.context.members[value].type);
+  factsOf(state, access).member = value;
+  return access;
+}
+
+bool isFloatLiteral(const CheckerState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& row = nodeOf(state, node);
+  if (row.kind == NodeKind::UnaryExpr && row.operation == TokenKind::Minus)
+    return isKind(state, row.childA, NodeKind::FloatExpr);
+  return row.kind == NodeKind::FloatExpr;
+}
+
+bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& row = nodeOf(state, node);
+  switch (row.kind) {
+    case NodeKind::FloatExpr: return true;
+    case NodeKind::UnaryExpr: return containsFloatLiteral(state, row.childA);
+    case NodeKind::BinaryExpr:
+      return containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
+    default: return false;
+  }
+}
+
+bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node) {
+  if (!isKind(state, node, NodeKind::CallExpr)) return false;
+  const NodeInfo& facts = factsOf(state, node);
+  return facts.resolution == NodeResolution::BuiltinFunction &&
+         (facts.builtin == Builtin::Fail || facts.builtin == Builtin::Exit);
+}
+
+bool isDeclKind8StructType(const CheckerState& state, Id<Type> type) {
+  return hasKind(state, type, TypeKind::Struct) &&
+         state.context.declarations[rowOf(state, type).declaration].kind ==
+             DeclarationKind::ForeignStruct;
+}
+
+bool containsSpecialNamedType(const CheckerState& state, Id<Type> type) {
+  if (isInvalid(state, type)) return false;
+  if (isSpecialNamedType(state.context, type)) return true;
+  const Type& row = rowOf(state, type);
+  switch (row.kind) {
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Channel:
+    case TypeKind::Outcome: return containsSpecialNamedType(state, row.first);
+    case TypeKind::Map:
+      return containsSpecialNamedType(state, row.first) ||
+             containsSpecialNamedType(state, row.second);
+    case TypeKind::Struct:
+      if (isTupleType(state.context, type)) {
+        for (Id<Type> element : memberTypesOf(state.context, type))
+          if (containsSpecialNamedType(state, element)) return true;
+      }
+      return false;
+    default: return false;
+  }
+}
+
+}  // namespace rung

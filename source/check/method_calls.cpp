@@ -1,0 +1,148 @@
+#include "check/method_calls.h"
+
+#include "check/arguments.h"
+#include "check/checker_services.h"
+#include "check/declaration_checks.h"
+#include "check/extension_members.h"
+#include "check/function_bodies.h"
+#include "check/node_access.h"
+#include "check/places.h"
+
+namespace rung {
+namespace {
+
+void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declaration> record) {
+  CompilationContext& context = state.context;
+  Text name = nodeOf(state, callee).text;
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, callee).location,
+                       joinTexts(qualifiedName(context, record), " has no function '", name, "'"));
+  if (findMemberByName(context, record, name))
+    addCheckNote(state, error, joinTexts("'", name, "' is a field"));
+  for (Id<Function> event : context.declarations[record].events) {
+    if (context.functions[event].name == name)
+      addCheckNote(state, error, joinTexts("'", name, "' is an event; only ",
+                                           context.declarations[record].name, " can 'emit ", name,
+                                           "(...)'"));
+  }
+}
+
+/// Notes whether the receiver, a record value, is a place: functions that change it need one.
+void recordReceiverPlace(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
+                         Id<Function> function) {
+  state.lastRejectedFieldAccess = {};
+  PlaceResult place = analyzePlace(state, receiver, false);
+  bool isPlace = place.isPlace || (isKind(state, receiver, NodeKind::CallExpr) &&
+                                   factsOf(state, receiver).resolution ==
+                                       NodeResolution::ConstructorCall);
+  if (isPlace) setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
+  state.valueReceiverCalls.push_back(
+      {.call = call,
+       .function = function,
+       .enclosingFunction = state.position.function,
+       .isPlace = isPlace,
+       .isPlainReceiver = place.isPlainReceiver,
+       .rootLocal = place.rootLocal,
+       .rejectedFieldAccess = isPlace ? Id<SyntaxNode>{} : state.lastRejectedFieldAccess});
+}
+
+}  // namespace
+
+Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiverType) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> callee = nodeOf(state, call).childA;
+  Id<SyntaxNode> receiver = nodeOf(state, callee).childA;
+  Text name = nodeOf(state, callee).text;
+  Id<Declaration> record = rowOf(state, receiverType).declaration;
+  checkDeclaration(state, record);
+  Id<Function> function = findMethodByName(context, record, name);
+  if (!function) {
+    reportMissingMethod(state, callee, record);
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  if (name == constructorName || name == destructorName) {
+    reportCheckError(state, nodeOf(state, callee).location,
+                     joinTexts("'", name, "' is called by itself, never by the program"));
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
+  checkRestrictedFunctionUse(state, callee, record, function);
+  setNodeResolution(state, call, NodeResolution::FunctionCall);
+  factsOf(state, call).function = function;
+  factsOf(state, call).declaration = record;
+  matchArguments(state, call, function);
+  if (context.declarations[record].kind == DeclarationKind::Record &&
+      hasKind(state, receiverType, TypeKind::Struct))
+    recordReceiverPlace(state, call, receiver, function);
+  if (isKind(state, receiver, NodeKind::ReceiverExpr) && state.position.function)
+    context.functions[state.position.function].receiverCalls.push_back(function);
+  return functionResultType(state, function, nodeOf(state, call).location);
+}
+
+namespace {
+
+bool returnsValue(const CheckerState& state, Id<SyntaxNode> node) {
+  if (!node) return false;
+  const SyntaxNode& row = nodeOf(state, node);
+  switch (row.kind) {
+    case NodeKind::ReturnStmt: return bool(row.childA);
+    case NodeKind::PrefixBlockStmt:
+    case NodeKind::WordCallBlockStmt: return false;
+    case NodeKind::Block:
+    case NodeKind::IfStmt:
+    case NodeKind::MultiWayStmt:
+      for (Id<SyntaxNode> child : childList(state.context.tree, node))
+        if (returnsValue(state, child)) return true;
+      return row.kind == NodeKind::IfStmt && returnsValue(state, row.childC);
+    case NodeKind::ConditionBranch:
+    case NodeKind::CaseBranch:
+    case NodeKind::ForStmt: return returnsValue(state, row.childB);
+    case NodeKind::WhileStmt: return returnsValue(state, row.childA);
+    default: return false;
+  }
+}
+
+}  // namespace
+
+Id<Type> functionResultType(CheckerState& state, Id<Function> function, SourceLocation location) {
+  Function& row = state.context.functions[function];
+  if (!row.isResultKnown && row.bodyState == CheckState::Unchecked)
+    checkFunctionBody(state, function);
+  if (!row.isResultKnown && row.bodyState == CheckState::Running) {
+    if (returnsValue(state, row.bodyNode)) {
+      Id<Diagnostic> error =
+          reportCheckError(state, location,
+                           joinTexts("the result of ", qualifiedFunctionName(state.context, function),
+                                     " is not known yet"));
+      addCheckNote(state, error,
+                   "a function that returns a value and calls itself needs a written result: '-> T'");
+      row.resultType = invalidType;
+    } else {
+      row.resultType = nothingType;
+    }
+    row.isResultKnown = true;
+  }
+  return row.resultType ? row.resultType : invalidType;
+}
+
+Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declaration, Text name) {
+  if (Id<Function> own = findMethodByName(state.context, declaration, name)) return own;
+  for (Id<Declaration> base : state.context.declarations[declaration].interfaces)
+    if (Id<Function> found = findMethodDeep(state, base, name)) return found;
+  return {};
+}
+
+void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver) {
+  if (local && state.context.locals[local].isParameter) state.context.locals[local].isWritten = true;
+  if (receiver) markFunctionMutatesReceiver(state);
+}
+
+void markFunctionMutatesReceiver(CheckerState& state) {
+  const CheckerPosition& position = state.position;
+  if (position.function && position.owner &&
+      state.context.declarations[position.owner].kind == DeclarationKind::Record)
+    state.context.functions[position.function].writesReceiverDirectly = true;
+}
+
+}  // namespace rung

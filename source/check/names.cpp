@@ -1,0 +1,199 @@
+#include "check/names.h"
+
+#include <algorithm>
+
+#include "check/checker_services.h"
+#include "check/node_access.h"
+#include "check/scopes.h"
+
+namespace rung {
+namespace {
+
+const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
+  const Column<SourceFile, FileNames>& files = state.context.fileNames;
+  return file && file.index < files.size() ? &files[file] : nullptr;
+}
+
+void explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
+  const CompilationContext& context = state.context;
+  const CheckerPosition& position = state.position;
+  if (!position.function) return;
+  for (size_t i = position.functionLocals.size(); i-- > 0;) {
+    const Local& local = context.locals[position.functionLocals[i]];
+    if (local.name != name || local.isParameter) continue;
+    addCheckHelp(state, error,
+                 joinTexts("the '", name, "' of line ", lineOf(local.location),
+                           " ends with the block that it stands in"));
+    addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
+    return;
+  }
+  if (!position.owner) return;
+  if (findMemberByName(context, position.owner, name)) {
+    addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
+  } else {
+    addMethodNote(state, error, name);
+  }
+}
+
+Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, Text name) {
+  const Declaration& declaration = state.context.declarations[lookupModuleName(state, name)];
+  if (declaration.kind == DeclarationKind::Enumeration) {
+    std::string_view member = declaration.enumerationMembers.empty()
+                                  ? std::string_view("name")
+                                  : declaration.enumerationMembers.front().name.view();
+    reportCheckError(state, location,
+                     joinTexts("'", name, "' is an enumeration; write a member: ", name, ".",
+                               member));
+    return invalidType;
+  }
+  bool isBlock = declaration.kind == DeclarationKind::ForeignBlock ||
+                 declaration.kind == DeclarationKind::PublicBlock;
+  Id<Diagnostic> error =
+      reportCheckError(state, location,
+                       joinTexts("'", name, isBlock ? "' is a block of functions, not a value"
+                                                    : "' is a type, not a value"));
+  if (!isBlock) addCheckNote(state, error, joinTexts("'", name, "(...)' makes a value of it"));
+  return invalidType;
+}
+
+}  // namespace
+
+bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name) {
+  const CheckerPosition& position = state.position;
+  if (!position.function || !position.owner ||
+      !findMethodByName(state.context, position.owner, name))
+    return false;
+  addCheckNote(state, error, joinTexts("'", name, "' is a function; write self.", name, "(...)"));
+  return true;
+}
+
+Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
+  CompilationContext& context = state.context;
+  Text name = nodeOf(state, node).text;
+  if (Id<Local> local = lookupName(state, name)) {
+    setNodeResolution(state, node, NodeResolution::Local);
+    factsOf(state, node).local = local;
+    context.locals[local].isUsed = true;
+    recordCapturedLocal(state, local, node);
+    return context.locals[local].type;
+  }
+  SourceLocation location = nodeOf(state, node).location;
+  switch (classifyModuleName(state, name)) {
+    case NameScope::Declaration: return reportDeclarationAsValue(state, location, name);
+    case NameScope::ModuleAlias:
+      reportCheckError(state, location, joinTexts("'", name, "' is a module, not a value"));
+      return invalidType;
+    case NameScope::None: break;
+  }
+  if (context.builtinNames.functions.contains(name)) {
+    reportCheckError(state, location,
+                     joinTexts("'", name, "' is a built-in function, not a value"));
+    return invalidType;
+  }
+  if (context.builtinNames.types.contains(name)) {
+    reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
+    return invalidType;
+  }
+  Id<Diagnostic> error =
+      reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
+  explainUndeclaredName(state, error, name);
+  return invalidType;
+}
+
+NameScope nameScopeCategory(const CheckerState& state, Id<Module> module, Text name) {
+  if (state.context.modules[module].names.contains(name)) return NameScope::Declaration;
+  if (const FileNames* file = namesOfFile(state, state.position.file)) {
+    if (file->importedNames.contains(name)) return NameScope::Declaration;
+    if (file->moduleAliases.contains(name)) return NameScope::ModuleAlias;
+  }
+  return NameScope::None;
+}
+
+NameScope classifyModuleName(CheckerState& state, Text name) {
+  if (!state.position.module) return NameScope::None;
+  NameScope scope = nameScopeCategory(state, state.position.module, name);
+  if (scope != NameScope::None) markNameUsedInFile(state, name);
+  return scope;
+}
+
+Id<Declaration> lookupModuleName(CheckerState& state, Text name) {
+  if (classifyModuleName(state, name) != NameScope::Declaration) return {};
+  if (const Id<Declaration>* own = state.context.modules[state.position.module].names.find(name))
+    return *own;
+  return namesOfFile(state, state.position.file)->importedNames.valueOr(name, {});
+}
+
+bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> file, Text name) {
+  if (state.context.modules[module].names.contains(name)) return true;
+  const FileNames* names = namesOfFile(state, file);
+  return names && (names->importedNames.contains(name) || names->moduleAliases.contains(name));
+}
+
+bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node) {
+  return isKind(state, node, NodeKind::NameExpr) && !lookupName(state, nodeOf(state, node).text);
+}
+
+Id<Declaration> declarationOfNameNode(CheckerState& state, Id<SyntaxNode> node) {
+  setCurrentFileFromNode(state, node);
+  return isNonLocalName(state, node) ? lookupModuleName(state, nodeOf(state, node).text)
+                                     : Id<Declaration>{};
+}
+
+void recordCapturedLocal(CheckerState& state, Id<Local> local, Id<SyntaxNode> node) {
+  if (state.position.nestedBodies.empty()) return;
+  int32_t depth = lookupVisibleLocal(state, state.context.locals[local].name).scopeDepth;
+  for (const OpenNestedBody& open : state.position.nestedBodies) {
+    if (open.scopeDepth <= depth) continue;
+    NestedBody& body = state.context.nestedBodies[open.body];
+    if (body.ownLocal == local || std::ranges::find(body.captured, local) != body.captured.end())
+      continue;
+    body.captured.push_back(local);
+    body.captureNodes.push_back(node);
+  }
+}
+
+namespace {
+
+/// The module that "a" or "a.b.c" in front of a name stands for.
+Id<Module> moduleOfPath(CheckerState& state, Id<SyntaxNode> object) {
+  if (isKind(state, object, NodeKind::NameExpr)) {
+    Text name = nodeOf(state, object).text;
+    if (classifyModuleName(state, name) != NameScope::ModuleAlias) return {};
+    return namesOfFile(state, state.position.file)->moduleAliases.valueOr(name, {});
+  }
+  std::string path;
+  while (isKind(state, object, NodeKind::MemberExpr)) {
+    path = joinTexts(memberSeparator, nodeOf(state, object).text, path);
+    object = nodeOf(state, object).childA;
+  }
+  if (!isNonLocalName(state, object)) return {};
+  Text root = nodeOf(state, object).text;
+  if (classifyModuleName(state, root) != NameScope::ModuleAlias) return {};
+  return namesOfFile(state, state.position.file)
+      ->modulePaths.valueOr(findText(joinTexts(root, path)), {});
+}
+
+}  // namespace
+
+QualifiedName resolveQualifiedName(CheckerState& state, Id<SyntaxNode> node) {
+  if (!isKind(state, node, NodeKind::MemberExpr)) return {};
+  Id<SyntaxNode> object = nodeOf(state, node).childA;
+  if (isKind(state, object, NodeKind::NameExpr) && !isNonLocalName(state, object)) return {};
+  CompilationContext& context = state.context;
+  Id<Module> module = moduleOfPath(state, object);
+  if (!module || !moduleImportsModule(context, state.position.module, module)) return {};
+  Text name = nodeOf(state, node).text;
+  Id<Declaration> found = context.modules[module].names.valueOr(name, {});
+  if (!found) return {};
+  if (isInPackageScope(context, found) && !isSamePackage(context, state.position.module, module)) {
+    reportCheckError(state, nodeOf(state, node).location,
+                     joinTexts("'", name, "' of module ", context.modules[module].name,
+                               " can be used only inside its package"));
+    return {.reported = true};
+  }
+  std::vector<Id<Declaration>>& referenced = context.modules[state.position.module].referencedDeclarations;
+  if (std::ranges::find(referenced, found) == referenced.end()) referenced.push_back(found);
+  return {.declaration = found};
+}
+
+}  // namespace rung
