@@ -304,6 +304,7 @@ struct IrProgram {
 
   Id<IrFunction> entry{};  // constructor of `Main`; none in a library build
   Map<Text, Id<IrString>> stringByText;
+  Map<Id<Function>, Id<IrFunction>> functionBySource;  // functions of the program model
   Map<Id<Type>, Id<IrRecord>> recordByType;
   Map<Id<Type>, Id<IrInterface>> interfaceByType;
   Map<Id<Declaration>, Id<IrCallback>> callbackByDeclaration;

@@ -55,9 +55,13 @@ struct CodegenState {
   // What was generated already, by name.
   Map<Text, Id<LirFunction>> helperFunctions{};
   Map<Text, Id<LirSymbol>> namedSymbols{};
+  Map<Id<Type>, Id<LirSymbol>> typeDescriptors{};
   Map<Id<IrString>, Id<LirSymbol>> stringLiterals{};
   Map<Text, uint64_t> nameTableEntries{};  // descriptors of the library and their layout hashes
   std::vector<SavedPosition> savedPositions{};
+  /// The rows of the program's implementations, of which the first `knownImplementations` are in.
+  Map<std::pair<Id<IrInterface>, Id<Type>>, Id<IrImplementation>> implementations{};
+  int32_t knownImplementations = 0;
 
   Id<LirFunction> entryFunction{};
   Id<LirFunction> webStartFunction{};

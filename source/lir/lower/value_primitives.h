@@ -27,6 +27,9 @@ Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type);
 std::string interfaceTypeText(const CodegenState& state, Id<IrCallback> callback);
 /// Whether declaration a includes b, directly or not.
 bool declarationIncludes(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
+/// Integers, handles and addresses that are as wide as a pointer, or arrays of them, on targets
+/// where C gives them 4 bytes.
+bool hasForeignWords(const CodegenState& state, Id<Type> type);
 /// A struct of a foreign block that C lays out in another way.
 bool needsForeignLayout(CodegenState& state, Id<Type> type);
 
