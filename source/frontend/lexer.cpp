@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "support/utf8.h"
 
@@ -12,7 +13,7 @@ namespace {
 struct OpenBracket {
   char character;
   int64_t line;
-  size_t token;  // the one behind it
+  int32_t token;  // the one behind it
 };
 
 struct LexerState {
@@ -30,6 +31,7 @@ struct LexerState {
   std::string buffer{};        // digits of a number, characters of a string
   int64_t brokenLine = 0;      // the last line with characters that no token can hold
   char strayCharacter = '\0';  // the last of them
+  size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
 
   bool atEnd() const { return cursor >= text.size(); }
   /// The byte `ahead` of the cursor, 0 behind the end.
@@ -70,7 +72,7 @@ std::string quotedCharacter(const LexerState& state) {
 
 Token& addToken(LexerState& state, Token token) {
   token.isReported = state.line == state.brokenLine;
-  return state.table.tokens.emplace_back(token);
+  return state.table.tokens[state.table.tokens.add(token)];
 }
 Token& addToken(LexerState& state, TokenKind kind, SourceLocation location) {
   return addToken(state, Token{.location = location, .kind = kind});
@@ -95,7 +97,7 @@ void emitDoubled(LexerState& state, TokenKind assignment, TokenKind plain) {
 
 bool lastTokenIsReal(const LexerState& state) {
   if (state.table.tokens.empty()) return false;
-  TokenKind kind = state.table.tokens.back().kind;
+  TokenKind kind = state.table.tokens.last().kind;
   return kind != TokenKind::Newline && kind != TokenKind::Indent && kind != TokenKind::Dedent;
 }
 
@@ -121,23 +123,28 @@ void applyIndentWidth(LexerState& state, int64_t width, bool hasTab) {
   std::vector<int64_t>& indents = state.indents;
   if (width > indents.back()) {
     int64_t expected = indents.back() + 4;
-    indents.push_back(width);
-    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || width != expected;
-    if (!hasTab && width != expected) {
+    // What stands below a line that fits no block is measured against that line in vain.
+    bool isWrong = !hasTab && width != expected;
+    if (isWrong && (state.irregularLevel == 0 || state.irregularLevel != indents.size() - 1)) {
       reportLexError(
           state, indentation,
           joinTexts("expected an indentation of ", expected, " spaces, but found ", width));
     }
+    indents.push_back(width);
+    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || isWrong;
     return;
   }
   while (width < indents.back()) {
     int64_t closed = indents.back();
     indents.pop_back();
+    if (state.irregularLevel == indents.size()) state.irregularLevel = 0;
     addToken(state, TokenKind::Dedent, newLocation(state.file, state.line, width + 1, 1));
     if (width > indents.back()) {
       reportLexError(state, indentation,
                      joinTexts("an indentation of ", width, " spaces fits no block above; use ",
                                indents.back(), " or ", closed));
+      state.irregularLevel = indents.size();
+      state.brokenLine = state.line;
       indents.push_back(width);
     }
   }
@@ -336,9 +343,9 @@ void scanEscape(LexerState& state, bool isTriple) {
 }
 
 void addSegment(LexerState& state, Token& token, FormatSegment segment) {
-  uint64_t first = token.segmentCount() == 0 ? state.table.segments.size() : token.firstSegment();
-  token.value = first | (token.segmentCount() + 1) << 32;
-  state.table.segments.push_back(segment);
+  int32_t first = token.segmentCount() == 0 ? state.table.segments.size() : token.firstSegment();
+  token.value = uint64_t(first) | uint64_t(token.segmentCount() + 1) << 32;
+  state.table.segments.add(segment);
 }
 
 void addTextSegment(LexerState& state, Token& token, SourceLocation location) {
@@ -443,9 +450,9 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
       state.cursor++;
     } else if (c == '\n') {
       if (!isTriple) {
-        reportLexError(state, begin,
-                       "this string is not closed in its line; a string over several lines stands "
-                       "between '\"\"\"'");
+        reportLexError(
+            state, begin,
+            "this string is not closed in its line; one over several lines needs triple quotes");
         break;
       }
       state.buffer += c;
@@ -511,7 +518,7 @@ void closeBracket(LexerState& state, TokenKind kind, char opener) {
                   state.brackets.back().character, "' of line ", state.brackets.back().line));
   }
   emitToken(state, kind, 1);
-  state.table.tokens.back().isReported = !fits;
+  state.table.tokens.last().isReported = !fits;
 }
 
 /// Reports the character at the cursor, once for each line.
@@ -526,6 +533,12 @@ void reportStrayCharacter(LexerState& state, std::string message) {
 void rejectCharacter(LexerState& state, std::string message) {
   reportStrayCharacter(state, std::move(message));
   state.cursor++;
+}
+
+/// Whether a value ends directly before the cursor.
+bool isBehindValue(const LexerState& state) {
+  char previous = state.cursor > state.lineStart ? state.text[state.cursor - 1] : ' ';
+  return isNamePart(previous) || previous == ')' || previous == ']';
 }
 
 void scanOperator(LexerState& state) {
@@ -571,6 +584,9 @@ void scanOperator(LexerState& state) {
       return rejectCharacter(state, "'!' has no meaning alone; write 'not'");
     case '.':
       if (next == '.') return emitToken(state, TokenKind::DotDot, 2);
+      if (isDigit(next) && isBehindValue(state)) {
+        return rejectCharacter(state, "an element is read by its number in brackets: value[0]");
+      }
       if (isDigit(next)) {
         return rejectCharacter(state, "a number must not begin with '.'; write '0' before it");
       }
