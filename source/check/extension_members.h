@@ -17,9 +17,8 @@ struct Type;
 
 /// Reports the use of a member that another module added to the declaration, where that module is
 /// not imported. The description begins the message: "the field 'x'".
-void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node,
-                              Id<Declaration> declaration, std::string_view description,
-                              Id<Module> module);
+void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration,
+                              std::string_view description, Id<Module> module);
 void checkRestrictedFunctionUse(CheckerState& state, Id<SyntaxNode> node,
                                 Id<Declaration> declaration, Id<Function> function);
 

@@ -39,6 +39,4 @@ Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type>
 /// null(T) for the result of a built-in method; the invalid type after an error when T is nullable.
 Id<Type> optionalResultType(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);
 
-TokenKind nodeOperator(const CheckerState& state, Id<SyntaxNode> node);
-
 }  // namespace rung

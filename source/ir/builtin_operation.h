@@ -123,7 +123,7 @@ enum class BuiltinOperation : uint8_t {
   TaskExiting,     // -> bool: the current task has to end
   TaskCancel,      // object: its tasks end at their next wait
   TaskPoll,        // lets other tasks run when this one has used up its share
-  CopyValue,  // value -> independent copy (owned); `integer` 1: may take the value's parts over
+  CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
   // Parallel loops. A frame hands the captured variables to the workers.
   LoopOpen,          // list -> count; `integer` 1: the workers may change its elements
   LoopClose,         // list, count; `integer` as for LoopOpen

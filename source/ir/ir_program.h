@@ -38,9 +38,10 @@ struct IrLocal {
 /// The parentheses hold the operands in order, then the other fields that count. An address is a
 /// value of a type of TypeKind::Address over the type of what it points to.
 ///
-/// Reference counts: Copy, Load, Field, Payload, Wrap, ToInterface and Cast pass a reference on
-/// without counting it. CopyRetain, Allocate, the calls and the operations marked "owned" in
-/// `BuiltinOperation` give a reference that somebody has to release or store.
+/// Reference counts: Copy, Load, Field, Payload, Wrap and ToInterface pass a reference on without
+/// counting it. CopyRetain, Allocate, Cast, the calls and the operations marked "owned" in
+/// `BuiltinOperation` give a reference that somebody has to release or store. Store and Return take
+/// the reference over; arguments of calls are borrowed.
 enum class IrNodeKind : uint8_t {
   // result = a constant of the type `type`. In `integer`: bool, signed and character values;
   // unsigned values as the same bits. In `real`: floats. In `string`: strings. With `isZero`, or a
@@ -155,6 +156,7 @@ struct IrFunction {
   IrFunctionKind kind = IrFunctionKind::Ordinary;
   bool hasReceiver = false;     // local 0 is the object, or the address of a value record
   bool isNestedBody = false;    // made for a nested body or for the calls of a parallel loop
+  bool maySuspend = false;      // it, or the `init` of a constructor, may wait; only the web asks
   bool isEmittedOnUse = false;  // every separately compiled unit that calls it has its own copy
   bool maySuspend = false;      // it, or the `init` of a constructor, may wait; only the web asks
   int32_t parameterCount = 0;   // the first locals are the parameters, the receiver included
@@ -177,7 +179,7 @@ struct IrRecord {
   Id<Declaration> declaration{};
   Id<Module> module{};
   Id<IrFunction> destroy{};    // releases the fields and frees the object
-  Id<IrFunction> finalizer{};  // the record's own `destroy`; called by the one above
+  Id<IrFunction> finalizer{};  // the own `destroy` of the record, which the one above calls
   Id<IrFunction> toText{};
   Id<IrFunction> equals{};
   Id<IrFunction> lessThan{};

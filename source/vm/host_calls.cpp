@@ -108,6 +108,12 @@ int64_t readFile(HostCall& call) {
   return std::max<int64_t>(0, platform::readHandle(file, guestPointer(address), size_t(length)));
 }
 
+int64_t openFile(HostCall& call) {
+  int file =
+      platform::openFile(readGuestString(call, 0), call.arguments[1] != 0, call.arguments[2] != 0);
+  return file < 0 ? -1 : addHandle(call.host.fileHandles, file) + firstFileHandle;
+}
+
 int64_t closeFile(HostCall& call) {
   int64_t handle = call.arguments[0];
   if (handle >= 0 && handle < firstFileHandle) return 1;
@@ -267,9 +273,7 @@ int64_t dispatchFileCall(HostCall& call, HostFunction function) {
     }
     case HostFunction::DeleteTree:
       return platform::deleteTree(path()) == FileCode::Ok ? 0 : int64_t(FileCode::Other);
-    case HostFunction::OpenFile:
-      return addHandle(call.host.fileHandles,
-                       platform::openFile(path(), call.arguments[1] != 0, call.arguments[2] != 0));
+    case HostFunction::OpenFile: return openFile(call);
     default: failCheck("a file service");
   }
 }

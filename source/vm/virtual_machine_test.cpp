@@ -202,6 +202,34 @@ TEST(VirtualMachine, CallsFunctionsAndHost) {
   EXPECT_NE(program.errors[0].find("stack overflow in count"), std::string::npos);
 }
 
+/// main starts a thread, which adds 1 to its parameter, hands it back and waits for ever.
+TEST(VirtualMachine, SwitchesThreads) {
+  Program program;
+  LowIrModule& module = program.module;
+  Id<LirGlobal> shared = lirNewGlobal(module, Text("shared"), {}, 8, 8, false);
+  Id<LirFunction> worker = lirNewFunction(module, Text("worker"), {int64Type}, int64Type);
+  lirSetFunction(module, worker);
+  Id<LirNode> more =
+      program.binary(LirOpKind::Add, lirParam(module, 0, int64Type), program.number(1));
+  lirStore(module, int64Type, more, lirGlobalAddress(module, module.globals[shared].symbol));
+  program.callHost(HostFunction::SwitchThread, {program.number(5), program.number(9)});
+  lirReturn(module, more);
+
+  module.currentFunction = program.entry;
+  module.currentBlock = module.functions[program.entry].blocks[0];
+  Id<LirNode> stack = program.callHost(HostFunction::Allocate, {program.number(4096)});
+  lirStore(module, int64Type, program.number(41), stack);
+  Id<LirNode> end = program.binary(LirOpKind::Add, stack, program.number(4096));
+  Id<LirNode> start = lirGlobalAddress(module, module.functions[worker].symbol);
+  program.callHost(HostFunction::SpawnThread, {program.number(5), stack, end, start});
+  program.callHost(HostFunction::SwitchThread, {program.number(9), program.number(5)});
+  program.callHost(HostFunction::EndThread, {program.number(5)});
+  lirReturn(module,
+            lirLoad(module, int64Type, lirGlobalAddress(module, module.globals[shared].symbol)));
+  EXPECT_EQ(program.run(), 42);
+  EXPECT_TRUE(program.errors.empty());
+}
+
 TEST(VirtualMachine, StopsProgramsThatGoAstray) {
   const struct {
     const char* error;

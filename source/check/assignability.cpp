@@ -1,0 +1,159 @@
+#include "check/assignability.h"
+
+#include "check/arguments.h"
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "check/constant_folding.h"
+#include "check/expressions.h"
+#include "check/method_calls.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id<Type> expected) {
+  CompilationContext& context = state.context;
+  if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
+    addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
+  } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
+    addCheckNote(state, error,
+                 joinTexts("numbers do not convert by themselves; write ",
+                           typeName(context, expected), "(...)"));
+  } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
+             typeElementOf(context, actual) == expected) {
+    addCheckNote(state, error,
+                 "the value may be null; use 'if name := value:', or_default or or_fail");
+  } else if (typeKindOf(context, actual) == TypeKind::Null) {
+    addCheckNote(state, error, joinTexts("only null(T) can be null"));
+  }
+}
+
+std::string_view operatorMethodName(TokenKind operation) {
+  switch (operation) {
+    case TokenKind::Plus: return addName;
+    case TokenKind::Minus: return subtractName;
+    case TokenKind::Star: return multiplyName;
+    case TokenKind::Slash: return divideName;
+    case TokenKind::EqualEqual:
+    case TokenKind::NotEqual: return equalsName;
+    case TokenKind::Less:
+    case TokenKind::LessEqual:
+    case TokenKind::Greater:
+    case TokenKind::GreaterEqual: return lessThanName;
+    default: return {};
+  }
+}
+
+}  // namespace
+
+bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
+                       std::string_view label) {
+  CompilationContext& context = state.context;
+  Id<Type> actual = nodeType(context, node);
+  if (isAssignable(context, actual, expected)) {
+    if (!isInvalidType(context, actual) && !isInvalidType(context, expected)) {
+      markInterfaceBoxing(context, actual, expected);
+    }
+    return true;
+  }
+  Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, node),
+                                          joinTexts(label, " must be ", typeName(context, expected),
+                                                    ", not ", typeName(context, actual)));
+  noteMismatch(state, error, actual, expected);
+  return false;
+}
+
+Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> fallback,
+                            std::string_view label) {
+  CompilationContext& context = state.context;
+  std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
+  Id<Type> common;
+  for (Id<SyntaxNode> argument : arguments) {
+    Id<SyntaxNode> value = nodeChildA(context, argument);
+    if (isFoldableNumericShape(context, value)) continue;
+    common = checkExpression(state, value);
+    break;
+  }
+  if (!common) common = fallback;
+  for (Id<SyntaxNode> argument : arguments) {
+    Id<SyntaxNode> value = nodeChildA(context, argument);
+    if (!nodeType(context, value)) checkExpression(state, value, common);
+    requireAssignable(state, value, common, label);
+  }
+  return common;
+}
+
+Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) {
+  CompilationContext& context = state.context;
+  Id<Declaration> record = context.types[type].declaration;
+  const SyntaxNode& syntax = context.tree.nodes[node];
+  Id<Function> id = findMethodByName(context, record, operatorMethodName(syntax.operation));
+  if (!id) return {};
+  NodeInfo& info = context.nodeInfo[node];
+  info.resolution = NodeResolution::FunctionCall;
+  info.function = id;
+  info.declaration = record;
+  const Function& function = context.functions[id];
+  if (function.parameters.size() != 1) {
+    if (state.faultyOperators.add(id)) {
+      reportCheckError(
+          state, function.location,
+          joinTexts("the operator function '", function.name, "' must have exactly one parameter"));
+    }
+    return invalidType;
+  }
+  Id<SyntaxNode> right = syntax.childB;
+  requireAssignable(state, right, context.parameters[function.parameters[0]].type,
+                    joinTexts("the right side of ", tokenKindText(syntax.operation)));
+  Id<Type> result = functionResultType(state, id, syntax.location);
+  if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
+    return result;
+  }
+  if (!isInvalidType(context, result) && result != boolType && state.faultyOperators.add(id)) {
+    reportCheckError(state, function.location,
+                     joinTexts("the function '", function.name, "' must return bool"));
+  }
+  return boolType;
+}
+
+Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type> left,
+                               Id<Type> right) {
+  CompilationContext& context = state.context;
+  const SyntaxNode& syntax = context.tree.nodes[node];
+  Id<Diagnostic> error = reportCheckError(
+      state, syntax.location,
+      joinTexts("the operator ", tokenKindText(syntax.operation), " does not take ",
+                typeName(context, left), " and ", typeName(context, right)));
+  if (left != right && isNumericType(context, left) && isNumericType(context, right)) {
+    addCheckNote(state, error,
+                 joinTexts("numbers do not convert by themselves; write ", typeName(context, left),
+                           "(...) around the right side"));
+  }
+  if (typeKindOf(context, left) == TypeKind::Nullable ||
+      typeKindOf(context, right) == TypeKind::Nullable) {
+    addCheckNote(state, error, "a value that may be null must be tested first");
+  }
+  bool isEquality =
+      syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
+  if (!isEquality || left != right || typeKindOf(context, left) != TypeKind::Struct ||
+      isTupleType(context, left)) {
+    return invalidType;
+  }
+  const Declaration& record = context.declarations[context.types[left].declaration];
+  for (Id<Member> id : record.members) {
+    const Member& member = context.members[id];
+    if (isInvalidType(context, member.type) || isEqualityComparableType(context, member.type)) {
+      continue;
+    }
+    addCheckHelp(state, error,
+                 joinTexts("the field ", record.name, memberSeparator, member.name,
+                           " cannot be compared, its type is ", typeName(context, member.type)));
+    addCheckNote(
+        state, error,
+        joinTexts("write a function equals(other=", record.name, ") -> bool in ", record.name));
+    break;
+  }
+  return invalidType;
+}
+
+}  // namespace rung

@@ -1,0 +1,170 @@
+#include "check/function_bodies.h"
+
+#include "check/assignability.h"
+#include "check/blocks.h"
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "check/nested_bodies.h"
+#include "check/scopes.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void checkUnusedLocals(CheckerState& state) {
+  CompilationContext& context = state.context;
+  for (Id<Local> id : state.position.functionLocals) {
+    const Local& local = context.locals[id];
+    std::string_view name = local.name;
+    if (local.isUsed || local.isParameter || isInvalidType(context, local.type) ||
+        name.starts_with(unusedPrefix) || name.starts_with(generatedPrefix)) {
+      continue;
+    }
+    Id<Diagnostic> error =
+        reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
+    addCheckNote(state, error, joinTexts("remove it, or call it _", name));
+  }
+}
+
+/// Finds the result type from the returned values.
+void inferResultType(CheckerState& state, Function& function) {
+  CompilationContext& context = state.context;
+  Id<Type> result;
+  bool returnsValue = false;
+  bool returnsBare = false;
+  bool hasConflict = false;
+  for (Id<SyntaxNode> value : function.returnValues) {
+    if (!value) {
+      returnsBare = true;
+      continue;
+    }
+    Id<Type> type = nodeType(context, value);
+    if (!returnsValue) {
+      result = type;
+      returnsValue = true;
+      continue;
+    }
+    if (Id<Type> common = unifyBranchTypes(context, result, type)) {
+      result = common;
+      continue;
+    }
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeLocation(context, value),
+                         joinTexts("this returns ", typeName(context, type),
+                                   ", an earlier return gives ", typeName(context, result)));
+    addCheckNote(state, error, "all returned values need one type; write it behind '->'");
+    hasConflict = true;
+  }
+  auto report = [&](std::string_view text) {
+    reportCheckError(state, function.location,
+                     joinTexts("the function '", function.name, "' ", text));
+  };
+  if (returnsBare && returnsValue) report("returns a value in some places and none in others");
+  if (!returnsValue) result = nothingType;
+  const Type& type = context.types[result];
+  if (type.kind == TypeKind::Null) {
+    report("returns only null; write its result type");
+    result = invalidType;
+  } else if (type.kind == TypeKind::Outcome && !type.first) {
+    report("returns only failures; write its result type");
+    result = invalidType;
+  }
+  function.resultType = hasConflict ? invalidType : result;
+  if (hasConflict) return;
+  for (Id<SyntaxNode> value : function.returnValues) {
+    if (value) requireAssignable(state, value, result, "the returned value");
+  }
+}
+
+void checkMissingReturn(CheckerState& state, const Function& function) {
+  const CompilationContext& context = state.context;
+  Id<Type> result = function.resultType;
+  if (isInvalidType(context, result) || result == nothingType ||
+      blockHasTerminatingStatement(state, function.bodyNode)) {
+    return;
+  }
+  Id<Diagnostic> error =
+      reportCheckError(state, function.location,
+                       joinTexts("the function '", function.name, "' can end without returning ",
+                                 typeName(context, result)));
+  addCheckNote(state, error, "every path needs a return; a match needs 'case _:' for that");
+}
+
+/// The constructor of the entry record takes the program's arguments.
+bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
+  if (!id) return false;
+  const Function& function = context.functions[id];
+  if (function.parameters.size() != 1) return false;
+  const Parameter& parameter = context.parameters[function.parameters[0]];
+  Id<Type> strings = internType(context.types, {.kind = TypeKind::List, .first = stringType});
+  return parameter.name == entryParameterName && parameter.type == strings && !parameter.isRequired;
+}
+
+}  // namespace
+
+void checkFunctionBody(CheckerState& state, Id<Function> id) {
+  CompilationContext& context = state.context;
+  Function& function = context.functions[id];
+  if (function.bodyState != CheckState::Unchecked || !function.hasBody) return;
+  function.bodyState = CheckState::Running;
+
+  CheckerPosition saved = enterCheckerPosition(state, function.owner);
+  CheckerPosition& position = state.position;
+  position.function = id;
+  position.owner = function.owner;
+  position.isMethod = declarationKindOf(context, function.owner) != DeclarationKind::PublicBlock;
+  position.isConstructor = position.isMethod && function.name == constructorName;
+  position.isDestructor = position.isMethod && function.name == destructorName;
+  position.extensionPosition = function.extensionPosition;
+  if (function.module) position.module = function.module;
+
+  int32_t firstNestedBody = context.nestedBodies.size();
+  pushScope(state);
+  for (Id<Parameter> parameter : function.parameters) {
+    if (Id<Local> local = context.parameters[parameter].local) addParameterToScope(state, local);
+  }
+  checkBlockWithReachability(state, function.bodyNode);
+  popScope(state);
+
+  checkUnusedLocals(state);
+  if (!function.isResultKnown) inferResultType(state, function);
+  checkMissingReturn(state, function);
+  for (Id<NestedBody> body : context.nestedBodies.idsFrom(firstNestedBody)) {
+    if (context.nestedBodies[body].function == id) finishNestedBody(state, body);
+  }
+  state.checkedFunctions.push_back(id);
+  restoreCheckerPosition(state, std::move(saved));
+  function.bodyState = CheckState::Checked;
+}
+
+void checkEntrySignature(CheckerState& state) {
+  CompilationContext& context = state.context;
+  const Module& module = context.modules[mainModule(context)];
+  Id<Declaration> entry;
+  bool hasPublicBlock = false;
+  for (Id<Declaration> id : module.declarations) {
+    const Declaration& declaration = context.declarations[id];
+    if (declaration.name == entryName) entry = id;
+    hasPublicBlock |= declaration.kind == DeclarationKind::PublicBlock;
+  }
+  SourceLocation start = newLocation(module.file, 1, 1, 1);
+  if (state.isLibraryBuild) {
+    if (!hasPublicBlock) reportCheckError(state, start, "a library needs a public block here");
+    return;
+  }
+  if (!entry || declarationKindOf(context, entry) != DeclarationKind::ReferenceRecord) {
+    Id<Diagnostic> error =
+        reportCheckError(state, start, joinTexts("the program has no record ", entryName));
+    addCheckNote(state, error, "it begins with Main: and its function init(args=[string])");
+    return;
+  }
+  const Declaration& record = context.declarations[entry];
+  if (isEntryConstructor(context, record.constructor)) return;
+  SourceLocation location =
+      record.constructor ? context.functions[record.constructor].location : record.location;
+  Id<Diagnostic> error = reportCheckError(
+      state, location, joinTexts(entryName, " needs the function init(args=[string])"));
+  addCheckHelp(state, error, "the program's arguments arrive in args");
+}
+
+}  // namespace rung

@@ -1,0 +1,147 @@
+#include "check/imports.h"
+
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "check/names.h"
+#include "model/declaration_queries.h"
+
+namespace rung {
+namespace {
+
+/// The name that an import of a whole module binds.
+Text moduleBinding(const SyntaxNode& import) {
+  if (!import.secondText.empty()) return import.secondText;
+  std::string_view path = import.text;
+  size_t separator = path.rfind(memberSeparator);
+  return separator == std::string_view::npos ? import.text : Text(path.substr(separator + 1));
+}
+
+Id<Declaration> findModuleDeclaration(const CompilationContext& context, Id<Module> module,
+                                      Text name) {
+  const std::vector<Id<Declaration>>& declarations = context.modules[module].declarations;
+  for (auto it = declarations.rbegin(); it != declarations.rend(); ++it) {
+    if (context.declarations[*it].name == name) return *it;
+  }
+  return {};
+}
+
+void reportTakenName(CheckerState& state, SourceLocation location, Text name) {
+  reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+}
+
+void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target, FileNames& names,
+                      const SyntaxNode& import) {
+  CompilationContext& context = state.context;
+  SourceLocation location = import.location;
+  Id<Declaration> id = findModuleDeclaration(context, target, import.text);
+  if (!id) {
+    reportCheckError(
+        state, location,
+        joinTexts("the module ", context.modules[target].name, " has no '", import.text, "'"));
+    return;
+  }
+  const Declaration& declaration = context.declarations[id];
+  if (!isSamePackage(context, module, target)) {
+    if (isInPackageScope(context, id)) {
+      Id<SearchRoot> root = context.modules[target].searchRoot;
+      Id<Diagnostic> error =
+          reportCheckError(state, location,
+                           joinTexts("'", import.text, "' is internal to the package ",
+                                     context.searchRoots[root].name));
+      addCheckHelp(state, error,
+                   joinTexts("it is declared in ",
+                             context.diagnostics.files[fileOf(declaration.location)].name,
+                             "; other packages see the package's root file only"));
+      return;
+    }
+    if (declaration.kind == DeclarationKind::ForeignBlock ||
+        declaration.kind == DeclarationKind::PublicBlock) {
+      Id<Diagnostic> error = reportCheckError(
+          state, location,
+          joinTexts(import.text, " is a ",
+                    declaration.kind == DeclarationKind::ForeignBlock ? "foreign" : "public",
+                    " block, which only its own package can use"));
+      addCheckHelp(state, error, "use a record of that package instead");
+      return;
+    }
+  }
+  const Id<Declaration>* bound = names.importedNames.find(import.secondText);
+  if (bound != nullptr && *bound == id) return;
+  if (isNameVisible(state, module, fileOf(location), import.secondText)) {
+    reportTakenName(state, location, import.secondText);
+  } else {
+    names.importedNames.add(import.secondText, id);
+  }
+}
+
+void checkImportIsUsed(CheckerState& state, const SyntaxNode& import, bool isLibrary) {
+  const CompilationContext& context = state.context;
+  const FileNames& names = context.fileNames[fileOf(import.location)];
+  auto isUsed = [&](Text name) {
+    return names.usedNames.contains(name) || context.discardedCodeNames.contains(name);
+  };
+  if (hasNodeFlag(import, NodeFlag::ImportsNames)) {
+    for (Id<SyntaxNode> child : context.tree.childIndexes[import.list]) {
+      const SyntaxNode& imported = context.tree.nodes[child];
+      Text name = imported.secondText;
+      if (!names.importedNames.contains(name) || isUsed(name)) continue;
+      Id<Diagnostic> error = reportCheckError(state, imported.location,
+                                              joinTexts("the import '", name, "' is never used"));
+      addCheckNote(state, error, "remove the name from the import");
+    }
+    return;
+  }
+  if (isLibrary || isUsed(moduleBinding(import))) return;
+  Id<Diagnostic> error = reportCheckError(
+      state, import.location, joinTexts("the import '", import.text, "' is never used"));
+  addCheckNote(state, error, "remove the line");
+}
+
+}  // namespace
+
+void bindImport(CheckerState& state, Id<Module> module, int index) {
+  CompilationContext& context = state.context;
+  const Module& row = context.modules[module];
+  Id<Module> target = row.importedModules[size_t(index)];
+  if (!target) return;  // reported by the loader
+  const SyntaxNode& import = context.tree.nodes[row.imports[size_t(index)]];
+  FileNames& names = context.fileNames[fileOf(import.location)];
+  if (hasNodeFlag(import, NodeFlag::ImportsNames)) {
+    for (Id<SyntaxNode> child : context.tree.childIndexes[import.list]) {
+      bindImportedName(state, module, target, names, context.tree.nodes[child]);
+    }
+    return;
+  }
+  names.modulePaths[import.text] = target;
+  Text name = moduleBinding(import);
+  const Id<Module>* bound = names.moduleAliases.find(name);
+  if (bound != nullptr && *bound == target) return;
+  if (isNameVisible(state, module, fileOf(import.location), name)) {
+    reportTakenName(state, import.location, name);
+  } else {
+    names.moduleAliases.add(name, target);
+  }
+}
+
+void checkUnusedImports(CheckerState& state) {
+  CompilationContext& context = state.context;
+  for (Id<Module> id : context.moduleOrder) {
+    Id<SyntaxNode> root = context.modules[id].rootNode;
+    if (!root) continue;
+    for (Id<SyntaxNode> item : childList(context.tree, root)) {
+      const SyntaxNode& node = context.tree.nodes[item];
+      if (node.kind == NodeKind::WordDecl) {
+        context.fileNames[fileOf(node.location)].usedNames.add(node.text);
+      }
+    }
+  }
+  for (Id<Module> id : context.moduleOrder) {
+    const Module& module = context.modules[id];
+    if (module.isCached) continue;
+    for (Id<SyntaxNode> import : module.imports) {
+      checkImportIsUsed(state, context.tree.nodes[import], isLibraryModule(context, id));
+    }
+  }
+}
+
+}  // namespace rung

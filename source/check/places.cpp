@@ -1,0 +1,84 @@
+#include "check/places.h"
+
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+PlaceResult notAPlace(CheckerState& state, Id<SyntaxNode> node, bool report,
+                      std::string_view text) {
+  Id<Type> type = nodeType(state.context, node);
+  if (report && type != invalidType) {
+    reportCheckError(state, nodeLocation(state.context, node), std::string(text));
+  }
+  return {};
+}
+
+PlaceResult analyzeField(CheckerState& state, Id<SyntaxNode> node, bool report) {
+  CompilationContext& context = state.context;
+  const NodeInfo& info = context.nodeInfo[node];
+  Id<SyntaxNode> object = nodeChildA(context, node);
+  Id<Type> type = nodeType(context, object);
+  if (!info.member || !type || !context.types[type].declaration) return {};
+  Id<Declaration> owner = context.types[type].declaration;
+  const Member& member = context.members[info.member];
+  bool isOwn = state.position.function && state.position.owner == owner;
+  if (isOwn || member.isPublic) {
+    if (typeKindOf(context, type) == TypeKind::Reference) return {.isPlace = true};
+    return analyzePlace(state, object, report);
+  }
+  state.lastRejectedFieldAccess = node;
+  if (!report) return {};
+  SourceLocation location = nodeLocation(context, node);
+  if (isFlaggedDeclTypeB(context, type)) {
+    Id<Diagnostic> error = reportCheckError(state, location, "a shared value cannot be changed");
+    addCheckNote(state, error, "write *cell for a copy that can be changed");
+    return {};
+  }
+  std::string record = context.declarations[owner].name.string();
+  Id<Diagnostic> error = reportCheckError(
+      state, location,
+      joinTexts("only functions of ", record, " may write the field '", member.name, "'"));
+  addCheckNote(state, error,
+               joinTexts("give ", record, " a function that sets self.", member.name,
+                         ", or mark the field: public ", member.name));
+  return {};
+}
+
+}  // namespace
+
+PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) {
+  CompilationContext& context = state.context;
+  const NodeInfo& info = context.nodeInfo[node];
+  switch (nodeKind(context, node)) {
+    case NodeKind::NameExpr:
+      if (info.resolution == NodeResolution::Local)
+        return {.isPlace = true, .rootLocal = info.local};
+      return notAPlace(state, node, report, "this name is no variable");
+    case NodeKind::ReceiverExpr:
+      if (!state.position.function || !state.position.isMethod) return {};
+      return {.isPlace = true,
+              .isPlainReceiver =
+                  declarationKindOf(context, state.position.owner) == DeclarationKind::Record};
+    case NodeKind::MemberExpr:
+      if (info.resolution == NodeResolution::Field) return analyzeField(state, node, report);
+      return notAPlace(state, node, report, "this cannot be changed, it is no field");
+    case NodeKind::IndexExpr: {
+      Id<SyntaxNode> object = nodeChildA(context, node);
+      Id<Type> type = nodeType(context, object);
+      if (isTupleType(context, type)) {
+        return notAPlace(state, node, report, "the elements of a tuple cannot be changed");
+      }
+      if (!type || typeKindOf(context, type) == TypeKind::String) {
+        return notAPlace(state, node, report, "the characters of a string cannot be changed");
+      }
+      if (isCollectionType(context, type)) return {.isPlace = true};
+      return analyzePlace(state, object, report);
+    }
+    default: return notAPlace(state, node, report, "this is no variable, field or element");
+  }
+}
+
+}  // namespace rung

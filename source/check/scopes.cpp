@@ -1,0 +1,123 @@
+#include "check/scopes.h"
+
+#include "check/checker_services.h"
+#include "check/type_expressions.h"
+#include "frontend/contextual_words.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void addToScope(CheckerState& state, Id<Local> local) {
+  CheckerPosition& position = state.position;
+  Scope& scope = position.scopes.back();
+  scope.locals.push_back(local);
+  Text name = state.context.locals[local].name;
+  if (name == wildcardName) return;
+  int32_t depth = int32_t(position.scopes.size()) - 1;
+  VisibleLocal& visible = position.visibleLocals[name];
+  if (visible.local && visible.scopeDepth == depth) return;  // the first one of a scope counts
+  scope.hidden.emplace_back(name, visible);
+  visible = {local, depth};
+}
+
+}  // namespace
+
+void pushScope(CheckerState& state, Id<SyntaxNode> marker) {
+  state.position.scopes.push_back({.marker = marker});
+}
+
+void popScope(CheckerState& state) {
+  CheckerPosition& position = state.position;
+  Scope scope = std::move(position.scopes.back());
+  position.scopes.pop_back();
+  for (const auto& [name, before] : scope.hidden) position.visibleLocals[name] = before;
+  if (scope.marker && !scope.locals.empty()) {
+    state.context.nodeInfo.blockLocals[scope.marker] = std::move(scope.locals);
+  }
+}
+
+Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type) {
+  if (lookupName(state, name)) {
+    Id<Diagnostic> error =
+        reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+    addCheckHelp(state, error, "a local may not hide another one; choose a different name");
+  }
+  Id<Local> local = addLocalRow(state.context, name, location, type);
+  addToScope(state, local);
+  state.position.functionLocals.push_back(local);
+  return local;
+}
+
+void addParameterToScope(CheckerState& state, Id<Local> local) { addToScope(state, local); }
+
+VisibleLocal lookupVisibleLocal(const CheckerState& state, Text name) {
+  if (!state.position.function) return {};
+  return state.position.visibleLocals.valueOr(name, {});
+}
+
+Id<Local> lookupName(const CheckerState& state, Text name) {
+  return lookupVisibleLocal(state, name).local;
+}
+
+void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Function> event,
+                              Id<NestedBody> body) {
+  CompilationContext& context = state.context;
+  std::span<const Id<SyntaxNode>> arguments = childList(context.tree, call);
+  if (!event) {
+    for (Id<SyntaxNode> id : arguments) {
+      const SyntaxNode& argument = context.tree.nodes[id];
+      if (argument.text.empty()) continue;
+      Id<Local> local = declareLocal(state, argument.text, argument.location, invalidType);
+      context.locals[local].isParameter = true;
+    }
+    return;
+  }
+  const std::vector<Id<Parameter>>& parameters = context.functions[event].parameters;
+  std::string name = qualifiedFunctionName(context, event);
+  if (!arguments.empty() && arguments.size() != parameters.size()) {
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeLocation(context, call),
+                         joinTexts("the event ", name, " has ", parameters.size(),
+                                   parameters.size() == 1 ? " parameter" : " parameters", ", not ",
+                                   arguments.size()));
+    std::string list;
+    for (Id<Parameter> parameter : parameters) {
+      list += joinTexts(list.empty() ? "" : ", ", context.parameters[parameter].name);
+    }
+    addCheckHelp(state, error, joinTexts(name, " has the parameters (", list, ")"));
+  }
+  for (size_t i = 0; i < parameters.size(); i++) {
+    if (i >= arguments.size()) {
+      context.nestedBodies[body].parameterLocals.push_back({});
+      continue;
+    }
+    const Parameter& parameter = context.parameters[parameters[i]];
+    const SyntaxNode& argument = context.tree.nodes[arguments[i]];
+    Id<SyntaxNode> value = argument.childA;
+    SourceLocation location =
+        argument.text.empty() ? nodeLocation(context, value) : argument.location;
+    if (argument.text != parameter.name) {
+      Id<Diagnostic> error = reportCheckError(
+          state, location,
+          joinTexts("parameter ", i + 1, " of ", name, " is called '", parameter.name, "'"));
+      addCheckNote(state, error, joinTexts("write ", parameter.name, "=TYPE, as the event does"));
+    }
+    if (!argument.text.empty()) {
+      Id<Type> written = resolveTypeExpr(state, value, TypeMode::Parameter).type;
+      if (!isInvalidType(context, written) && !isInvalidType(context, parameter.type) &&
+          written != parameter.type) {
+        reportCheckError(
+            state, nodeLocation(context, value),
+            joinTexts("parameter '", parameter.name, "' of ", name, " has the type ",
+                      typeName(context, parameter.type), ", not ", typeName(context, written)));
+      }
+    }
+    Id<Local> local = declareLocal(state, parameter.name, location, parameter.type);
+    context.locals[local].isParameter = true;
+    context.locals[local].parameterPosition = -2;
+    context.nestedBodies[body].parameterLocals.push_back(local);
+  }
+}
+
+}  // namespace rung

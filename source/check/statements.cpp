@@ -1,0 +1,224 @@
+#include "check/statements.h"
+
+#include "check/assignments.h"
+#include "check/blocks.h"
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "check/condition_branches.h"
+#include "check/expressions.h"
+#include "check/for_statements.h"
+#include "check/nested_bodies.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> expression = statement.childA;
+  Id<Type> type = checkExpression(state, expression);
+  const SyntaxNode& node = context.tree.nodes[expression];
+  switch (node.kind) {
+    case NodeKind::CallExpr: {
+      if (!type || typeKindOf(context, type) != TypeKind::Outcome) return;
+      Id<Diagnostic> error = reportCheckError(
+          state, node.location, "the outcome of this call must be used, it may be a failure");
+      addCheckNote(state, error, "write _ = in front of the call to ignore it");
+      return;
+    }
+    case NodeKind::PrefixedExpr:
+    case NodeKind::ComprehensionExpr: return;
+    case NodeKind::UnaryExpr:
+      if (node.operation == TokenKind::Ampersand &&
+          nodeKind(context, node.childA) == NodeKind::CallExpr) {
+        return;
+      }
+      break;
+    default: break;
+  }
+  if (isInvalidType(context, type)) return;
+  reportCheckError(state, node.location, "the value of this expression is not used");
+}
+
+void checkReturn(CheckerState& state, const SyntaxNode& statement) {
+  CompilationContext& context = state.context;
+  const CheckerPosition& position = state.position;
+  Id<SyntaxNode> value = statement.childA;
+  Function& function = context.functions[position.function];
+  auto refuseValue = [&](std::string_view where) {
+    if (!value) return;
+    reportCheckError(state, nodeLocation(context, value), joinTexts(where, " returns no value"));
+    checkExpression(state, value);
+  };
+  if (!position.nestedBodies.empty()) {
+    bool isTargeted = context.nestedBodies[position.nestedBodies.back().body].isTargeted();
+    return refuseValue(isTargeted ? "an 'on' block" : "a 'start' block");
+  }
+  if (position.isConstructor || position.isDestructor) return refuseValue(function.name);
+  if (!function.isResultKnown) {
+    if (value) checkExpression(state, value);
+    function.returnValues.push_back(value);
+    return;
+  }
+  Id<Type> result = function.resultType;
+  bool returnsNothing = result && typeKindOf(context, result) == TypeKind::Nothing;
+  if (returnsNothing) return refuseValue(joinTexts("the function '", function.name, "'"));
+  if (value) {
+    checkExpressionAs(state, value, result, "the returned value");
+  } else if (!isInvalidType(context, result)) {
+    reportCheckError(
+        state, statement.location,
+        joinTexts("a value of the type ", typeName(context, result), " must be returned here"));
+  }
+}
+
+/// The enumeration whose members are all the patterns, and their values; none when there is another
+/// pattern.
+Id<Declaration> matchedEnumeration(const CompilationContext& context, Id<SyntaxNode> statement,
+                                   Set<int64_t>& values, size_t& patternCount) {
+  Id<Declaration> enumeration;
+  for (Id<SyntaxNode> branch : childList(context.tree, statement)) {
+    for (Id<SyntaxNode> pattern : childList(context.tree, branch)) {
+      const NodeInfo& info = context.nodeInfo[pattern];
+      if (nodeKind(context, pattern) != NodeKind::MemberExpr ||
+          info.resolution != NodeResolution::Constant) {
+        return {};
+      }
+      const NodeInfo& object = context.nodeInfo[nodeChildA(context, pattern)];
+      if (object.resolution != NodeResolution::Declaration || !object.declaration ||
+          (enumeration && enumeration != object.declaration)) {
+        return {};
+      }
+      enumeration = object.declaration;
+      values.add(context.nodeInfo.constants[info.constant].value);
+      patternCount++;
+    }
+  }
+  return enumeration;
+}
+
+/// Warns about members of an enumeration that no branch names.
+void checkMultiWayCoverage(CheckerState& state, Id<SyntaxNode> statement) {
+  CompilationContext& context = state.context;
+  for (Id<SyntaxNode> branch : childList(context.tree, statement)) {
+    if (hasNodeFlag(context.tree.nodes[branch], NodeFlag::CatchAll)) return;
+  }
+  Set<int64_t> values;
+  size_t patternCount = 0;
+  Id<Declaration> id = matchedEnumeration(context, statement, values, patternCount);
+  if (!id) return;
+  const Declaration& enumeration = context.declarations[id];
+  if (patternCount >= enumeration.enumerationMembers.size()) return;
+  Id<Diagnostic> warning =
+      reportCheckWarning(state, nodeLocation(context, statement),
+                         joinTexts("not every member of ", enumeration.name, " has a case"));
+  for (const EnumerationMember& member : enumeration.enumerationMembers) {
+    if (values.contains(member.value)) continue;
+    addCheckHelp(state, warning,
+                 joinTexts("missing: ", enumeration.name, memberSeparator, member.name));
+  }
+  addCheckNote(state, warning, "'case _:' catches all others");
+}
+
+void checkMultiWay(CheckerState& state, Id<SyntaxNode> id) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> value = nodeChildA(context, id);
+  Id<Type> subject = checkExpression(state, value);
+  bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
+                     subject == charType || subject == stringType;
+  if (!isMatchable) {
+    reportCheckError(
+        state, nodeLocation(context, value),
+        joinTexts("match takes whole numbers, char and string, not ", typeName(context, subject)));
+    subject = invalidType;
+  }
+  context.nodeInfo[id].otherType = subject;
+  bool isBehindCatchAll = false;
+  for (Id<SyntaxNode> branch : childList(context.tree, id)) {
+    const SyntaxNode& node = context.tree.nodes[branch];
+    if (isBehindCatchAll) {
+      reportCheckWarning(state, node.location,
+                         "no value reaches this case, 'case _' takes them all");
+    }
+    isBehindCatchAll = hasNodeFlag(node, NodeFlag::CatchAll);
+    for (Id<SyntaxNode> pattern : childList(context.tree, branch)) {
+      checkCasePattern(state, pattern, subject);
+    }
+    checkBlock(state, node.childB);
+  }
+  checkMultiWayCoverage(state, id);
+}
+
+void checkLoopExit(CheckerState& state, const SyntaxNode& statement) {
+  if (state.position.loopDepth > 0) return;
+  std::string_view word = statement.kind == NodeKind::BreakStmt ? "break" : "continue";
+  reportCheckError(state, statement.location, joinTexts(word, " is only allowed in a loop"));
+}
+
+}  // namespace
+
+void checkStatement(CheckerState& state, Id<SyntaxNode> id) {
+  setCurrentFileFromNode(state, id);
+  const SyntaxNode& statement = state.context.tree.nodes[id];
+  switch (statement.kind) {
+    case NodeKind::ExpressionStmt: return checkExpressionStatement(state, statement);
+    case NodeKind::AssignStmt: return checkAssignment(state, id);
+    case NodeKind::AugmentedAssignStmt: return checkAugmentedAssignment(state, id);
+    case NodeKind::MultipleAssignStmt: return checkDestructuringAssignment(state, id);
+    case NodeKind::IfStmt:
+      for (Id<SyntaxNode> branch : childList(state.context.tree, id)) {
+        checkConditionBranch(state, branch);
+      }
+      if (statement.childC) checkBlock(state, statement.childC);
+      return;
+    case NodeKind::WhileStmt:
+      state.position.loopDepth++;
+      checkConditionBranch(state, statement.childA);
+      state.position.loopDepth--;
+      return;
+    case NodeKind::ForStmt: return checkForStatement(state, id);
+    case NodeKind::BreakStmt:
+    case NodeKind::ContinueStmt: return checkLoopExit(state, statement);
+    case NodeKind::ReturnStmt: return checkReturn(state, statement);
+    case NodeKind::PrefixExpressionStmt: return checkMethodCallStatement(state, id);
+    case NodeKind::PrefixBlockStmt: return checkUntargetedBodyStatement(state, id);
+    case NodeKind::WordCallStmt: return checkOwnFunctionCallStatement(state, id);
+    case NodeKind::WordCallBlockStmt: return checkTargetedBodyStatement(state, id);
+    case NodeKind::WordMemberStmt: return checkFunctionReferenceStatement(state, id);
+    case NodeKind::MultiWayStmt: return checkMultiWay(state, id);
+    default: return;  // pass and pause
+  }
+}
+
+bool isTerminatingStatement(const CheckerState& state, Id<SyntaxNode> id) {
+  const CompilationContext& context = state.context;
+  const SyntaxNode& statement = context.tree.nodes[id];
+  switch (statement.kind) {
+    case NodeKind::ReturnStmt: return true;
+    case NodeKind::ExpressionStmt: return isNoReturnBuiltinCall(state, statement.childA);
+    case NodeKind::IfStmt:
+      if (!statement.childC) return false;
+      for (Id<SyntaxNode> branch : childList(context.tree, id)) {
+        if (!blockHasTerminatingStatement(state, nodeChildB(context, branch))) return false;
+      }
+      return blockHasTerminatingStatement(state, statement.childC);
+    case NodeKind::MultiWayStmt: {
+      bool catchesAll = false;
+      for (Id<SyntaxNode> branch : childList(context.tree, id)) {
+        const SyntaxNode& node = context.tree.nodes[branch];
+        if (!blockHasTerminatingStatement(state, node.childB)) return false;
+        catchesAll |= hasNodeFlag(node, NodeFlag::CatchAll);
+      }
+      return catchesAll;
+    }
+    case NodeKind::WhileStmt: {
+      const SyntaxNode& branch = context.tree.nodes[statement.childA];
+      const SyntaxNode& condition = context.tree.nodes[branch.childA];
+      return branch.text.empty() && condition.kind == NodeKind::BoolExpr &&
+             condition.intValue == 1 && !blockContainsLoopExit(state, branch.childB);
+    }
+    default: return false;
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,268 @@
+#include "ir/assignments.h"
+
+#include "ir/calls.h"
+#include "ir/emit.h"
+#include "ir/expressions.h"
+#include "ir/ir_functions.h"
+#include "ir/places.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+/// Two expressions that surely denote the same value.
+bool isSameOperand(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode> second) {
+  const SyntaxNode& a = syntaxOf(state, first);
+  const SyntaxNode& b = syntaxOf(state, second);
+  if (a.kind != b.kind) return false;
+  const NodeInfo& infoA = infoOf(state, first);
+  const NodeInfo& infoB = infoOf(state, second);
+  switch (a.kind) {
+    case NodeKind::NameExpr:
+      return infoA.resolution == NodeResolution::Local &&
+             infoB.resolution == NodeResolution::Local && infoA.local && infoA.local == infoB.local;
+    case NodeKind::MemberExpr:
+      return syntaxOf(state, a.childA).kind == NodeKind::ReceiverExpr &&
+             syntaxOf(state, b.childA).kind == NodeKind::ReceiverExpr &&
+             infoA.resolution == NodeResolution::Field &&
+             infoB.resolution == NodeResolution::Field && a.text == b.text;
+    case NodeKind::IntegerExpr:
+    case NodeKind::BoolExpr: return a.intValue == b.intValue;
+    case NodeKind::StringExpr: return a.text == b.text;
+    default: return false;
+  }
+}
+
+/// Whether a value is built from literals, names and reads of `map[key]` that have a default, as in
+/// `counts.get(word).or_default(0) + 1`. Adds the reads to `reads`.
+bool isSimpleOperand(const LoweringState& state, Id<SyntaxNode> node, Id<SyntaxNode> map,
+                     Id<SyntaxNode> key, std::vector<Id<SyntaxNode>>& reads) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  const NodeInfo& info = infoOf(state, node);
+  switch (syntax.kind) {
+    case NodeKind::IntegerExpr:
+    case NodeKind::FloatExpr:
+    case NodeKind::BoolExpr: return true;
+    case NodeKind::NameExpr:
+      return info.resolution == NodeResolution::Local ||
+             info.resolution == NodeResolution::Constant;
+    case NodeKind::UnaryExpr:
+      return info.resolution != NodeResolution::FunctionCall &&
+             isSimpleOperand(state, syntax.childA, map, key, reads);
+    case NodeKind::BinaryExpr:
+      return info.resolution != NodeResolution::FunctionCall &&
+             isSimpleOperand(state, syntax.childA, map, key, reads) &&
+             isSimpleOperand(state, syntax.childB, map, key, reads);
+    case NodeKind::CallExpr: break;
+    default: return false;
+  }
+  if (info.builtin != Builtin::NullableOrDefault ||
+      syntaxOf(state, syntax.childA).kind != NodeKind::MemberExpr) {
+    return false;
+  }
+  Id<SyntaxNode> lookup = syntaxOf(state, syntax.childA).childA;
+  const SyntaxNode& lookupSyntax = syntaxOf(state, lookup);
+  if (lookupSyntax.kind != NodeKind::CallExpr || infoOf(state, lookup).builtin != Builtin::MapGet ||
+      syntaxOf(state, lookupSyntax.childA).kind != NodeKind::MemberExpr) {
+    return false;
+  }
+  std::vector<Id<SyntaxNode>> arguments = argumentValueNodes(state, lookup);
+  if (arguments.size() != 1 ||
+      !isSameOperand(state, syntaxOf(state, lookupSyntax.childA).childA, map) ||
+      !isSameOperand(state, arguments[0], key) ||
+      !isConstantLike(state, argumentValueNodes(state, node).at(0))) {
+    return false;
+  }
+  reads.push_back(node);
+  return true;
+}
+
+/// `map[key] = ... map.get(key).or_default(x) ...` with one search of the map. False, and nothing
+/// is emitted, when the statement is not of this form.
+bool lowerMapEntryUpdate(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  Id<SyntaxNode> map = syntaxOf(state, target).childA;
+  Id<SyntaxNode> key = syntaxOf(state, target).childB;
+  Id<Type> type = infoOf(state, target).type;
+  std::vector<Id<SyntaxNode>> reads;
+  if (!isScalarKind(state.context, type) || !isConstantLike(state, key) ||
+      !isSameOperand(state, map, map) || !isSameOperand(state, key, key) ||
+      !isSimpleOperand(state, value, map, key, reads) || reads.size() != 1) {
+    return false;
+  }
+  SourceLocation location = syntaxOf(state, target).location;
+  Id<Type> mapType = infoOf(state, map).type;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = placeOf(state, map);
+  Id<IrLocal> keyValue = lowerExpressionAsOwned(state, key, state.context.types[mapType].first);
+  Id<IrLocal> defaultValue =
+      lowerExpressionAsOwned(state, argumentValueNodes(state, reads[0]).at(0), type);
+  Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
+  Id<IrLocal> entry = emitOperation(state, BuiltinOperation::MapEntry, pointerTypeOf(state, type),
+                                    {mapValue, keyValue, defaultValue}, location);
+  Id<IrLocal> current = emitLoad(state, entry, type, location);
+  state.replacedValues.add(reads[0], current);
+  Id<IrLocal> result = lowerExpressionAsOwned(state, value, type);
+  state.replacedValues.remove(reads[0]);
+  emitStore(state, entry, result, location);
+  releaseTemporariesTo(state, mark, location);
+  return true;
+}
+
+void lowerMapStore(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  Id<SyntaxNode> map = syntaxOf(state, target).childA;
+  SourceLocation location = syntaxOf(state, target).location;
+  Id<Type> mapType = infoOf(state, map).type;
+  int32_t mark = statementMark(state);
+  int32_t pins = pinMark(state);
+  Id<IrPlace> place = placeOf(state, map);
+  Id<IrLocal> key = lowerExpressionAsOwned(state, syntaxOf(state, target).childB,
+                                           state.context.types[mapType].first);
+  pinTemporary(state, temporary(key));
+  Id<IrLocal> stored = lowerExpressionAsOwned(state, value, infoOf(state, target).type);
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
+  emitOperation(state, BuiltinOperation::MapSet, {}, {mapValue, key, stored}, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+/// text += value
+void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = placeOf(state, target);
+  if (syntaxOf(state, value).kind != NodeKind::FormatStringExpr) {
+    IrValue text = lowerExpressionValue(state, value);
+    emitOperation(state, BuiltinOperation::StringAppend, {},
+                  {placeAddress(state, place, location), text.local}, location);
+    releaseIfTemporary(state, text, location);
+    releaseTemporariesTo(state, mark, location);
+    return;
+  }
+  // The parts are appended one by one, after all of them have been evaluated.
+  struct Part {
+    Id<IrLocal> local;
+    BuiltinOperation operation = BuiltinOperation::StringAppend;
+    bool isOwned = false;
+  };
+  std::vector<Part> parts;
+  int32_t pins = pinMark(state);
+  for (Id<SyntaxNode> node : childList(state.context.tree, value)) {
+    const SyntaxNode& syntax = syntaxOf(state, node);
+    if (syntax.kind == NodeKind::FormatTextExpr) {
+      if (syntax.text.empty()) continue;
+      parts.push_back({emitStringConstant(state, syntax.text, syntaxOf(state, value).location)});
+    } else if (isIntegerType(state.context, infoOf(state, node).type)) {
+      Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
+      parts.push_back({number, BuiltinOperation::StringAppendInt});
+    } else {
+      Id<IrLocal> text = lowerAsText(state, node);
+      pinTemporary(state, temporary(text));
+      parts.push_back({text, BuiltinOperation::StringAppend, true});
+    }
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> address = placeAddress(state, place, location);
+  for (const Part& part : parts) {
+    emitOperation(state, part.operation, {}, {address, part.local}, location);
+  }
+  for (const Part& part : parts) {
+    if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
+  }
+  releaseTemporariesTo(state, mark, location);
+}
+
+Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
+                                Id<Type> type) {
+  const SyntaxNode& syntax = syntaxOf(state, statement);
+  SourceLocation location = syntax.location;
+  Id<Function> method = infoOf(state, statement).function;
+  if (!method) {
+    bool isShift =
+        syntax.operation == TokenKind::ShiftLeft || syntax.operation == TokenKind::ShiftRight;
+    IrValue value = isShift ? lowerExpressionValue(state, syntax.childB)
+                            : lowerExpressionAs(state, syntax.childB, type);
+    return emitBinary(state, operatorOf(syntax.operation), type, current, value.local, location);
+  }
+  std::vector<IrArgument> arguments{
+      lowerArgument(state, syntax.childB, state.context.functions[method].parameters.at(0))};
+  Id<IrLocal> result = emitDirectCall(
+      state, irFunctionOf(state, method), type,
+      operandsOf(state, emitLocalAddress(state, current, location), arguments, location), location);
+  releaseArguments(state, arguments, location);
+  return result;
+}
+
+}  // namespace
+
+void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
+  const SyntaxNode& syntax = syntaxOf(state, statement);
+  Id<SyntaxNode> target = syntax.childA;
+  const SyntaxNode& targetSyntax = syntaxOf(state, target);
+  const NodeInfo& info = infoOf(state, statement);
+  SourceLocation location = syntax.location;
+  if (targetSyntax.kind == NodeKind::NameExpr) {
+    Id<Local> variable = info.local ? info.local : infoOf(state, target).local;
+    if (!variable) {  // the discard name
+      releaseIfTemporary(state, lowerExpressionValue(state, syntax.childB), location);
+      return;
+    }
+    bool isDeclaration = bool(info.local);
+    variableLocal(state, variable);
+    Id<Type> type = state.context.locals[variable].type;
+    if (hasNodeFact(info, NodeFact::WithoutValue)) {
+      if (!isBoxedVariable(state, variable)) return;
+      assignVariable(state, variable, emitDefault(state, type, {}, location), true, location);
+      return;
+    }
+    Id<IrLocal> value = lowerExpressionAsOwned(state, syntax.childB, type);
+    assignVariable(state, variable, value, isDeclaration, location);
+    return;
+  }
+  if (targetSyntax.kind == NodeKind::IndexExpr &&
+      kindOf(state, infoOf(state, targetSyntax.childA).type) == TypeKind::Map) {
+    if (!lowerMapEntryUpdate(state, target, syntax.childB)) {
+      lowerMapStore(state, target, syntax.childB);
+    }
+    return;
+  }
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = placeOf(state, target);
+  Id<Type> type = infoOf(state, target).type;
+  Id<IrLocal> value = lowerExpressionAsOwned(state, syntax.childB, type);
+  storeReleasingOld(state, placeAddress(state, place, location), value, type, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
+  const SyntaxNode& syntax = syntaxOf(state, statement);
+  Id<SyntaxNode> target = syntax.childA;
+  const NodeInfo& targetInfo = infoOf(state, target);
+  SourceLocation location = syntax.location;
+  Id<Type> type = targetInfo.type;
+  if (kindOf(state, type) == TypeKind::String && syntax.operation == TokenKind::Plus &&
+      !infoOf(state, statement).function) {
+    return lowerStringAppend(state, target, syntax.childB);
+  }
+  int32_t mark = statementMark(state);
+  if (syntaxOf(state, target).kind == NodeKind::NameExpr &&
+      targetInfo.resolution == NodeResolution::Local && !isBoxedVariable(state, targetInfo.local) &&
+      !state.addressOfLocal.contains(targetInfo.local) && !isRefCountedType(state.context, type)) {
+    Id<IrLocal> variable = variableLocal(state, targetInfo.local);
+    emitAssign(state, variable, lowerAugmentedValue(state, statement, variable, type), location);
+    releaseTemporariesTo(state, mark, location);
+    return;
+  }
+  Id<IrPlace> place = placeOf(state, target);
+  Id<IrLocal> current = emitCopy(
+      state, emitLoad(state, placeAddress(state, place, location), type, location), location);
+  int32_t pins = pinMark(state);
+  pinTemporary(state, temporary(current));
+  Id<IrLocal> result = lowerAugmentedValue(state, statement, current, type);
+  unpinTemporariesTo(state, pins);
+  emitReleaseIfRefCounted(state, current, location);
+  // The value may have moved the place: its address is made again.
+  storeReleasingOld(state, placeAddress(state, place, location), result, type, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+}  // namespace rung

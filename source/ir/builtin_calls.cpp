@@ -1,0 +1,466 @@
+#include "ir/builtin_calls.h"
+
+#include "ir/calls.h"
+#include "ir/emit.h"
+#include "ir/expressions.h"
+#include "ir/frames.h"
+#include "ir/ir_functions.h"
+#include "ir/places.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+enum class Receiver : uint8_t {
+  ByValue,
+  ByPlace,      // it is changed: the address, or the list, map or pool that stands there
+  TakingValue,  // the same, and the operation takes the last argument over
+};
+enum class Result : uint8_t { None, Bool, Call };
+enum class Argument : uint8_t { None, Int, String, StringList, Element };
+
+struct MethodRow {
+  Builtin method;
+  Receiver receiver;
+  BuiltinOperation operation;
+  Result result;
+  Argument arguments[2] = {Argument::None, Argument::None};
+};
+
+// The methods that are one operation on the receiver and the arguments.
+constexpr MethodRow methodRows[] = {
+    {Builtin::StringCharacters, Receiver::ByValue, BuiltinOperation::StringChars, Result::Call},
+    {Builtin::StringSplit,
+     Receiver::ByValue,
+     BuiltinOperation::StringSplit,
+     Result::Call,
+     {Argument::String}},
+    {Builtin::StringBytes, Receiver::ByValue, BuiltinOperation::StringBytes, Result::Call},
+    {Builtin::StringFind,
+     Receiver::ByValue,
+     BuiltinOperation::StringFind,
+     Result::Call,
+     {Argument::String}},
+    {Builtin::StringSlice,
+     Receiver::ByValue,
+     BuiltinOperation::StringSlice,
+     Result::Call,
+     {Argument::Int, Argument::Int}},
+    {Builtin::StringTrim, Receiver::ByValue, BuiltinOperation::StringTrim, Result::Call},
+    {Builtin::StringUpper, Receiver::ByValue, BuiltinOperation::StringToUpper, Result::Call},
+    {Builtin::StringLower, Receiver::ByValue, BuiltinOperation::StringToLower, Result::Call},
+    {Builtin::StringAppend,
+     Receiver::ByPlace,
+     BuiltinOperation::StringAppend,
+     Result::None,
+     {Argument::String}},
+    {Builtin::StringInsert,
+     Receiver::ByPlace,
+     BuiltinOperation::StringInsert,
+     Result::None,
+     {Argument::Int, Argument::String}},
+    {Builtin::StringReplace,
+     Receiver::ByPlace,
+     BuiltinOperation::StringReplace,
+     Result::None,
+     {Argument::String, Argument::String}},
+    {Builtin::StringTruncate,
+     Receiver::ByPlace,
+     BuiltinOperation::StringTruncate,
+     Result::None,
+     {Argument::Int}},
+    {Builtin::StringClear, Receiver::ByPlace, BuiltinOperation::StringClear, Result::None},
+    {Builtin::StringStartsWith,
+     Receiver::ByValue,
+     BuiltinOperation::StringStartsWith,
+     Result::Bool,
+     {Argument::String}},
+    {Builtin::StringEndsWith,
+     Receiver::ByValue,
+     BuiltinOperation::StringEndsWith,
+     Result::Bool,
+     {Argument::String}},
+    {Builtin::StringToInt, Receiver::ByValue, BuiltinOperation::StringParseInt, Result::Call},
+    {Builtin::StringToFloat, Receiver::ByValue, BuiltinOperation::StringParseFloat, Result::Call},
+    {Builtin::StringJoin,
+     Receiver::ByValue,
+     BuiltinOperation::StringJoin,
+     Result::Call,
+     {Argument::StringList}},
+    {Builtin::StringUtf16, Receiver::ByValue, BuiltinOperation::StringUtf16, Result::Call},
+    {Builtin::ListPush,
+     Receiver::TakingValue,
+     BuiltinOperation::ListPush,
+     Result::None,
+     {Argument::Element}},
+    {Builtin::ListPop, Receiver::ByPlace, BuiltinOperation::ListPop, Result::Call},
+    {Builtin::ListInsert,
+     Receiver::TakingValue,
+     BuiltinOperation::ListInsert,
+     Result::None,
+     {Argument::Int, Argument::Element}},
+    {Builtin::ListRemoveAt,
+     Receiver::ByPlace,
+     BuiltinOperation::ListRemoveAt,
+     Result::Call,
+     {Argument::Int}},
+    {Builtin::ListGet, Receiver::ByValue, BuiltinOperation::ListGet, Result::Call, {Argument::Int}},
+    {Builtin::ListClear, Receiver::ByPlace, BuiltinOperation::ListClear, Result::None},
+    {Builtin::ListSort, Receiver::ByPlace, BuiltinOperation::ListSort, Result::None},
+    {Builtin::ListReverse, Receiver::ByPlace, BuiltinOperation::ListReverse, Result::None},
+    {Builtin::ListCopy, Receiver::ByValue, BuiltinOperation::ListCopy, Result::Call},
+    {Builtin::MapGet,
+     Receiver::ByValue,
+     BuiltinOperation::MapGet,
+     Result::Call,
+     {Argument::Element}},
+    {Builtin::MapRemove,
+     Receiver::ByPlace,
+     BuiltinOperation::MapRemove,
+     Result::Bool,
+     {Argument::Element}},
+    {Builtin::MapKeys, Receiver::ByValue, BuiltinOperation::MapKeys, Result::Call},
+    {Builtin::MapValues, Receiver::ByValue, BuiltinOperation::MapValues, Result::Call},
+    {Builtin::MapClear, Receiver::ByPlace, BuiltinOperation::MapClear, Result::None},
+    {Builtin::MapCopy, Receiver::ByValue, BuiltinOperation::MapCopy, Result::Call},
+    {Builtin::PoolDiscard,
+     Receiver::ByValue,
+     BuiltinOperation::PoolRemove,
+     Result::None,
+     {Argument::Element}},
+    {Builtin::ArrayFill,
+     Receiver::TakingValue,
+     BuiltinOperation::ArrayFill,
+     Result::None,
+     {Argument::Element}},
+    {Builtin::ArrayGet,
+     Receiver::ByValue,
+     BuiltinOperation::ArrayGet,
+     Result::Call,
+     {Argument::Int}},
+    {Builtin::NullableOrFail,
+     Receiver::ByValue,
+     BuiltinOperation::NullableOrFail,
+     Result::Call,
+     {Argument::String}},
+    {Builtin::OutcomeValue, Receiver::ByValue, BuiltinOperation::OutcomeValue, Result::Call},
+    {Builtin::OutcomeError, Receiver::ByValue, BuiltinOperation::OutcomeError, Result::Call},
+    {Builtin::OutcomeSucceeded, Receiver::ByValue, BuiltinOperation::OutcomeSucceeded,
+     Result::Bool},
+    {Builtin::ChannelGet, Receiver::ByValue, BuiltinOperation::ChannelTryReceive, Result::Call},
+    {Builtin::FloatBits, Receiver::ByValue, BuiltinOperation::BitCast, Result::Call},
+};
+
+Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call) {
+  return syntaxOf(state, syntaxOf(state, call).childA).childA;
+}
+
+Id<Type> argumentType(LoweringState& state, Argument argument, Id<Type> receiverType) {
+  switch (argument) {
+    case Argument::Int: return intType;
+    case Argument::String: return stringType;
+    case Argument::StringList:
+      return internType(state.context.types, {.kind = TypeKind::List, .first = stringType});
+    case Argument::Element: return state.context.types[receiverType].first;
+    case Argument::None: break;
+  }
+  return {};
+}
+
+IrValue ownedIfCounted(const LoweringState& state, Id<IrLocal> result) {
+  return {result, result && isCounted(state, result)};
+}
+
+IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRow& row,
+                       std::span<const Argument> expected) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
+  Id<Type> receiverType = infoOf(state, receiverNode).type;
+  std::vector<Id<SyntaxNode>> nodes = argumentValueNodes(state, call);
+  nodes.resize(expected.size());
+  int32_t mark = statementMark(state);
+  int32_t pins = pinMark(state);
+  IrValue receiver{};
+  Id<IrPlace> place{};
+  if (row.receiver == Receiver::ByValue) {
+    receiver = lowerExpression(state, receiverNode, allSideEffectFree(state, nodes));
+    pinTemporary(state, receiver);
+  } else {
+    place = placeOf(state, receiverNode);
+  }
+  std::vector<IrValue> arguments;
+  for (size_t i = 0; i < expected.size(); i++) {
+    IrValue value =
+        lowerExpressionAs(state, nodes[i], argumentType(state, expected[i], receiverType));
+    if (row.receiver == Receiver::TakingValue && i + 1 == expected.size()) {
+      value = temporary(ownValue(state, value, location));
+    }
+    arguments.push_back(value);
+    pinTemporary(state, value);
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> operand = receiver.local;
+  if (place) {
+    operand = placeAddress(state, place, location);
+    if (isCollectionType(state.context, receiverType)) {
+      operand = emitLoad(state, operand, receiverType, location);
+    }
+  } else if (kindOf(state, receiverType) == TypeKind::Array) {
+    operand = emitLocalAddress(state, operand, location);
+  }
+  Id<Type> resultType = row.result == Result::Call   ? infoOf(state, call).type
+                        : row.result == Result::Bool ? boolType
+                                                     : Id<Type>{};
+  Id<IrLocal> result =
+      emitOperation(state, row.operation, resultType, localsOf(operand, arguments), location);
+  if (row.receiver == Receiver::TakingValue) arguments.back().isTemporary = false;
+  releaseIfTemporary(state, receiver, location);
+  releaseTemporaries(state, arguments, location);
+  releaseTemporariesTo(state, mark, location);
+  return ownedIfCounted(state, result);
+}
+
+/// pool.get(arguments): makes an object that the pool keeps.
+IrValue lowerPoolGet(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  const NodeInfo& info = infoOf(state, call);
+  Id<Declaration> declaration = state.context.types[info.type].declaration;
+  Id<Function> constructor = state.context.declarations[declaration].constructor;
+  int32_t pins = pinMark(state);
+  IrValue pool = lowerExpressionValue(state, receiverNodeOf(state, call));
+  pinTemporary(state, pool);
+  std::vector<IrArgument> arguments;
+  if (constructor) arguments = lowerCallArguments(state, call, constructor);
+  bool mayWait = constructorExitCheck(state, declaration, location);
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> result = emitDirectCall(state, lowerWrapperConstructor(state, declaration), info.type,
+                                      operandsOf(state, pool.local, arguments, location), location);
+  releaseArguments(state, arguments, location);
+  releaseIfTemporary(state, pool, location);
+  return finishCall(state, result, mayWait, location);
+}
+
+/// nullable.or_default(value)
+IrValue lowerOrDefault(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
+  Id<SyntaxNode> defaultNode = argumentValueNodes(state, call).at(0);
+  Id<Type> type = state.context.types[infoOf(state, receiverNode).type].first;
+  int32_t pins = pinMark(state);
+  IrValue nullable = lowerExpressionValue(state, receiverNode);
+  pinTemporary(state, nullable);
+  // A plain default is made only when it is needed; any other is evaluated in any case.
+  Id<IrLocal> otherwise{};
+  if (!isConstantLike(state, defaultNode)) {
+    otherwise = lowerExpressionAsOwned(state, defaultNode, type);
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> result = newLocal(state, type);
+  Id<IrLocal> hasValue = emitHasValue(state, nullable.local, location);
+  int32_t present = newBlock(state);
+  int32_t absent = newBlock(state);
+  int32_t join = newBlock(state);
+  emitBranch(state, hasValue, present, absent, location);
+  state.block = present;
+  Id<IrLocal> payload = emitPayload(state, nullable.local, type, location);
+  if (!nullable.isTemporary) payload = emitCopy(state, payload, location);
+  emitAssign(state, result, payload, location);
+  if (otherwise) emitReleaseIfRefCounted(state, otherwise, location);
+  emitJump(state, join, location);
+  state.block = absent;
+  int32_t mark = statementMark(state);
+  if (!otherwise) otherwise = lowerExpressionAsOwned(state, defaultNode, type);
+  emitAssign(state, result, otherwise, location);
+  releaseTemporariesTo(state, mark, location);
+  emitJump(state, join, location);
+  state.block = join;
+  return temporary(result);
+}
+
+IrValue lowerSend(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
+  Id<Type> type = state.context.types[infoOf(state, receiverNode).type].first;
+  int32_t pins = pinMark(state);
+  IrValue channel = lowerExpressionValue(state, receiverNode);
+  pinTemporary(state, channel);
+  Id<IrLocal> value = lowerExpressionAsOwned(state, argumentValueNodes(state, call).at(0), type);
+  pinTemporary(state, temporary(value));
+  releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  emitOperation(state, BuiltinOperation::ChannelSend, {}, {channel.local, value}, location);
+  releaseIfTemporary(state, channel, location);
+  reacquireContextReference(state, location);
+  return {};
+}
+
+IrValue lowerReceive(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<Type> type = infoOf(state, call).type;
+  int32_t pins = pinMark(state);
+  IrValue channel = lowerExpression(state, receiverNodeOf(state, call), true);
+  pinTemporary(state, channel);
+  releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  // A task that has to end gets no value.
+  Id<IrLocal> result = emitDefault(state, type, {}, location);
+  IrNode& node =
+      state.program.nodes[emitNode(state, IrNodeKind::Builtin, result, {channel.local}, location)];
+  node.builtin = BuiltinOperation::ChannelReceive;
+  node.type = type;
+  releaseIfTemporary(state, channel, location);
+  finishCall(state, result, true, location);
+  return ownedIfCounted(state, result);
+}
+
+IrValue lowerPrint(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  std::vector<Id<SyntaxNode>> nodes = argumentValueNodes(state, call);
+  int32_t pins = pinMark(state);
+  std::vector<IrValue> values;
+  for (size_t i = 0; i < nodes.size(); i++) {
+    Id<Type> type = infoOf(state, nodes[i]).type;
+    if (kindOf(state, type) == TypeKind::Struct || isPlainDeclType(state.context, type)) {
+      values.push_back(temporary(lowerAsText(state, nodes[i])));
+    } else {
+      bool mayBorrow = allSideEffectFree(state, std::span(nodes).subspan(i + 1));
+      values.push_back(lowerExpression(state, nodes[i], mayBorrow));
+    }
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, pins);
+  emitOperation(state, BuiltinOperation::Print, {}, localsOf(values), location);
+  releaseTemporaries(state, values, location);
+  return {};
+}
+
+IrValue lowerLength(LoweringState& state, Id<SyntaxNode> node, SourceLocation location) {
+  Id<Type> type = infoOf(state, node).type;
+  IrValue value = lowerExpression(state, node, true);
+  Id<IrLocal> length;
+  if (isTupleType(state.context, type)) {
+    Id<Declaration> tuple = state.context.types[type].declaration;
+    length = emitIntConstant(state, intType,
+                             int64_t(state.context.declarations[tuple].members.size()), location);
+  } else {
+    BuiltinOperation operation = BuiltinOperation::PoolLength;
+    switch (kindOf(state, type)) {
+      case TypeKind::Array:
+        length = emitIntConstant(state, intType, state.context.types[type].count, location);
+        break;
+      case TypeKind::String: operation = BuiltinOperation::StringLength; break;
+      case TypeKind::List: operation = BuiltinOperation::ListLength; break;
+      case TypeKind::Map: operation = BuiltinOperation::MapLength; break;
+      case TypeKind::Channel: operation = BuiltinOperation::ChannelLength; break;
+      default: break;
+    }
+    if (!length) length = emitOperation(state, operation, intType, {value.local}, location);
+  }
+  releaseIfTemporary(state, value, location);
+  return borrowed(length);
+}
+
+/// min and max of a list or array.
+IrValue lowerExtreme(LoweringState& state, Id<SyntaxNode> call, Id<SyntaxNode> node, bool isMax) {
+  SourceLocation location = syntaxOf(state, call).location;
+  IrValue container = lowerExpression(state, node, true);
+  Id<IrLocal> operand = container.local;
+  BuiltinOperation operation = isMax ? BuiltinOperation::ListMax : BuiltinOperation::ListMin;
+  if (kindOf(state, infoOf(state, node).type) == TypeKind::Array) {
+    operand = emitLocalAddress(state, operand, location);
+    operation = isMax ? BuiltinOperation::ArrayMax : BuiltinOperation::ArrayMin;
+  }
+  Id<IrLocal> result =
+      emitOperation(state, operation, infoOf(state, call).type, {operand}, location);
+  releaseIfTemporary(state, container, location);
+  return temporary(result);
+}
+
+IrValue lowerMath(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  const NodeInfo& info = infoOf(state, call);
+  int32_t pins = pinMark(state);
+  std::vector<IrValue> values;
+  for (Id<SyntaxNode> node : argumentValueNodes(state, call)) {
+    values.push_back(lowerExpressionValue(state, node));
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> result =
+      emitOperation(state, BuiltinOperation::Math, info.type, localsOf(values), location);
+  state.program.nodes[lastNodeOfCurrentBlock(state)].target = int32_t(info.builtin);
+  releaseTemporaries(state, values, location);
+  return ownedIfCounted(state, result);
+}
+
+}  // namespace
+
+IrValue lowerBuiltinCall(LoweringState& state, Id<SyntaxNode> call) {
+  Builtin method = infoOf(state, call).builtin;
+  switch (method) {
+    case Builtin::PoolGet: return lowerPoolGet(state, call);
+    case Builtin::NullableOrDefault: return lowerOrDefault(state, call);
+    case Builtin::ChannelSend: return lowerSend(state, call);
+    case Builtin::ChannelReceive: return lowerReceive(state, call);
+    case Builtin::ListDecode: {
+      constexpr Argument bounds[] = {Argument::Int, Argument::Int};
+      bool hasBounds = childList(state.context.tree, call).size() == 2;
+      return lowerMethodRow(state, call,
+                            {method, Receiver::ByValue, BuiltinOperation::ListDecode, Result::Call},
+                            std::span(bounds, hasBounds ? 2 : 0));
+    }
+    default: break;
+  }
+  for (const MethodRow& row : methodRows) {
+    if (row.method != method) continue;
+    size_t count = row.arguments[0] == Argument::None   ? 0
+                   : row.arguments[1] == Argument::None ? 1
+                                                        : 2;
+    return lowerMethodRow(state, call, row, std::span(row.arguments, count));
+  }
+  return {};
+}
+
+IrValue lowerBuiltinFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  std::vector<Id<SyntaxNode>> nodes = argumentValueNodes(state, call);
+  switch (info.builtin) {
+    case Builtin::Print: return lowerPrint(state, call);
+    case Builtin::Length: return lowerLength(state, nodes.at(0), location);
+    case Builtin::Min:
+    case Builtin::Max:
+      if (nodes.size() != 1) break;
+      return lowerExtreme(state, call, nodes[0], info.builtin == Builtin::Max);
+    case Builtin::Fail: {
+      Id<IrLocal> message = lowerExpressionAsOwned(state, nodes.at(0), stringType);
+      emitNode(state, IrNodeKind::Fail, {}, {message}, location);
+      emitNode(state, IrNodeKind::Unreachable, {}, {}, location);
+      return {};
+    }
+    case Builtin::Exit: {
+      IrValue code = lowerExpressionAs(state, nodes.at(0), intType);
+      emitOperation(state, BuiltinOperation::Exit, {}, {code.local}, location);
+      emitNode(state, IrNodeKind::Unreachable, {}, {}, location);
+      return {};
+    }
+    case Builtin::ToText: return temporary(lowerAsText(state, nodes.at(0)));
+    case Builtin::Sleep: {
+      IrValue seconds = lowerExpressionAs(state, nodes.at(0), floatType);
+      releaseContextReference(state, location);
+      emitOperation(state, BuiltinOperation::Sleep, {}, {seconds.local}, location);
+      reacquireContextReference(state, location);
+      return {};
+    }
+    case Builtin::FloatFromBits: {
+      TypeKind bits = kindOf(state, info.type) == TypeKind::F32 ? TypeKind::U32 : TypeKind::U64;
+      IrValue value = lowerExpressionAs(state, nodes.at(0), builtinType(bits));
+      return borrowed(
+          emitOperation(state, BuiltinOperation::BitCast, info.type, {value.local}, location));
+    }
+    default: break;
+  }
+  return lowerMath(state, call);
+}
+
+}  // namespace rung

@@ -1,0 +1,327 @@
+#include "ir/calls.h"
+
+#include "ir/builtin_calls.h"
+#include "ir/conversions.h"
+#include "ir/emit.h"
+#include "ir/expressions.h"
+#include "ir/foreign_libraries.h"
+#include "ir/frames.h"
+#include "ir/ir_functions.h"
+#include "ir/parallel_calls.h"
+#include "ir/places.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+Id<SyntaxNode> receiverOfCall(const LoweringState& state, Id<SyntaxNode> call) {
+  return syntaxOf(state, syntaxOf(state, call).childA).childA;
+}
+
+IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  const Function& function = state.context.functions[info.function];
+  bool isValueRecord = state.context.declarations[info.declaration].kind == DeclarationKind::Record;
+  Id<SyntaxNode> receiverNode = receiverOfCall(state, call);
+  int32_t pins = pinMark(state);
+  int32_t mark = statementMark(state);
+  IrValue receiver{};
+  Id<IrPlace> place{};
+  if (hasNodeFact(info, NodeFact::StaticCall)) {
+    receiver = borrowed(
+        emitDefault(state, infoOf(state, receiverNode).type, Text(scratchLocalName), location));
+    if (isValueRecord) receiver = borrowed(emitLocalAddress(state, receiver.local, location));
+  } else if (isValueRecord) {
+    place = placeOfReceiver(state, receiverNode);
+  } else {
+    receiver = lowerExpressionValue(state, receiverNode);
+    pinTemporary(state, receiver);
+  }
+  std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
+  if (function.maySuspend) releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> object = place ? placeAddress(state, place, location) : receiver.local;
+  Id<IrLocal> result =
+      emitDirectCall(state, irFunctionOf(state, info.function), function.resultType,
+                     operandsOf(state, object, arguments, location), location);
+  releaseArguments(state, arguments, location);
+  releaseIfTemporary(state, receiver, location);
+  releaseTemporariesTo(state, mark, location);
+  return finishCall(state, result, function.maySuspend, location);
+}
+
+IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  const Function& function = state.context.functions[info.function];
+  Id<SyntaxNode> receiverNode = receiverOfCall(state, call);
+  Id<Type> type = infoOf(state, receiverNode).type;
+  int32_t pins = pinMark(state);
+  IrValue receiver = lowerExpressionValue(state, receiverNode);
+  pinTemporary(state, receiver);
+  std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
+  if (function.maySuspend) releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  std::vector<Id<IrLocal>> operands = operandsOf(state, receiver.local, arguments, location);
+  Id<IrLocal> result = newResultLocal(state, function.resultType);
+  IrNode& node =
+      state.program.nodes[emitNode(state, IrNodeKind::CallSlot, result, operands, location)];
+  node.target = dispatchSlotOf(state, state.context.types[type].declaration, function.name);
+  check(node.target >= 0, "the interface has this function");
+  node.type = type;
+  releaseArguments(state, arguments, location);
+  releaseIfTemporary(state, receiver, location);
+  return finishCall(state, result, function.maySuspend, location);
+}
+
+IrValue lowerForeignCall(LoweringState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  const Function& function = state.context.functions[info.function];
+  int32_t pins = pinMark(state);
+  std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
+  if (function.maySuspend) releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  std::vector<Id<IrLocal>> operands = operandsOf(state, {}, arguments, location);
+  Id<IrLocal> result = newResultLocal(state, function.resultType);
+  IrNode& node =
+      state.program.nodes[emitNode(state, IrNodeKind::CallForeign, result, operands, location)];
+  node.target = declaredFunctionRow(state, info.function).index;
+  node.type = function.resultType;
+  releaseArguments(state, arguments, location);
+  return finishCall(state, result, function.maySuspend, location);
+}
+
+IrValue lowerConstruction(LoweringState& state, Id<SyntaxNode> call, bool asObject) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  const Declaration& declaration = state.context.declarations[info.declaration];
+  int32_t pins = pinMark(state);
+  std::vector<IrArgument> arguments;
+  if (declaration.constructor) {
+    arguments = lowerCallArguments(state, call, declaration.constructor);
+  }
+  bool mayWait = constructorExitCheck(state, info.declaration, location);
+  unpinTemporariesTo(state, pins);
+  std::vector<Id<IrLocal>> operands = operandsOf(state, {}, arguments, location);
+  Id<IrLocal> result =
+      asObject ? emitDirectCall(state, lowerAllocatingConstructor(state, info.declaration),
+                                info.type, operands, location)
+               : emitDirectCall(state, lowerValueConstructor(state, info.declaration),
+                                declaration.valueType, operands, location);
+  releaseArguments(state, arguments, location);
+  return finishCall(state, result, mayWait, location);
+}
+
+/// A foreign struct from the values of its members.
+IrValue lowerStructValue(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  const Declaration& declaration = state.context.declarations[infoOf(state, call).declaration];
+  Id<IrLocal> result = emitDefault(state, declaration.valueType, {}, location);
+  Id<IrLocal> address = emitLocalAddress(state, result, location);
+  int32_t pins = pinMark(state);
+  pinTemporary(state, temporary(result));
+  int position = 0;
+  for (Id<Member> id : declaration.members) {
+    const Member& member = state.context.members[id];
+    Id<SyntaxNode> node = argumentForParameter(state.context, call, position++);
+    if (!node && !member.isRequired) node = member.node;
+    if (!node) continue;
+    Id<IrLocal> value = lowerExpressionAsOwned(state, node, member.type);
+    emitStore(state, emitFieldAddress(state, address, member.position, member.type, location),
+              value, location);
+  }
+  unpinTemporariesTo(state, pins);
+  return temporary(result);
+}
+
+IrValue lowerConversionCall(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<Type> type = infoOf(state, call).otherType;
+  Id<SyntaxNode> argument = argumentValueNodes(state, call).at(0);
+  Id<Type> from = infoOf(state, argument).type;
+  if (from == type) return lowerExpressionValue(state, argument);
+  if (kindOf(state, type) != TypeKind::Char) {
+    return borrowed(
+        emitConvert(state, lowerExpressionValue(state, argument).local, type, location));
+  }
+  BuiltinOperation operation = kindOf(state, from) == TypeKind::String
+                                   ? BuiltinOperation::CharFromString
+                                   : BuiltinOperation::CharFromInt;
+  IrValue value = lowerExpression(state, argument, true);
+  Id<IrLocal> result = emitOperation(state, operation, type, {value.local}, location);
+  releaseIfTemporary(state, value, location);
+  return borrowed(result);
+}
+
+IrValue lowerNewChannel(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  std::vector<Id<SyntaxNode>> arguments = argumentValueNodes(state, call);
+  IrValue capacity = arguments.size() == 2 ? lowerExpressionAs(state, arguments[1], intType)
+                                           : borrowed(emitIntConstant(state, intType, 0, location));
+  return temporary(emitOperation(state, BuiltinOperation::ChannelNew, infoOf(state, call).type,
+                                 {capacity.local}, location));
+}
+
+IrValue lowerOutcome(LoweringState& state, Id<SyntaxNode> call, Id<Type> expected) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<Type> type = kindOf(state, expected) == TypeKind::Outcome ? expected : info.type;
+  if (!state.context.types[type].first) {
+    type = internType(state.context.types, {.kind = TypeKind::Outcome, .first = boolType});
+  }
+  bool isSuccess = info.resolution == NodeResolution::Success;
+  Id<Type> payloadType = isSuccess ? state.context.types[type].first : stringType;
+  Id<IrLocal> payload =
+      lowerExpressionAsOwned(state, argumentValueNodes(state, call).at(0), payloadType);
+  return temporary(emitOperation(
+      state, isSuccess ? BuiltinOperation::OutcomeSuccess : BuiltinOperation::OutcomeFailure, type,
+      {payload}, location));
+}
+
+/// `C.available()` and `C.resolve(...)`.
+IrValue lowerLibraryTest(LoweringState& state, Id<SyntaxNode> call, BuiltinOperation operation) {
+  SourceLocation location = syntaxOf(state, call).location;
+  int32_t pins = pinMark(state);
+  std::vector<IrValue> values;
+  for (Id<SyntaxNode> argument : argumentValueNodes(state, call)) {
+    values.push_back(lowerExpressionAs(state, argument, infoOf(state, argument).type));
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> result = emitOperation(state, operation, boolType, localsOf(values), location);
+  Id<IrNode> node = lastNodeOfCurrentBlock(state);
+  state.program.nodes[node].target =
+      foreignLibraryRow(state, infoOf(state, call).declaration).index;
+  releaseTemporaries(state, values, location);
+  return borrowed(result);
+}
+
+IrValue lowerNewSharedCell(LoweringState& state, Id<SyntaxNode> call) {
+  SourceLocation location = syntaxOf(state, call).location;
+  Id<Type> type = infoOf(state, call).type;
+  IrValue value = lowerExpression(state, argumentValueNodes(state, call).at(0), true);
+  Id<IrLocal> copy = emitValueCopy(state, value.local, location);
+  releaseIfTemporary(state, value, location);
+  Id<IrLocal> cell = emitAllocate(state, type, {}, location);
+  emitStore(state, emitFieldAddress(state, cell, 0, firstMemberType(state.context, type), location),
+            copy, location);
+  state.program.initialStores.add(lastNodeOfCurrentBlock(state));
+  return temporary(cell);
+}
+
+}  // namespace
+
+IrValue lowerCall(LoweringState& state, Id<SyntaxNode> call, Id<Type> expected) {
+  if (state.context.wrapperCallNodes.contains(call)) return lowerParallelObjectCall(state, call);
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  switch (info.resolution) {
+    case NodeResolution::FunctionCall: return lowerFunctionCall(state, call);
+    case NodeResolution::InterfaceCall: return lowerInterfaceCall(state, call);
+    case NodeResolution::ConstructorCall:
+      return lowerConstruction(state, call, isPlainDeclType(state.context, info.type));
+    case NodeResolution::StructValue: return lowerStructValue(state, call);
+    case NodeResolution::Conversion: return lowerConversionCall(state, call);
+    case NodeResolution::BuiltinFunction: return lowerBuiltinFunctionCall(state, call);
+    case NodeResolution::BuiltinMethod: return lowerBuiltinCall(state, call);
+    case NodeResolution::ForeignCall: return lowerForeignCall(state, call);
+    case NodeResolution::NewPool:
+      return temporary(emitOperation(state, BuiltinOperation::PoolNew, info.type, {}, location));
+    case NodeResolution::NewChannel: return lowerNewChannel(state, call);
+    case NodeResolution::EmptyNullable:
+      return borrowed(emitZeroConstant(state, info.type, location));
+    case NodeResolution::LibraryAvailable:
+      return lowerLibraryTest(state, call, BuiltinOperation::LibraryAvailable);
+    case NodeResolution::Success:
+    case NodeResolution::Failure: return lowerOutcome(state, call, expected);
+    case NodeResolution::LibraryResolve:
+      return lowerLibraryTest(state, call, BuiltinOperation::LibraryResolve);
+    case NodeResolution::NewSharedCell: return lowerNewSharedCell(state, call);
+    default: return {};
+  }
+}
+
+IrValue lowerValueConstruction(LoweringState& state, Id<SyntaxNode> call) {
+  return lowerConstruction(state, call, false);
+}
+
+IrArgument lowerArgument(LoweringState& state, Id<SyntaxNode> node, Id<Parameter> parameter) {
+  if (state.context.parameters[parameter].isReadOnly) return {.place = placeOfValue(state, node)};
+  return {.value = lowerExpressionAs(state, node, parameterTypeOf(state.context, parameter))};
+}
+
+std::vector<IrArgument> lowerCallArguments(LoweringState& state, Id<SyntaxNode> call,
+                                           Id<Function> function) {
+  std::vector<IrArgument> arguments;
+  int position = 0;
+  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
+    Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
+    if (!isParameterFlagClear(state.context, parameter)) continue;
+    Id<SyntaxNode> node = given ? given : state.context.parameters[parameter].typeNode;
+    arguments.push_back(lowerArgument(state, node, parameter));
+    pinTemporary(state, arguments.back().value);
+  }
+  return arguments;
+}
+
+std::vector<Id<IrLocal>> operandsOf(LoweringState& state, Id<IrLocal> receiver,
+                                    const std::vector<IrArgument>& arguments,
+                                    SourceLocation location) {
+  std::vector<Id<IrLocal>> operands;
+  if (receiver) operands.push_back(receiver);
+  for (const IrArgument& argument : arguments) {
+    operands.push_back(argument.place ? placeAddress(state, argument.place, location)
+                                      : argument.value.local);
+  }
+  return operands;
+}
+
+void releaseArguments(LoweringState& state, const std::vector<IrArgument>& arguments,
+                      SourceLocation location) {
+  for (const IrArgument& argument : arguments) {
+    releaseIfTemporary(state, argument.value, location);
+  }
+}
+
+std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<SyntaxNode> call) {
+  std::vector<Id<SyntaxNode>> values;
+  for (Id<SyntaxNode> argument : childList(state.context.tree, call)) {
+    values.push_back(syntaxOf(state, argument).childA);
+  }
+  return values;
+}
+
+bool constructorExitCheck(LoweringState& state, Id<Declaration> declaration,
+                          SourceLocation location) {
+  Id<Function> constructor = state.context.declarations[declaration].constructor;
+  if (!constructor || !state.context.functions[constructor].maySuspend) return false;
+  releaseContextReference(state, location);
+  return true;
+}
+
+IrValue finishCall(LoweringState& state, Id<IrLocal> result, bool mayWait,
+                   SourceLocation location) {
+  IrValue value = temporary(result);
+  if (!mayWait) return value;
+  int32_t pins = pinMark(state);
+  pinTemporary(state, value);
+  reacquireContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  return value;
+}
+
+int32_t dispatchSlotOf(const LoweringState& state, Id<Declaration> declaration, Text name) {
+  Id<Type> type = state.context.declarations[declaration].valueType;
+  const Id<IrInterface>* interface = state.program.interfaceByType.find(type);
+  check(interface != nullptr, "the interface has a dispatch list");
+  int32_t position = 0;
+  for (Id<Function> slot : state.program.interfaces[*interface].slots) {
+    if (state.context.functions[slot].name == name) return position;
+    position++;
+  }
+  return -1;
+}
+
+}  // namespace rung

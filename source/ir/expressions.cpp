@@ -1,0 +1,498 @@
+#include "ir/expressions.h"
+
+#include "ir/calls.h"
+#include "ir/conditions.h"
+#include "ir/conversions.h"
+#include "ir/emit.h"
+#include "ir/ir_functions.h"
+#include "ir/parallel_calls.h"
+#include "ir/parallel_loops.h"
+#include "ir/places.h"
+#include "model/type_queries.h"
+
+namespace rung {
+
+IrOperator operatorOf(TokenKind token) {
+  switch (token) {
+    case TokenKind::Plus: return IrOperator::Add;
+    case TokenKind::Minus: return IrOperator::Subtract;
+    case TokenKind::Star: return IrOperator::Multiply;
+    case TokenKind::Slash: return IrOperator::Divide;
+    case TokenKind::SlashSlash: return IrOperator::FloorDivide;
+    case TokenKind::Percent: return IrOperator::Remainder;
+    case TokenKind::StarStar: return IrOperator::Power;
+    case TokenKind::Ampersand: return IrOperator::And;
+    case TokenKind::Bar: return IrOperator::Or;
+    case TokenKind::Caret: return IrOperator::ExclusiveOr;
+    case TokenKind::ShiftLeft: return IrOperator::ShiftLeft;
+    case TokenKind::ShiftRight: return IrOperator::ShiftRight;
+    case TokenKind::EqualEqual: return IrOperator::Equal;
+    case TokenKind::NotEqual: return IrOperator::NotEqual;
+    case TokenKind::Less: return IrOperator::Less;
+    case TokenKind::LessEqual: return IrOperator::LessOrEqual;
+    case TokenKind::Greater: return IrOperator::Greater;
+    case TokenKind::GreaterEqual: return IrOperator::GreaterOrEqual;
+    default: failCheck("no operator of the mid-level IR");
+  }
+}
+
+namespace {
+
+IrValue lowerFoldedConstant(LoweringState& state, Id<SyntaxNode> node) {
+  const NodeInfo& info = infoOf(state, node);
+  SourceLocation location = syntaxOf(state, node).location;
+  const ConstantValue& constant = state.context.nodeInfo.constants[info.constant];
+  switch (constant.tag) {
+    case ConstantTag::Float:
+      return borrowed(emitFloatConstant(state, info.type, constant.floating, location));
+    case ConstantTag::String: return borrowed(emitStringConstant(state, constant.text, location));
+    default: break;
+  }
+  if (isFloatType(state.context, info.type)) {
+    return borrowed(emitFloatConstant(state, info.type, double(constant.value), location));
+  }
+  return borrowed(emitIntConstant(state, info.type, constant.value, location));
+}
+
+IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> node, bool isNegated) {
+  Id<Type> type = infoOf(state, node).type;
+  SourceLocation location = syntaxOf(state, node).location;
+  uint64_t value = uint64_t(syntaxOf(state, node).intValue);
+  if (isFloatType(state.context, type)) {
+    return borrowed(
+        emitFloatConstant(state, type, isNegated ? -double(value) : double(value), location));
+  }
+  return borrowed(emitIntConstant(state, type, int64_t(isNegated ? 0 - value : value), location));
+}
+
+IrValue lowerFormatString(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  int32_t mark = pinMark(state);
+  std::vector<Id<IrLocal>> parts;
+  std::vector<Id<IrLocal>> texts;
+  for (Id<SyntaxNode> part : childList(state.context.tree, node)) {
+    const SyntaxNode& syntax = syntaxOf(state, part);
+    if (syntax.kind == NodeKind::FormatTextExpr) {
+      parts.push_back(emitStringConstant(state, syntax.text, syntax.location));
+    } else if (isIntegerType(state.context, infoOf(state, part).type)) {
+      parts.push_back(lowerExpressionValue(state, part).local);
+    } else {
+      texts.push_back(lowerAsText(state, part));
+      parts.push_back(texts.back());
+      pinTemporary(state, temporary(texts.back()));
+    }
+  }
+  unpinTemporariesTo(state, mark);
+  Id<IrLocal> result =
+      emitOperation(state, BuiltinOperation::Format, infoOf(state, node).type, parts, location);
+  for (Id<IrLocal> text : texts) emitReleaseIfRefCounted(state, text, location);
+  return temporary(result);
+}
+
+IrValue lowerName(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
+  const NodeInfo& info = infoOf(state, node);
+  if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Type> type = state.context.locals[info.local].type;
+  if (const Id<IrLocal>* address = state.addressOfLocal.find(info.local)) {
+    return borrowed(emitLoad(state, *address, type, location));
+  }
+  if (!isBoxedVariable(state, info.local)) return borrowed(variableLocal(state, info.local));
+  // What runs before the value is used may give a shared variable another value.
+  Id<IrLocal> box = variableLocal(state, info.local);
+  Id<IrLocal> value =
+      boxFieldIndex(state, irLocalType(state, box)) < 0
+          ? emitLoad(state, emitBoxedVariableAddress(state, info.local, location), type, location)
+          : emitField(state, box, 0, type, location);
+  if (mayBorrow || !isCounted(state, value)) return borrowed(value);
+  return temporary(emitCopy(state, value, location));
+}
+
+IrValue lowerReceiver(LoweringState& state, Id<SyntaxNode> node) {
+  if (!state.receiverIsAddress) return borrowed(state.receiver);
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<IrLocal> value = emitLoad(state, state.receiver, infoOf(state, node).type, location);
+  return temporary(emitCopy(state, value, location));
+}
+
+IrValue lowerElement(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  if (kindOf(state, infoOf(state, syntax.childA).type) != TypeKind::String) {
+    return loadThroughPlace(state, node, mayBorrow);
+  }
+  int32_t mark = pinMark(state);
+  IrValue text = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  pinTemporary(state, text);
+  IrValue index = lowerExpressionAs(state, syntax.childB, intType);
+  unpinTemporariesTo(state, mark);
+  Id<IrLocal> result = emitOperation(state, BuiltinOperation::StringAt, infoOf(state, node).type,
+                                     {text.local, index.local}, syntax.location);
+  releaseIfTemporary(state, text, syntax.location);
+  return borrowed(result);
+}
+
+IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  const NodeInfo& info = infoOf(state, node);
+  SourceLocation location = syntax.location;
+  const NodeInfo& operandInfo = infoOf(state, syntax.childA);
+  if (syntax.operation == TokenKind::Ampersand) {
+    if (kindOf(state, operandInfo.type) == TypeKind::Reference) {
+      return lowerExpressionValue(state, syntax.childA);
+    }
+    if (syntaxOf(state, syntax.childA).kind == NodeKind::NameExpr &&
+        operandInfo.resolution == NodeResolution::Local &&
+        state.context.locals[operandInfo.local].storageType == info.type) {
+      return borrowed(variableLocal(state, operandInfo.local));
+    }
+    Id<IrLocal> value = lowerExpressionAsOwned(state, syntax.childA, operandInfo.type);
+    return temporary(boxValue(state, info.type, value, location));
+  }
+  if (syntax.operation == TokenKind::Star) {
+    if (!isFlaggedDeclTypeB(state.context, operandInfo.type)) {
+      return loadThroughPlace(state, node, false);
+    }
+    IrValue cell = lowerExpression(state, syntax.childA, true);
+    Id<IrLocal> value = emitField(state, cell.local, 0, info.type, location);
+    Id<IrLocal> copy = emitValueCopy(state, value, location);
+    releaseIfTemporary(state, cell, location);
+    return temporary(copy);
+  }
+  if (syntax.operation == TokenKind::At) {
+    return borrowed(emitIntConstant(state, info.type, 0, location));
+  }
+  if (info.resolution == NodeResolution::FunctionCall) {
+    return temporary(lowerOperatorMethodCall(state, info.function, syntax.childA, {}, location));
+  }
+  if (syntax.operation == TokenKind::Minus &&
+      syntaxOf(state, syntax.childA).kind == NodeKind::IntegerExpr) {
+    Id<Type> type = info.type;
+    uint64_t value = uint64_t(syntaxOf(state, syntax.childA).intValue);
+    if (isFloatType(state.context, type)) {
+      return borrowed(emitFloatConstant(state, type, -double(value), location));
+    }
+    return borrowed(emitIntConstant(state, type, int64_t(0 - value), location));
+  }
+  IrValue value = lowerExpressionValue(state, syntax.childA);
+  Id<IrLocal> result = newLocal(state, info.type);
+  Id<IrNode> unary = emitNode(state, IrNodeKind::Unary, result, {value.local}, location);
+  state.program.nodes[unary].operation =
+      syntax.operation == TokenKind::Minus ? IrOperator::Negate : IrOperator::Complement;
+  return borrowed(result);
+}
+
+IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  Id<Type> type = infoOf(state, node).type;
+  IrValue value = lowerExpression(state, syntax.childA, true);
+  Id<IrLocal> result = newLocal(state, type);
+  Id<IrNode> cast = emitNode(state, IrNodeKind::Cast, result, {value.local}, syntax.location);
+  state.program.nodes[cast].type = state.context.types[type].first;
+  releaseIfTemporary(state, value, syntax.location);
+  return temporary(result);
+}
+
+/// Evaluates the operands of an operator from left to right and keeps them until both are there.
+std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  int32_t mark = pinMark(state);
+  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  pinTemporary(state, left);
+  IrValue right = lowerExpression(state, syntax.childB, true);
+  unpinTemporariesTo(state, mark);
+  return {left, right};
+}
+
+IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  const NodeInfo& info = infoOf(state, node);
+  SourceLocation location = syntax.location;
+  switch (syntax.operation) {
+    case TokenKind::InKeyword: return borrowed(lowerMembershipValue(state, node, false));
+    case TokenKind::IsKeyword: return borrowed(lowerIdentityComparison(state, node, false));
+    case TokenKind::AliasKeyword: return lowerCast(state, node);
+    case TokenKind::EqualEqual:
+    case TokenKind::NotEqual:
+    case TokenKind::Less:
+    case TokenKind::LessEqual:
+    case TokenKind::Greater:
+    case TokenKind::GreaterEqual: return borrowed(lowerComparison(state, node));
+    default: break;
+  }
+  if (info.resolution == NodeResolution::FunctionCall) {
+    return temporary(
+        lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location));
+  }
+  if (kindOf(state, info.type) == TypeKind::String) {
+    auto [left, right] = lowerOperands(state, syntax);
+    Id<IrLocal> result = emitOperation(state, BuiltinOperation::StringConcat, info.type,
+                                       {left.local, right.local}, location);
+    releaseIfTemporary(state, right, location);
+    releaseIfTemporary(state, left, location);
+    return temporary(result);
+  }
+  IrValue left = lowerExpressionValue(state, syntax.childA);
+  IrValue right = lowerExpressionValue(state, syntax.childB);
+  return borrowed(emitBinary(state, operatorOf(syntax.operation), info.type, left.local,
+                             right.local, location));
+}
+
+IrValue lowerList(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  const NodeInfo& info = infoOf(state, node);
+  Id<IrLocal> list = emitOperation(state, BuiltinOperation::ListNew, info.type, {}, location);
+  if (info.resolution == NodeResolution::NewList) return temporary(list);
+  int32_t mark = pinMark(state);
+  pinTemporary(state, temporary(list));
+  Id<Type> elementType = state.context.types[info.type].first;
+  for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
+    Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
+    emitOperation(state, BuiltinOperation::ListPush, {}, {list, value}, location);
+  }
+  unpinTemporariesTo(state, mark);
+  return temporary(list);
+}
+
+IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  const NodeInfo& info = infoOf(state, node);
+  Id<IrLocal> map = emitOperation(state, BuiltinOperation::MapNew, info.type, {}, location);
+  if (info.resolution == NodeResolution::NewMap) return temporary(map);
+  int32_t mark = pinMark(state);
+  pinTemporary(state, temporary(map));
+  const Type& type = state.context.types[info.type];
+  std::span<const Id<SyntaxNode>> values = secondChildList(state.context.tree, node);
+  size_t position = 0;
+  for (Id<SyntaxNode> keyNode : childList(state.context.tree, node)) {
+    Id<IrLocal> key = lowerExpressionAsOwned(state, keyNode, type.first);
+    int32_t keyMark = pinMark(state);
+    pinTemporary(state, temporary(key));
+    Id<IrLocal> value = lowerExpressionAsOwned(state, values[position++], type.second);
+    unpinTemporariesTo(state, keyMark);
+    emitOperation(state, BuiltinOperation::MapSet, {}, {map, key, value}, location);
+  }
+  unpinTemporariesTo(state, mark);
+  return temporary(map);
+}
+
+IrValue lowerArray(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Type> arrayType = infoOf(state, node).type;
+  Id<Type> elementType = state.context.types[arrayType].first;
+  Id<IrLocal> array = emitDefault(state, arrayType, {}, location);
+  Id<IrLocal> address = emitLocalAddress(state, array, location);
+  std::span<const Id<SyntaxNode>> elements = childList(state.context.tree, node);
+  if (elements.size() == 1) {
+    Id<IrLocal> value = lowerExpressionAsOwned(state, elements[0], elementType);
+    emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value}, location);
+    return temporary(array);
+  }
+  int32_t mark = pinMark(state);
+  pinTemporary(state, temporary(array));
+  int64_t position = 0;
+  for (Id<SyntaxNode> element : elements) {
+    Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
+    Id<IrLocal> index = emitIntConstant(state, intType, position++, location);
+    emitStore(state,
+              emitElementAddress(state, address, index, arrayType, elementType, true, location),
+              value, location);
+  }
+  unpinTemporariesTo(state, mark);
+  return temporary(array);
+}
+
+IrValue lowerTuple(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Type> type = infoOf(state, node).type;
+  Id<IrLocal> tuple = emitDefault(state, type, {}, location);
+  Id<IrLocal> address = emitLocalAddress(state, tuple, location);
+  const Declaration& declaration =
+      state.context.declarations[state.context.types[type].declaration];
+  int32_t pins = pinMark(state);
+  pinTemporary(state, temporary(tuple));
+  size_t position = 0;
+  for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
+    const Member& member = state.context.members[declaration.members[position++]];
+    int32_t mark = statementMark(state);
+    Id<IrLocal> value = lowerExpressionAsOwned(state, element, member.type);
+    emitStore(state, emitFieldAddress(state, address, member.position, member.type, location),
+              value, location);
+    releaseTemporariesTo(state, mark, location);
+  }
+  unpinTemporariesTo(state, pins);
+  return temporary(tuple);
+}
+
+/// `on name`: is a handler attached?
+IrValue lowerEventTest(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Function> event = infoOf(state, node).function;
+  if (hasNoHandlers(state, event)) return borrowed(emitIntConstant(state, boolType, 0, location));
+  Id<IrLocal> member = loadMember(state, state.receiver, handlerTestMember(state, event), location);
+  return borrowed(isProcedureValueSet(state, member, location));
+}
+
+}  // namespace
+
+IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
+  if (const Id<IrLocal>* known = state.replacedValues.find(node)) return borrowed(*known);
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  const NodeInfo& info = infoOf(state, node);
+  SourceLocation location = syntax.location;
+  switch (syntax.kind) {
+    case NodeKind::IntegerExpr: return lowerInteger(state, node, false);
+    case NodeKind::FloatExpr:
+      return borrowed(emitFloatConstant(state, info.type, syntax.floatValue(), location));
+    case NodeKind::StringExpr: return borrowed(emitStringConstant(state, syntax.text, location));
+    case NodeKind::FormatStringExpr: return lowerFormatString(state, node);
+    case NodeKind::BoolExpr:
+      return borrowed(emitIntConstant(state, info.type, syntax.intValue, location));
+    case NodeKind::NullExpr: return borrowed(emitZeroConstant(state, info.type, location));
+    case NodeKind::NameExpr: return lowerName(state, node, mayBorrow);
+    case NodeKind::ReceiverExpr: return lowerReceiver(state, node);
+    case NodeKind::MemberExpr:
+      if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
+      return loadThroughPlace(state, node, mayBorrow);
+    case NodeKind::IndexExpr:
+      if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
+      return lowerElement(state, node, mayBorrow);
+    case NodeKind::CallExpr:
+      if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
+      return lowerCall(state, node, {});
+    case NodeKind::UnaryExpr: return lowerUnary(state, node);
+    case NodeKind::BinaryExpr: return lowerBinary(state, node);
+    case NodeKind::NotInExpr: return borrowed(lowerMembershipValue(state, node, true));
+    case NodeKind::IsNotExpr: return borrowed(lowerIdentityComparison(state, node, true));
+    case NodeKind::AndExpr:
+    case NodeKind::OrExpr: return borrowed(lowerConnectiveValue(state, node));
+    case NodeKind::NotExpr:
+      return borrowed(
+          emitLogicalNot(state, lowerExpressionValue(state, syntax.childA).local, location));
+    case NodeKind::ConditionalExpr: return lowerConditionalValue(state, node, info.type);
+    case NodeKind::ListExpr: return lowerList(state, node);
+    case NodeKind::MapExpr: return lowerMap(state, node);
+    case NodeKind::RepeatExpr: return lowerArray(state, node);
+    case NodeKind::TupleExpr: return lowerTuple(state, node);
+    case NodeKind::WordNameExpr: return lowerEventTest(state, node);
+    case NodeKind::PrefixedExpr: return lowerTaskStart(state, node);
+    case NodeKind::ComprehensionExpr: return lowerTaskLoop(state, node);
+    default: break;
+  }
+  return borrowed(emitIntConstant(state, intType, 0, location));
+}
+
+IrValue lowerExpressionValue(LoweringState& state, Id<SyntaxNode> node) {
+  return lowerExpression(state, node, false);
+}
+
+IrValue lowerExpressionAs(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
+  if (!type) return lowerExpressionValue(state, node);
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  const NodeInfo& info = infoOf(state, node);
+  if (syntax.kind == NodeKind::NullExpr && kindOf(state, type) == TypeKind::Nullable) {
+    return temporary(emitZeroConstant(state, type, syntax.location));
+  }
+  if (syntax.kind == NodeKind::CallExpr && info.resolution == NodeResolution::Failure &&
+      kindOf(state, type) == TypeKind::Outcome) {
+    return lowerCall(state, node, type);
+  }
+  if (syntax.kind == NodeKind::ConditionalExpr && info.type != type) {
+    return lowerConditionalValue(state, node, type);
+  }
+  IrValue value = lowerExpressionValue(state, node);
+  if (!needsConversion(state, info.type, type)) return value;
+  Id<IrLocal> owned = ownValue(state, value, syntax.location);
+  return temporary(lowerConversion(state, owned, info.type, type, syntax.location));
+}
+
+Id<IrLocal> lowerExpressionAsOwned(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
+  return ownValue(state, lowerExpressionAs(state, node, type), syntaxOf(state, node).location);
+}
+
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  SourceLocation location = syntax.location;
+  Id<IrLocal> result = newLocal(state, type);
+  int32_t thenBlock = newBlock(state);
+  int32_t elseBlock = newBlock(state);
+  int32_t join = newBlock(state);
+  lowerCondition(state, syntax.childC, thenBlock, elseBlock);
+  for (auto [block, value] : {std::pair{thenBlock, syntax.childA}, {elseBlock, syntax.childB}}) {
+    state.block = block;
+    int32_t mark = statementMark(state);
+    emitAssign(state, result, lowerExpressionAsOwned(state, value, type), location);
+    releaseTemporariesTo(state, mark, location);
+    emitJump(state, join, location);
+  }
+  state.block = join;
+  return temporary(result);
+}
+
+Id<IrLocal> lowerOperatorMethodCall(LoweringState& state, Id<Function> function,
+                                    Id<SyntaxNode> left, Id<SyntaxNode> right,
+                                    SourceLocation location) {
+  int32_t mark = statementMark(state);
+  // What the other operand may change is read before.
+  Id<IrPlace> receiver =
+      isSideEffectFree(state, right) ? placeOfReceiver(state, left) : placeOfCopy(state, left);
+  std::vector<IrArgument> arguments;
+  if (right) {
+    Id<Parameter> parameter = state.context.functions[function].parameters.at(0);
+    arguments.push_back(lowerArgument(state, right, parameter));
+  }
+  Id<IrLocal> result = emitDirectCall(
+      state, irFunctionOf(state, function), state.context.functions[function].resultType,
+      operandsOf(state, placeAddress(state, receiver, location), arguments, location), location);
+  releaseArguments(state, arguments, location);
+  releaseTemporariesTo(state, mark, location);
+  return result;
+}
+
+Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
+                          SourceLocation location) {
+  if (kindOf(state, type) == TypeKind::String) return ownValue(state, value, location);
+  // References to value records, and addresses of them, have the text of the record.
+  bool isRecordReference = isPlainDeclType(state.context, type);
+  Id<Type> recordType = isRecordReference ? declaredStructTypeOf(state.context, type) : type;
+  Id<IrLocal> address{};
+  if (isRecordReference) {
+    address = kindOf(state, irLocalType(state, value.local)) == TypeKind::Address
+                  ? value.local
+                  : payloadAddress(state, value.local, type, location);
+  }
+  Id<Function> method{};
+  if (kindOf(state, recordType) == TypeKind::Struct) {
+    method =
+        findMethodByName(state.context, state.context.types[recordType].declaration, toTextName);
+  }
+  Id<IrLocal> text;
+  if (method) {
+    if (!address) {
+      // A function that changes its receiver works on a value of its own.
+      if (!value.isTemporary && state.context.functions[method].writesReceiver) {
+        value = temporary(emitCopy(state, value.local, location));
+      }
+      address = emitLocalAddress(state, value.local, location);
+    }
+    text = emitDirectCall(state, irFunctionOf(state, method), stringType, {address}, location);
+  } else {
+    Id<IrLocal> shown =
+        isRecordReference ? emitLoad(state, address, recordType, location) : value.local;
+    text = emitOperation(state, BuiltinOperation::ToText, stringType, {shown}, location);
+  }
+  releaseIfTemporary(state, value, location);
+  return text;
+}
+
+Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node) {
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Type> type = infoOf(state, node).type;
+  if (!isInlineStructOperand(state, node)) {
+    return convertToText(state, lowerExpressionValue(state, node), type, location);
+  }
+  int32_t mark = statementMark(state);
+  Id<IrLocal> text = convertToText(state, borrowed(addressOfValue(state, node)), type, location);
+  releaseTemporariesTo(state, mark, location);
+  return text;
+}
+
+}  // namespace rung

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "ir/lowering_state.h"
+
+namespace rung {
+
+/// The value of a checked expression. With `mayBorrow` a field or element that needs no work of its
+/// own is not counted: nothing may run before the value is used that could change the place.
+/// Nothing for calls without a result.
+IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow);
+IrValue lowerExpressionValue(LoweringState& state, Id<SyntaxNode> node);
+/// Converted to the type; without a type as it is.
+IrValue lowerExpressionAs(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
+/// The same, with a reference of its own.
+Id<IrLocal> lowerExpressionAsOwned(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
+
+/// `a if condition else b` as a value of the type.
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
+/// A call of the function that stands for an operator. `right` is none for unary operators.
+Id<IrLocal> lowerOperatorMethodCall(LoweringState& state, Id<Function> function,
+                                    Id<SyntaxNode> left, Id<SyntaxNode> right,
+                                    SourceLocation location);
+/// An owned string. A temporary is released.
+Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
+                          SourceLocation location);
+/// The text of an expression, an owned string.
+Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
+
+/// The operator of an arithmetic, bitwise or comparing token.
+IrOperator operatorOf(TokenKind token);
+
+}  // namespace rung

@@ -1,0 +1,125 @@
+#include "ir/release_free.h"
+
+#include "ir/ir_functions.h"
+
+namespace rung {
+namespace {
+
+/// Operations that never release a reference, nor run code of the program that could.
+bool isReleaseFreeOperation(BuiltinOperation operation) {
+  switch (operation) {
+    case BuiltinOperation::Print:
+    case BuiltinOperation::ToText:
+    case BuiltinOperation::StringLength:
+    case BuiltinOperation::StringAt:
+    case BuiltinOperation::StringContains:
+    case BuiltinOperation::StringContainsChar:
+    case BuiltinOperation::StringStartsWith:
+    case BuiltinOperation::StringEndsWith:
+    case BuiltinOperation::ListLength:
+    case BuiltinOperation::ListGet:
+    case BuiltinOperation::ListContains:
+    case BuiltinOperation::MapLength:
+    case BuiltinOperation::MapGet:
+    case BuiltinOperation::MapHas:
+    case BuiltinOperation::ArrayContains:
+    case BuiltinOperation::ArrayGet:
+    case BuiltinOperation::Math:
+    case BuiltinOperation::OutcomeValue:
+    case BuiltinOperation::OutcomeError:
+    case BuiltinOperation::OutcomeSucceeded:
+    case BuiltinOperation::NullableOrFail:
+    case BuiltinOperation::Unused70:
+    case BuiltinOperation::BitCast:
+    case BuiltinOperation::WeakFromReference:
+    case BuiltinOperation::WeakToReference:
+    case BuiltinOperation::WeakIsReference:
+    case BuiltinOperation::WeakIsValue:
+    case BuiltinOperation::WeakEquals:
+    case BuiltinOperation::PoolLength: return true;
+    default: return false;
+  }
+}
+
+struct ReleaseSearch {
+  ReleaseSearch(LoweringState& lowering, int32_t size)
+      : state(lowering), isFree(size, true), callers(size, {}) {}
+
+  LoweringState& state;
+  Column<IrFunction, bool> isFree;
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers;
+  std::vector<Id<IrFunction>> cleared{};
+  Map<Id<IrFunction>, const NestedBodyRetains*> retains{};
+};
+
+void clear(ReleaseSearch& search, Id<IrFunction> function) {
+  if (std::exchange(search.isFree[function], false)) search.cleared.push_back(function);
+}
+
+void scanNode(ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> id) {
+  const IrProgram& program = search.state.program;
+  const IrNode& node = program.nodes[id];
+  switch (node.kind) {
+    case IrNodeKind::Call: search.callers[{node.target}].push_back(function); return;
+    case IrNodeKind::CallValue: {
+      Id<Function> event{node.target};
+      if (!isProgramDefinedFunction(search.state, event)) return clear(search, function);
+      for (Id<NestedBody> handler : search.state.context.functions[event].handlers) {
+        search.callers[capturedBodyFunction(search.state, handler)].push_back(function);
+      }
+      return;
+    }
+    case IrNodeKind::Release: {
+      const NestedBodyRetains* const* own = search.retains.find(function);
+      if (own == nullptr || !(*own)->locals.contains(irOperand(program, id, 0))) {
+        clear(search, function);
+      }
+      return;
+    }
+    case IrNodeKind::Free:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::Unused: return clear(search, function);
+    case IrNodeKind::Builtin:
+      if (!isReleaseFreeOperation(node.builtin)) clear(search, function);
+      return;
+    default: return;
+  }
+}
+
+void removeRetains(IrProgram& program, const NestedBodyRetains& retains) {
+  for (Id<IrBlock> block : program.functions[retains.function].blocks) {
+    std::erase_if(program.blocks[block].nodes, [&](Id<IrNode> id) {
+      return retains.nodes.contains(id) || (program.nodes[id].kind == IrNodeKind::Release &&
+                                            retains.locals.contains(irOperand(program, id, 0)));
+    });
+  }
+}
+
+}  // namespace
+
+void markReleaseFreeFunctions(LoweringState& state) {
+  if (state.nestedBodyRetains.empty()) return;
+  IrProgram& program = state.program;
+  ReleaseSearch search(state, program.functions.size());
+  for (const NestedBodyRetains& retains : state.nestedBodyRetains) {
+    search.retains.add(retains.function, &retains);
+  }
+  for (Id<IrFunction> function : program.functions.ids()) {
+    // Nobody knows what a function does that has no body here.
+    if (program.functions[function].blocks.empty()) clear(search, function);
+    for (Id<IrBlock> block : program.functions[function].blocks) {
+      for (Id<IrNode> node : program.blocks[block].nodes) scanNode(search, function, node);
+    }
+  }
+  while (!search.cleared.empty()) {
+    Id<IrFunction> function = search.cleared.back();
+    search.cleared.pop_back();
+    for (Id<IrFunction> caller : search.callers[function]) clear(search, caller);
+  }
+  for (const NestedBodyRetains& retains : state.nestedBodyRetains) {
+    if (search.isFree[retains.function]) removeRetains(program, retains);
+  }
+}
+
+}  // namespace rung

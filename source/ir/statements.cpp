@@ -1,0 +1,164 @@
+#include "ir/statements.h"
+
+#include "ir/assignments.h"
+#include "ir/conditions.h"
+#include "ir/emit.h"
+#include "ir/events.h"
+#include "ir/expressions.h"
+#include "ir/frames.h"
+#include "ir/loops.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void lowerIf(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  SourceLocation location = syntax.location;
+  std::span<const Id<SyntaxNode>> branches = childList(state.context.tree, node);
+  int32_t join = newBlock(state);
+  for (Id<SyntaxNode> branch : branches) {
+    int32_t body = newBlock(state);
+    bool isLast = branch == branches.back() && !syntax.childC;
+    int32_t next = isLast ? join : newBlock(state);
+    lowerIfCondition(state, branch, body, next);
+    state.block = body;
+    lowerBlock(state, syntaxOf(state, branch).childB, location);
+    emitJump(state, join, location);
+    state.block = next;
+  }
+  if (!syntax.childC) return;
+  lowerBlock(state, syntax.childC, location);
+  emitJump(state, join, location);
+  state.block = join;
+}
+
+void lowerJumpOut(LoweringState& state, const SyntaxNode& syntax) {
+  size_t loop = state.frames.size() - 1;
+  while (state.frames.at(loop).kind != IrFrameKind::Loop) loop--;
+  releaseFramesFrom(state, loop + 1, syntax.location);
+  const IrFrame& frame = state.frames[loop];
+  emitJump(state, syntax.kind == NodeKind::BreakStmt ? frame.breakBlock : frame.continueBlock,
+           syntax.location);
+}
+
+void lowerReturn(LoweringState& state, const SyntaxNode& syntax) {
+  Id<Type> type{};
+  if (state.sourceFunction) type = state.context.functions[state.sourceFunction].resultType;
+  Id<IrLocal> value{};
+  if (syntax.childA && !hasNoValue(type)) {
+    value = lowerExpressionAsOwned(state, syntax.childA, type);
+  } else if (syntax.childA) {
+    releaseIfTemporary(state, lowerExpressionValue(state, syntax.childA), syntax.location);
+  }
+  releaseTemporariesTo(state, 0, syntax.location);
+  releaseFramesFrom(state, 0, syntax.location);
+  releaseFunctionOwnedLocals(state, syntax.location);
+  if (value) {
+    emitReturn(state, {value}, syntax.location);
+  } else {
+    emitReturn(state, {}, syntax.location);
+  }
+}
+
+/// Jumps to `body` when the subject matches, else goes on in a new block.
+void lowerPattern(LoweringState& state, Id<SyntaxNode> pattern, Id<IrLocal> subject, Id<Type> type,
+                  int32_t body) {
+  const SyntaxNode& syntax = syntaxOf(state, pattern);
+  int32_t next = newBlock(state);
+  Id<IrLocal> matches;
+  if (syntax.kind == NodeKind::RangeExpr) {
+    IrValue low = lowerExpressionAs(state, syntax.childA, type);
+    IrValue high = lowerExpressionAs(state, syntax.childB, type);
+    Id<IrLocal> isAbove =
+        emitCompare(state, IrOperator::GreaterOrEqual, subject, low.local, syntax.location);
+    Id<IrLocal> isBelow =
+        emitCompare(state, IrOperator::LessOrEqual, subject, high.local, syntax.location);
+    matches = emitBinary(state, IrOperator::And, boolType, isAbove, isBelow, syntax.location);
+  } else {
+    IrValue value = lowerExpressionAs(state, pattern, type);
+    matches = emitCompare(state, IrOperator::Equal, subject, value.local, syntax.location);
+    releaseIfTemporary(state, value, syntax.location);
+  }
+  emitBranch(state, matches, body, next, syntax.location);
+  state.block = next;
+}
+
+void lowerMatch(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  SourceLocation location = syntax.location;
+  Id<Type> type = infoOf(state, node).otherType;
+  Id<IrLocal> subject = holdLoopValue(state, syntax.childA);
+  int32_t exit = newBlock(state);
+  bool hasDefault = false;
+  for (Id<SyntaxNode> branch : childList(state.context.tree, node)) {
+    int32_t body = newBlock(state);
+    hasDefault = hasNodeFlag(syntaxOf(state, branch), NodeFlag::CatchAll);
+    if (hasDefault) {
+      emitJump(state, body, location);
+    } else {
+      for (Id<SyntaxNode> pattern : childList(state.context.tree, branch)) {
+        lowerPattern(state, pattern, subject, type, body);
+      }
+    }
+    int32_t next = state.block;
+    state.block = body;
+    lowerBlock(state, syntaxOf(state, branch).childB, syntaxOf(state, branch).location);
+    emitJump(state, exit, location);
+    state.block = next;
+    if (hasDefault) break;
+  }
+  if (!hasDefault) emitJump(state, exit, location);
+  state.block = exit;
+  leaveFrame(state, location);
+}
+
+}  // namespace
+
+void lowerBlock(LoweringState& state, Id<SyntaxNode> block, SourceLocation location) {
+  check(state.statementTemporaries.empty() && state.pinned.empty(),
+        "what a statement keeps is released before its blocks begin");
+  pushFrame(state, {.kind = IrFrameKind::Scope, .scope = block});
+  for (Id<SyntaxNode> statement : childList(state.context.tree, block)) {
+    lowerStatement(state, statement);
+  }
+  leaveFrame(state, location);
+}
+
+void lowerStatement(LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  int32_t mark = statementMark(state);
+  switch (syntax.kind) {
+    case NodeKind::ExpressionStmt:
+      releaseIfTemporary(state, lowerExpressionValue(state, syntax.childA), syntax.location);
+      break;
+    case NodeKind::AssignStmt: lowerAssignment(state, node); break;
+    case NodeKind::AugmentedAssignStmt: lowerAugmentedAssignment(state, node); break;
+    case NodeKind::MultipleAssignStmt:
+      for (Id<SyntaxNode> part : secondChildList(state.context.tree, node)) {
+        lowerStatement(state, part);
+      }
+      break;
+    case NodeKind::IfStmt: lowerIf(state, node); break;
+    case NodeKind::WhileStmt: lowerWhile(state, node); break;
+    case NodeKind::ForStmt: lowerFor(state, node); break;
+    case NodeKind::BreakStmt:
+    case NodeKind::ContinueStmt: lowerJumpOut(state, syntax); break;
+    case NodeKind::ReturnStmt: lowerReturn(state, syntax); break;
+    case NodeKind::PrefixExpressionStmt: lowerStartCall(state, node); break;
+    case NodeKind::PrefixBlockStmt: lowerStartBlock(state, node); break;
+    case NodeKind::StandaloneStmt:
+      releaseContextReference(state, syntax.location);
+      emitOperation(state, BuiltinOperation::TaskYield, {}, {}, syntax.location);
+      reacquireContextReference(state, syntax.location);
+      break;
+    case NodeKind::WordCallStmt: lowerSlotCall(state, node); break;
+    case NodeKind::WordCallBlockStmt: lowerSlotBinding(state, node); break;
+    case NodeKind::WordMemberStmt: lowerSlotClearing(state, node); break;
+    case NodeKind::MultiWayStmt: lowerMatch(state, node); break;
+    default: break;
+  }
+  releaseTemporariesTo(state, mark, syntax.location);
+}
+
+}  // namespace rung
