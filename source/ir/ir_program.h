@@ -158,7 +158,6 @@ struct IrFunction {
   bool isNestedBody = false;    // made for a nested body or for the calls of a parallel loop
   bool maySuspend = false;      // it, or the `init` of a constructor, may wait; only the web asks
   bool isEmittedOnUse = false;  // every separately compiled unit that calls it has its own copy
-  bool maySuspend = false;      // it, or the `init` of a constructor, may wait; only the web asks
   int32_t parameterCount = 0;   // the first locals are the parameters, the receiver included
   Id<Type> resultType{};        // none, or the type without a value: no result
   SourceLocation location{};
