@@ -45,7 +45,7 @@ foreign Machine("intrinsic"):
     source_file_table() -> int
     name_table() -> int
     data_image_header() -> int
-    object_address(object=&Any) -> int
+    object_address(object=Any) -> int
     text_address(text=string) -> int = "object_address"
     list_address(list=[u8]) -> int = "object_address"
     list_data(list=[u8]) -> int = "data_address"

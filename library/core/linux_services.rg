@@ -127,7 +127,7 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
 
-    file_read(handle=int, bytes=[u8], limit=int) -> int:
+    file_read(handle=int, bytes=[u8], limit=0) -> int:
         if handle == 0:
             Runtime.flush_output()
         place = self.room_in_list(bytes, limit)

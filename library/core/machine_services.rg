@@ -89,7 +89,7 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return 0 if HostServices.close_file(handle) == 1 else -7
 
-    file_read(handle=int, bytes=[u8], limit=int) -> int:
+    file_read(handle=int, bytes=[u8], limit=0) -> int:
         if handle == 0:
             Runtime.flush_output()
         size = Host.read(handle, self.room_in_list(bytes, limit), limit)

@@ -18,7 +18,7 @@ extend RuntimeServices:
     monotonic_clock() -> int:
         return Runtime.monotonic_time()
 
-    file_write(handle=int, bytes=[u8], start=int, end=int) -> int:
+    file_write(handle=int, bytes=[u8], start=0, end=0) -> int:
         first = clamp(start, 0, length(bytes))
         last = clamp(end, first, length(bytes))
         return self.write_part(handle, Machine.list_data(bytes) + first, last - first)
@@ -36,14 +36,14 @@ extend RuntimeServices:
         return size if Runtime.write_bytes(handle, address, size) else -7
 
     # Makes room for `limit` more bytes behind those of the list, and gives its address.
-    room_in_list(bytes=[u8], limit=int) -> int:
+    room_in_list(bytes=[u8], limit=0) -> int:
         list = Machine.list_address(bytes)
         count = length(bytes)
         if count + limit > Memory.load_i64(list + ListObject.capacity):
             Runtime.set_capacity(list, max(count + limit, count * 2))
         return Memory.load_i64(list + ListObject.data) + count
 
-    add_to_list(bytes=[u8], count=int):
+    add_to_list(bytes=[u8], count=0):
         Memory.store_64(Machine.list_address(bytes) + ListObject.count, length(bytes) + count)
 
     directory_delete_tree(path=string) -> int:
@@ -78,7 +78,7 @@ extend RuntimeServices:
         return result if result >= 0 else -7
 
     # Adds what has arrived; 0 when the peer has closed.
-    socket_receive(socket=int, bytes=[u8], limit=int) -> int:
+    socket_receive(socket=int, bytes=[u8], limit=0) -> int:
         place = self.room_in_list(bytes, limit)
         result = Runtime.receive_bytes(socket, place, limit)
         while result == -2 and Runtime.wait_for_socket(socket, false):
@@ -89,7 +89,7 @@ extend RuntimeServices:
         self.add_to_list(bytes, result)
         return result
 
-    socket_send(socket=int, bytes=[u8], start=int, end=int) -> int:
+    socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
         at = clamp(start, 0, length(bytes))
         last = clamp(end, at, length(bytes))
         while at < last:

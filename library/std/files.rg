@@ -76,7 +76,7 @@ Files:
         return self.write_all(path, text.bytes(), 2)
 
     # A file counts as written only when the system has also closed it without complaint.
-    write_all(path=string, bytes=[u8], mode=int) -> outcome(int):
+    write_all(path=string, bytes=[u8], mode=0) -> outcome(int):
         handle = Services.file_open(path, mode)
         if handle < 0:
             return failure(f"cannot write {path}: {Reason.text(handle)}")

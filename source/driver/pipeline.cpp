@@ -3,6 +3,7 @@
 #include "driver/diagnostics_summary.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
 #include "support/text.h"
@@ -56,8 +57,20 @@ int64_t runPipeline(TargetBuild& build) {
                  .sink = options.sink};
   createOutputDirectory(options);
 
+  LoaderState loader{.context = context,
+                     .codeGenerationMode = options.mode == BuildMode::BuildAndRun ||
+                                           options.mode == BuildMode::BuildToFile ||
+                                           options.mode == BuildMode::PrintLowIr};
+  bool isLoaded = loadProgram(loader, options.inputPath);
+  markPhase(build.timer, "load");
+  build.rootDirectory = loader.rootDirectory;
+
+  if (!isLoaded || build.diagnostics->errorCount > 0) {
+    printDiagnosticsSummary(build);
+    return 1;
+  }
   printDiagnosticsSummary(build);
-  return 1;
+  return options.mode == BuildMode::CheckOnly ? 0 : 1;
 }
 
 }  // namespace rung

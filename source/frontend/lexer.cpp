@@ -27,7 +27,9 @@ struct LexerState {
   size_t lineStart = 0;
   std::vector<int64_t> indents{0};  // widths of the open blocks, outermost first
   std::vector<OpenBracket> brackets{};
-  std::string buffer{};  // digits of a number, characters of a string
+  std::string buffer{};        // digits of a number, characters of a string
+  int64_t brokenLine = 0;      // the last line with characters that no token can hold
+  char strayCharacter = '\0';  // the last of them
 
   bool atEnd() const { return cursor >= text.size(); }
   /// The byte `ahead` of the cursor, 0 behind the end.
@@ -66,8 +68,12 @@ std::string quotedCharacter(const LexerState& state) {
   return joinTexts("'U+00", digits[decoded.character >> 4], digits[decoded.character & 15], '\'');
 }
 
+Token& addToken(LexerState& state, Token token) {
+  token.isReported = state.line == state.brokenLine;
+  return state.table.tokens.emplace_back(token);
+}
 Token& addToken(LexerState& state, TokenKind kind, SourceLocation location) {
-  return state.table.tokens.emplace_back(Token{.location = location, .kind = kind});
+  return addToken(state, Token{.location = location, .kind = kind});
 }
 
 void emitToken(LexerState& state, TokenKind kind, int length) {
@@ -277,7 +283,7 @@ void scanNumber(LexerState& state) {
     while (isNamePart(state.peek())) state.cursor++;
   }
   token.location = newLocation(state.file, state.line, start, state.column() - start);
-  state.table.tokens.push_back(token);
+  addToken(state, token);
 }
 
 // --- Strings ---
@@ -470,7 +476,7 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
   if (state.line == startLine) {
     token.location = newLocation(state.file, startLine, startColumn, state.column() - startColumn);
   }
-  state.table.tokens.push_back(token);
+  addToken(state, token);
 }
 
 // --- Names, operators and the main loop ---
@@ -508,9 +514,17 @@ void closeBracket(LexerState& state, TokenKind kind, char opener) {
   state.table.tokens.back().isReported = !fits;
 }
 
-/// Reports at the character at the cursor and steps over it.
+/// Reports the character at the cursor, once for each line.
+void reportStrayCharacter(LexerState& state, std::string message) {
+  if (state.line != state.brokenLine || state.peek() != state.strayCharacter) {
+    reportLexError(state, state.locate(1), std::move(message));
+  }
+  state.brokenLine = state.line;
+  state.strayCharacter = state.peek();
+}
+
 void rejectCharacter(LexerState& state, std::string message) {
-  reportLexError(state, state.locate(1), std::move(message));
+  reportStrayCharacter(state, std::move(message));
   state.cursor++;
 }
 
@@ -563,13 +577,11 @@ void scanOperator(LexerState& state) {
       return emitToken(state, TokenKind::Dot, 1);
     case ';':
       if (state.brackets.empty()) {
-        reportLexError(state, state.locate(1),
-                       "a ';' is not needed: every statement stands on a line of its own");
+        reportStrayCharacter(state,
+                             "a ';' is not needed: every statement stands on a line of its own");
       }
-      emitToken(state, TokenKind::Semicolon, 1);
-      state.table.tokens.back().isReported = state.brackets.empty();
-      return;
-    case '\'': return rejectCharacter(state, "a string stands between '\"', not between \"'\"");
+      return emitToken(state, TokenKind::Semicolon, 1);
+    case '\'': return rejectCharacter(state, "a string stands between double quotes: \"text\"");
     case '\\':
       return rejectCharacter(state,
                              "a '\\' belongs in strings only; a line goes on inside '(' and ')'");

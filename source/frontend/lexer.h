@@ -20,7 +20,7 @@ struct Token {
   TokenKind kind = TokenKind::EndOfInput;
   bool integerOverflow = false;  // the literal does not fit into 64 unsigned bits
   bool prefixedBase = false;     // written as 0x, 0b or 0o
-  bool isReported = false;       // an error was reported here: the parser adds none
+  bool isReported = false;       // an error stands here or before it on the line: parsers add none
 
   double floatValue() const { return std::bit_cast<double>(value); }
   size_t firstSegment() const { return value & 0xffff'ffff; }

@@ -41,6 +41,22 @@ bool hasDeclarationName(const Token& token) {
 
 // --- Functions ---
 
+/// The current token follows the name of a parameter in place of "=".
+void reportParameterForm(ParserState& state, Text name) {
+  const Token& next = tokenAhead(state, 1);
+  if (atToken(state, TokenKind::Colon) && next.kind == TokenKind::Name) {
+    reportParseError(
+        state, joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\''));
+  } else if (atToken(state, TokenKind::Name)) {
+    Text second = currentToken(state).text;
+    reportParseError(state,
+                     joinTexts("write '", second, '=', name, "' for '", name, ' ', second, '\''));
+  } else {
+    reportParseError(state, joinTexts("the parameter '", name, "' needs a type or a default: '",
+                                      name, "=int' or '", name, "=0'"));
+  }
+}
+
 bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
   if (!expectToken(state, TokenKind::LeftParen)) return false;
   NodeList parameters(state);
@@ -53,8 +69,7 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
     Text name = expectName(state, "the name of a parameter");
     if (name.empty()) break;
     if (!acceptToken(state, TokenKind::Assign)) {
-      reportParseError(state, joinTexts("the parameter '", name, "' needs a type or a default: '",
-                                        name, "=int' or '", name, "=0'"));
+      reportParameterForm(state, name);
       break;
     }
     Id<SyntaxNode> value = parseExpression(state);
@@ -151,6 +166,29 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
   return declaration;
 }
 
+/// The current token begins no member.
+void reportMemberForm(ParserState& state) {
+  TokenKind next = peekToken(state, 1);
+  if (atToken(state, TokenKind::Name) && (next == TokenKind::Colon || next == TokenKind::Name)) {
+    Text first = currentToken(state).text;
+    Text second = tokenAhead(state, 1).text;
+    TokenKind third = peekToken(state, 2);
+    if (next == TokenKind::Colon && peekToken(state, 2) == TokenKind::Name) {
+      return reportParseError(
+          state, joinTexts("write '", first, " = ", tokenAhead(state, 2).text, "' for '", first,
+                           ": ", tokenAhead(state, 2).text, '\''));
+    }
+    if (third == TokenKind::Assign || third == TokenKind::LeftParen) {
+      return reportParseError(state, joinTexts("leave out '", first, "': a ",
+                                               third == TokenKind::Assign ? "field" : "function",
+                                               " begins with its name, '", second, '\''));
+    }
+  }
+  reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
+                                    "found ",
+                                    describeToken(state)));
+}
+
 void parseEvent(ParserState& state, NodeList& list) {
   advance(state);
   Id<SyntaxNode> event = parseFunctionHeader(state);
@@ -169,6 +207,9 @@ void parseEvent(ParserState& state, NodeList& list) {
 void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list) {
   Id<SyntaxNode> method = parseFunctionHeader(state);
   if (!method) return;
+  if (atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent) {
+    return reportParseError(state, "a ':' is missing before the body of the function");
+  }
   if (!atToken(state, TokenKind::Colon)) {
     if (expectEndOfStatement(state)) list.add(method);
     return;
@@ -528,6 +569,11 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
                                         "statements belong in a record, such as 'Main:'"));
       return {};
     }
+    if (hasDeclarationName(token) && (next == TokenKind::Newline || next == TokenKind::LeftBrace)) {
+      reportParseError(state,
+                       joinTexts("a ':' must follow the name of a record: '", token.text, ":'"));
+      return {};
+    }
   }
   reportParseError(state, joinTexts("expected a declaration, but found ", describeToken(state),
                                     "; statements belong in the functions of a record"));
@@ -585,10 +631,8 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
     return parseMethod(state, declaration, list);
   }
   if (!isNamed) {
-    if (rejectUnsupportedWordPair(state)) return;
-    return reportParseError(state, joinTexts("expected a field 'name = value' or a function "
-                                             "'name():', but found ",
-                                             describeToken(state)));
+    if (!rejectUnsupportedWordPair(state)) reportMemberForm(state);
+    return;
   }
   if (state.node(declaration).kind == NodeKind::SignatureDecl) {
     return reportParseError(state, "an interface has functions only, no fields");

@@ -156,7 +156,7 @@ Id<SyntaxNode> parseParentheses(ParserState& state) {
     if (!element) return {};
     elements.addExpression(element);
   }
-  if (!expectToken(state, TokenKind::RightParen)) return {};
+  if (!expectListEnd(state, TokenKind::RightParen)) return {};
   Id<SyntaxNode> tuple =
       newNode(state, NodeKind::TupleExpr, joinLocations(start, previousLocation(state)));
   setChildList(state.tree, tuple, elements.nodes());
@@ -182,7 +182,7 @@ Id<SyntaxNode> parseMapLiteral(ParserState& state, SourceLocation start, Id<Synt
     if (!key || !expectToken(state, TokenKind::Colon)) return {};
     entries.addExpression(key);
   }
-  if (!expectToken(state, TokenKind::RightBracket)) return {};
+  if (!expectListEnd(state, TokenKind::RightBracket)) return {};
   Id<SyntaxNode> map =
       newNode(state, NodeKind::MapExpr, joinLocations(start, previousLocation(state)));
   if (hasTrailingComma) setNodeFlag(state.node(map), NodeFlag::TrailingComma);
@@ -225,7 +225,7 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
     count = parseExpression(state);
     if (!count) return {};
   }
-  if (!expectToken(state, TokenKind::RightBracket)) return {};
+  if (!(count ? expectToken : expectListEnd)(state, TokenKind::RightBracket)) return {};
   Id<SyntaxNode> list = newNode(state, count ? NodeKind::RepeatExpr : NodeKind::ListExpr,
                                 joinLocations(start, previousLocation(state)));
   state.node(list).childB = count;
@@ -301,7 +301,26 @@ Id<SyntaxNode> parseWordName(ParserState& state) {
   return name;
 }
 
+/// Whether the token before the current one is of the kind and touches it, as in "||".
+bool isDoubled(const ParserState& state, TokenKind kind) {
+  if (state.position == 0) return false;
+  const Token& previous = state.tokens.tokens[state.position - 1];
+  SourceLocation location = currentLocation(state);
+  return previous.kind == kind && lineOf(previous.location) == lineOf(location) &&
+         columnOf(previous.location) + 1 == columnOf(location);
+}
+
 void reportMissingExpression(ParserState& state) {
+  if (atToken(state, TokenKind::Bar) && isDoubled(state, TokenKind::Bar)) {
+    return reportParseError(state, "write 'or' for '||'");
+  }
+  if (isDoubled(state, TokenKind::Minus) && state.position > 1 &&
+      state.tokens.tokens[state.position - 2].kind == TokenKind::Minus) {
+    return reportParseError(state, "there is no '--'; write '-= 1'");
+  }
+  if (atToken(state, TokenKind::LeftBrace)) {
+    return reportParseError(state, "'{' begins no value; a map is written [key: value]");
+  }
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state)));
 }
 
@@ -395,7 +414,7 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
     arguments.addExpression(argument);
     if (!acceptToken(state, TokenKind::Comma)) break;
   }
-  if (!expectToken(state, TokenKind::RightParen)) return {};
+  if (!expectListEnd(state, TokenKind::RightParen)) return {};
   setChildList(state.tree, call, arguments.nodes());
   stretchTo(state, call, previousLocation(state));
   state.height = arguments.height();
@@ -420,7 +439,9 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
   TokenKind operation = currentKind(state);
   switch (operation) {
     case TokenKind::Plus:
-      reportParseError(state, "there is no '+' before a single value; leave it out");
+      reportParseError(state, isDoubled(state, TokenKind::Plus)
+                                  ? "there is no '++'; write '+= 1'"
+                                  : "there is no '+' before a single value; leave it out");
       return {};
     case TokenKind::Minus:
     case TokenKind::Tilde:
@@ -492,6 +513,11 @@ Id<SyntaxNode> parseOperators(ParserState& state, int level) {
     if (found == 0 || found < level) break;
     int32_t leftHeight = state.height;
     auto [kind, operation] = takeOperator(state);
+    if (operation == TokenKind::Ampersand && atToken(state, operation) &&
+        isDoubled(state, operation)) {
+      reportParseError(state, "write 'and' for '&&'");
+      return {};
+    }
     Id<SyntaxNode> right = parseOperators(state, found + 1);
     if (!right || !addLevel(state, leftHeight)) return {};
     left = makeBinaryNode(state, kind, operation, left, right);

@@ -170,6 +170,10 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
     }
   }
   node.location = joinLocations(location, previousLocation(state));
+  if (atToken(state, TokenKind::Comma)) {
+    reportParseError(state, "one 'import' names one module; write a line for each");
+    return {};
+  }
   return expectEndOfStatement(state) ? import : Id<SyntaxNode>{};
 }
 

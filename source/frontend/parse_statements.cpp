@@ -8,6 +8,34 @@ constexpr bool isAugmentedAssignment(TokenKind kind) {
   return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
 }
 
+/// The end of a line that holds a value alone. A name before it suggests what was meant.
+bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
+  if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
+    return expectEndOfStatement(state);
+  }
+  switch (currentKind(state)) {
+    case TokenKind::Name:
+      if (peekToken(state, 1) == TokenKind::Assign) {
+        reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
+                                          currentToken(state).text, " = ...' declares a variable"));
+        return false;
+      }
+      [[fallthrough]];
+    case TokenKind::IntegerLiteral:
+    case TokenKind::FloatLiteral:
+    case TokenKind::StringLiteral:
+    case TokenKind::FormatStringLiteral:
+    case TokenKind::ReceiverKeyword:
+      reportParseError(state, joinTexts("found ", describeToken(state), " behind '", value.text,
+                                        "'; a call needs parentheses: ", value.text, "(...)"));
+      return false;
+    case TokenKind::Colon:
+      reportParseError(state, joinTexts("'", value.text, "' is no statement that begins a block"));
+      return false;
+    default: return expectEndOfStatement(state);
+  }
+}
+
 /// One expression, or a tuple without parentheses: what stands behind "=" and "return".
 Id<SyntaxNode> parseExpressionList(ParserState& state) {
   Id<SyntaxNode> first = parseExpression(state);
@@ -156,7 +184,7 @@ Id<SyntaxNode> parseMultiWay(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> statement = newNode(state, NodeKind::MultiWayStmt, location);
   Id<SyntaxNode> value = parseExpression(state);
-  if (!value || !expectToken(state, TokenKind::Colon) || !expectToken(state, TokenKind::Newline) ||
+  if (!value || !expectColon(state) || !expectToken(state, TokenKind::Newline) ||
       !expectTokenWithMessage(state, TokenKind::Indent,
                               "the 'case' lines of a 'match' must be indented by 4 spaces")) {
     return {};
@@ -283,7 +311,7 @@ bool isConditionalWord(const ParserState& state) {
 
 Id<SyntaxNode> parseBlock(ParserState& state) {
   Nesting nesting(state);
-  if (!nesting.isAllowed() || !expectToken(state, TokenKind::Colon)) return {};
+  if (!nesting.isAllowed() || !expectColon(state)) return {};
   SourceLocation location = currentLocation(state);
   if (!expectTokenWithMessage(state, TokenKind::Newline,
                               "a new line must follow the ':'; the block stands below it, indented "
@@ -353,7 +381,7 @@ Id<SyntaxNode> parseAssignmentOrExpressionStatement(ParserState& state, SourceLo
   }
   Id<SyntaxNode> statement = newNode(state, NodeKind::ExpressionStmt, location);
   state.node(statement).childA = target;
-  return endStatement(state, statement);
+  return expectEndOfExpression(state, state.node(target)) ? statement : Id<SyntaxNode>{};
 }
 
 Id<SyntaxNode> parseStatement(ParserState& state) {

@@ -104,8 +104,23 @@ bool expectEndOfStatement(ParserState& state) {
   return false;
 }
 
+bool expectListEnd(ParserState& state, TokenKind kind) {
+  if (acceptToken(state, kind)) return true;
+  reportParseError(state, joinTexts("expected ',' or ", tokenKindText(kind), ", but found ",
+                                    describeToken(state)));
+  return false;
+}
+
+bool expectColon(ParserState& state) {
+  if (atToken(state, TokenKind::LeftBrace)) {
+    reportParseError(state, "a block begins with ':', not with '{', and stands on indented lines");
+    return false;
+  }
+  return expectToken(state, TokenKind::Colon);
+}
+
 bool expectBlockStart(ParserState& state, std::string_view message) {
-  return expectToken(state, TokenKind::Colon) &&
+  return expectColon(state) &&
          expectTokenWithMessage(state, TokenKind::Newline,
                                 "a new line must follow the ':'; the body stands below it, "
                                 "indented by 4 spaces") &&

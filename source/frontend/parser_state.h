@@ -89,6 +89,9 @@ bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view
 /// The empty text when there is no name.
 Text expectName(ParserState& state, std::string_view description, bool allowNull = false);
 bool expectEndOfStatement(ParserState& state);
+/// The bracket behind the last element of a list.
+bool expectListEnd(ParserState& state, TokenKind kind);
+bool expectColon(ParserState& state);
 /// The colon, the end of the line and the indentation that begin a body.
 bool expectBlockStart(ParserState& state, std::string_view message);
 

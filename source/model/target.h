@@ -23,6 +23,10 @@ std::string_view architectureWord(Architecture architecture);
 std::optional<Platform> platformOfWord(std::string_view word);
 std::optional<Architecture> architectureOfWord(std::string_view word);
 
+/// Defines that describe an Android package. No source file needs to read them.
+constexpr std::string_view androidSettingNames[] = {"app.id", "app.label", "app.version_code",
+                                                    "app.version_name", "app.target_sdk"};
+
 struct TargetPair {
   Platform platform = Platform::Linux;
   Architecture architecture = Architecture::X64;

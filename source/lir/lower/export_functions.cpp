@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lir/lower/foreign_calls.h"
+#include "lir/lower/foreign_signatures.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"

@@ -76,20 +76,6 @@ bool declarationIncludes(const CompilationContext& context, Id<Declaration> a, I
   return false;
 }
 
-bool hasForeignWords(const CodegenState& state, Id<Type> type) {
-  if (targetPointerBits(state.context.target) != 32) return false;
-  const Type& row = state.context.types[type];
-  switch (row.kind) {
-    case TypeKind::Word:
-    case TypeKind::UWord:
-    case TypeKind::Handle:
-    case TypeKind::Address: return true;
-    case TypeKind::Array:
-    case TypeKind::Nullable: return hasForeignWords(state, row.first);
-    default: return false;
-  }
-}
-
 bool needsForeignLayout(CodegenState& state, Id<Type> type) {
   const Type& row = state.context.types[type];
   if (row.kind != TypeKind::Struct ||
@@ -97,8 +83,14 @@ bool needsForeignLayout(CodegenState& state, Id<Type> type) {
     return false;
   }
   if (!isPlainStruct(state, type)) return true;
+  bool hasNarrowPointers = targetPointerBits(state.context.target) == 32;
   for (Id<Type> member : memberTypesOf(state.context, type)) {
-    if (needsForeignLayout(state, member) || hasForeignWords(state, member)) return true;
+    if (needsForeignLayout(state, member)) return true;
+    const Type& inner = state.context.types[member];
+    if (hasNarrowPointers &&
+        isPointerWordType(state, inner.kind == TypeKind::Array ? inner.first : member)) {
+      return true;
+    }
   }
   if (targetAbi(state) != TargetAbi::X86SystemV) return false;
   CStructLayout layout = cStructLayout(state, type);

@@ -27,9 +27,6 @@ Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type);
 std::string interfaceTypeText(const CodegenState& state, Id<IrCallback> callback);
 /// Whether declaration a includes b, directly or not.
 bool declarationIncludes(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
-/// Integers, handles and addresses that are as wide as a pointer, or arrays of them, on targets
-/// where C gives them 4 bytes.
-bool hasForeignWords(const CodegenState& state, Id<Type> type);
 /// A struct of a foreign block that C lays out in another way.
 bool needsForeignLayout(CodegenState& state, Id<Type> type);
 
@@ -46,15 +43,5 @@ void checkIndex(CodegenState& state, Id<LirNode> index, Id<LirNode> length,
 Id<LirNode> convertValue(CodegenState& state, Id<LirNode> value, Id<Type> from, Id<Type> to);
 /// What the web host passes, as a value of the type.
 Id<LirNode> fromHostValue(CodegenState& state, Id<LirNode> value, Id<Type> type);
-
-/// What the conversion of a foreign call's arguments shares.
-struct ForeignScope {
-  Id<LirNode> token{};   // temporary buffers belong to it
-  Id<LirNode> holder{};  // slot for the registration of callbacks
-  bool utf16 = false;    // texts cross as 16-bit units
-  SourceLocation location{};
-};
-void convertToForeignLayout(CodegenState& state, Id<Type> type, Id<LirNode> source,
-                            Id<LirNode> destination, const ForeignScope& scope);
 
 }  // namespace rung

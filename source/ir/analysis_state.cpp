@@ -1,0 +1,124 @@
+#include "ir/analysis_state.h"
+
+#include "model/type_queries.h"
+
+namespace rung {
+
+TypeKind analysisTypeKind(const AnalysisState& state, Id<Type> type) {
+  return typeKindOf(state.context, type);
+}
+
+Id<Type> componentType(const AnalysisState& state, Id<Type> type) {
+  return state.context.types[type].first;
+}
+
+Id<Type> currentLocalType(const AnalysisState& state, Id<IrLocal> local) {
+  return irLocalType(state.program, state.currentFunction, local);
+}
+
+bool isParameter(const AnalysisState& state, Id<IrLocal> local) {
+  return local.index < state.firstLocal;
+}
+
+AbstractLocation fieldLocation(const AnalysisState& state, Id<Type> type, int32_t field) {
+  if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
+  int64_t declaration = state.context.types[type].declaration.index;
+  return declaration * 0x10000 + (field < 0 ? wholeRecordField : field);
+}
+
+AbstractLocation wholeValueLocation(const AnalysisState& state, Id<Type> type) {
+  if (analysisTypeKind(state, type) == TypeKind::Array) return -0x4000'0001 - int64_t(type.index);
+  return int64_t(state.context.types[type].declaration.index) * 0x10000 + wholeRecordField;
+}
+
+void buildDefUseLists(AnalysisState& state, Id<IrFunction> id) {
+  const IrFunction& function = state.program.functions[id];
+  state.currentFunction = id;
+  state.firstLocal = function.parameterCount;
+  for (auto* lists : {&state.localDefinitions, &state.localUses}) {
+    lists->resize(function.locals.size());
+    for (std::vector<Id<IrNode>>& list : *lists) list.clear();
+  }
+  for (Id<IrBlock> block : function.blocks) {
+    for (Id<IrNode> node : state.program.blocks[block].nodes) {
+      if (Id<IrLocal> target = state.program.nodes[node].destination) {
+        state.localDefinitions[size_t(target.index)].push_back(node);
+      }
+      for (Id<IrLocal> operand : irOperands(state.program, node)) {
+        if (operand) state.localUses[size_t(operand.index)].push_back(node);
+      }
+    }
+  }
+}
+
+Id<IrNode> findSoleDefinition(const AnalysisState& state, Id<IrLocal> local) {
+  Id<IrNode> found{};
+  for (Id<IrNode> node : state.localDefinitions.at(size_t(local.index))) {
+    if (state.program.nodes[node].kind == IrNodeKind::Default) continue;
+    if (node.index < state.nodeDeleted.size() && state.nodeDeleted[node]) continue;
+    if (found) return {};
+    found = node;
+  }
+  return found;
+}
+
+void placeNodes(AnalysisState& state, Id<IrFunction> function) {
+  int32_t count = state.program.nodes.size();
+  state.nodeBlock.growTo(count, -1);
+  state.nodePosition.growTo(count, -1);
+  state.nodeDeleted.growTo(count, false);
+  int32_t block = 0;
+  for (Id<IrBlock> id : state.program.functions[function].blocks) {
+    int32_t position = 0;
+    for (Id<IrNode> node : state.program.blocks[id].nodes) {
+      state.nodeBlock[node] = block;
+      state.nodePosition[node] = position++;
+    }
+    block++;
+  }
+}
+
+LocationBits newZeroWordList(const AnalysisState& state) {
+  return LocationBits(size_t(state.bitSetWords));
+}
+
+bool testBit(const LocationBits& bits, int32_t number) {
+  return (bits.at(size_t(number) / 64) >> (number % 64) & 1) != 0;
+}
+
+void setBit(LocationBits& bits, int32_t number) {
+  bits.at(size_t(number) / 64) |= uint64_t(1) << (number % 64);
+}
+
+bool mergeBits(LocationBits& to, const LocationBits& from) {
+  bool hasGrown = false;
+  for (size_t i = 0; i < from.size(); i++) {
+    hasGrown |= (from[i] & ~to.at(i)) != 0;
+    to[i] |= from[i];
+  }
+  return hasGrown;
+}
+
+bool isStructOrArrayType(const AnalysisState& state, Id<Type> type) {
+  TypeKind kind = analysisTypeKind(state, type);
+  return kind == TypeKind::Struct || kind == TypeKind::Array;
+}
+
+bool containsStructType(const CompilationContext& context, Id<Type> type) {
+  if (!type) return false;
+  const Type& row = context.types[type];
+  switch (row.kind) {
+    case TypeKind::Struct: return true;
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Address:
+    case TypeKind::Pool: return containsStructType(context, row.first);
+    case TypeKind::Map:
+      return containsStructType(context, row.first) || containsStructType(context, row.second);
+    default: return false;
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "ir/ir_program.h"
+#include "model/compilation_context.h"
+#include "support/map.h"
+
+namespace rung {
+
+/// What memory a node may write, seen from far away. A field of a record type: its declaration
+/// times 65536 plus the field's position; the whole record: plus 65535. Fixed-size arrays, and the
+/// elements and the length of containers, have negative numbers made from their type.
+using AbstractLocation = int64_t;
+
+constexpr AbstractLocation wholeRecordField = 0xffff;
+/// The elements of a container of the type.
+constexpr AbstractLocation elementLocation(Id<Type> type) { return -1 - int64_t(type.index); }
+/// Which elements a container of the type has: changes of it may move or free them.
+constexpr AbstractLocation shapeLocation(Id<Type> type) {
+  return -int64_t(0x8000'0001) - int64_t(type.index);
+}
+
+/// A set of numbered locations.
+using LocationBits = std::vector<uint64_t>;
+
+/// Bits of what `summarizeNodeEffects` returns.
+constexpr int mayWriteAnything = 1;
+constexpr int mayRunTasks = 2;  // other tasks may run: functions that "start" names
+
+/// What the check of the IR and the optimisation of reference counts know about a program. The
+/// passes change the program in place.
+struct AnalysisState {
+  AnalysisState(IrProgram& irProgram, CompilationContext& checked)
+      : program(irProgram), context(checked) {}
+
+  IrProgram& program;
+  CompilationContext& context;
+
+  // Summaries of functions, callees included; filled by `buildFunctionSummaries`.
+  Map<AbstractLocation, int32_t> locationIndex{};  // to the location's number
+  int32_t bitSetWords = 1;
+  Column<IrFunction, LocationBits> functionLocations{};  // what it may write or release
+  Column<IrFunction, bool> functionOpaqueEffect{};       // it may write anything
+  Column<IrFunction, bool> functionEffectB{};            // it may let other tasks run
+  /// What it may call directly, through interfaces, or by releasing values.
+  Column<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
+  Column<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
+  LocationBits registeredLocations{};                  // what tasks may write
+  bool registeredOpaqueEffect = false;                 // some task may write anything
+  bool registrationSeen = false;                       // the program starts tasks
+  std::vector<Id<IrFunction>> addressTakenFunctions{};
+  std::vector<Id<IrFunction>> typeHelperFunctions{};  // to_text, equals, less_than of all records
+  Column<IrFunction, bool> fixedConvention{};         // its parameters are passed in a fixed way
+  bool hasExportedEntries = false;                    // foreign code can call into the program
+  Column<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
+  Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
+  Map<Id<Type>, bool> releaseEffectMemo{};
+
+  // Where nodes stand; one row for each node, once a pass has made them.
+  Column<IrNode, int32_t> nodeBlock{};     // position of the block in its function
+  Column<IrNode, int32_t> nodePosition{};  // within the block
+  Column<IrNode, bool> nodeDeleted{};
+
+  // The function that a pass works on, see `buildDefUseLists`.
+  Id<IrFunction> currentFunction{};
+  int32_t firstLocal = 0;  // the locals below it are parameters
+  std::vector<std::vector<Id<IrNode>>> localDefinitions{};
+  std::vector<std::vector<Id<IrNode>>> localUses{};
+};
+
+TypeKind analysisTypeKind(const AnalysisState& state, Id<Type> type);
+/// Element of a list, key of a map, target of an address.
+Id<Type> componentType(const AnalysisState& state, Id<Type> type);
+Id<Type> currentLocalType(const AnalysisState& state, Id<IrLocal> local);
+bool isParameter(const AnalysisState& state, Id<IrLocal> local);
+
+AbstractLocation fieldLocation(const AnalysisState& state, Id<Type> type, int32_t field);
+AbstractLocation wholeValueLocation(const AnalysisState& state, Id<Type> type);
+
+/// Makes a function the current one and finds the nodes that write and read its locals.
+void buildDefUseLists(AnalysisState& state, Id<IrFunction> function);
+/// The one node that gives a local its value, default initialisations aside; none when there are
+/// several.
+Id<IrNode> findSoleDefinition(const AnalysisState& state, Id<IrLocal> local);
+/// Gives every node of the function its block and position.
+void placeNodes(AnalysisState& state, Id<IrFunction> function);
+
+LocationBits newZeroWordList(const AnalysisState& state);
+bool testBit(const LocationBits& bits, int32_t number);
+void setBit(LocationBits& bits, int32_t number);
+/// True when `to` grew.
+bool mergeBits(LocationBits& to, const LocationBits& from);
+
+bool isStructOrArrayType(const AnalysisState& state, Id<Type> type);
+/// Whether comparing or printing values of the type may run functions of a record.
+bool containsStructType(const CompilationContext& context, Id<Type> type);
+
+}  // namespace rung

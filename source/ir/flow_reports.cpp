@@ -1,0 +1,355 @@
+#include "ir/flow_reports.h"
+
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumHelpLines = 12;
+
+Text nameOf(const FlowState& state, Id<IrFunction> function) {
+  return state.program.functions[function].name;
+}
+
+std::string locationText(const FlowState& state, SourceLocation location) {
+  Id<SourceFile> file = fileOf(location);
+  const Table<SourceFile>& files = state.context.diagnostics.files;
+  std::string_view name = "unknown file";
+  if (file && file.index < files.size()) name = files[file].name;
+  return joinTexts(name, ':', lineOf(location));
+}
+
+void addCallLine(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
+                 const FlowSite& site, std::string_view end = {}) {
+  addHelp(state.context.diagnostics, error,
+          joinTexts(nameOf(state, function), " calls ", nameOf(state, site.callee), " at ",
+                    locationText(state, site.location), end));
+}
+
+/// Follows a modification through the calls down to where it is made.
+void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
+                          int bit) {
+  for (int line = 0; line < maximumHelpLines; line++) {
+    const FlowSite* site = state.modificationSites.find(std::pair{function, bit});
+    if (site == nullptr) return;
+    if (!site->callee) {
+      addHelp(state.context.diagnostics, error,
+              joinTexts(nameOf(state, function), " changes it at ",
+                        locationText(state, site->location)));
+      return;
+    }
+    if (site->calleeBit == opaqueCalleeBit) {
+      return addCallLine(state, error, function, *site, ", which may do anything");
+    }
+    addCallLine(state, error, function, *site);
+    function = site->callee;
+    bit = site->calleeBit;
+  }
+}
+
+void addExternalCallChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function) {
+  for (int line = 0; line < maximumHelpLines; line++) {
+    const FlowSite* site = state.externalCallSites.find(function);
+    if (site == nullptr) return;
+    if (!site->callee) {
+      addHelp(state.context.diagnostics, error,
+              joinTexts(nameOf(state, function), " calls the foreign function ",
+                        state.program.declaredFunctions[site->declared].name, " at ",
+                        locationText(state, site->location)));
+      return;
+    }
+    addCallLine(state, error, function, *site);
+    function = site->callee;
+  }
+}
+
+void addFlagChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
+                  const Map<Id<IrFunction>, FlowSite>& sites, std::string_view effect) {
+  for (int line = 0; line < maximumHelpLines; line++) {
+    const FlowSite* site = sites.find(function);
+    if (site == nullptr) return;
+    if (!site->callee) {
+      addHelp(
+          state.context.diagnostics, error,
+          joinTexts(nameOf(state, function), effect, " at ", locationText(state, site->location)));
+      return;
+    }
+    addCallLine(state, error, function, *site);
+    function = site->callee;
+  }
+}
+
+/// Why an element of the type cannot be changed by several threads.
+std::string describeUntrackedType(const FlowState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::List:
+    case TypeKind::Map: return typeName(state.context, type) + " is shared by all who have it";
+    case TypeKind::Array:
+    case TypeKind::Nullable: return describeUntrackedType(state, row.first);
+    case TypeKind::Struct:
+      for (Id<Member> id : state.context.declarations[row.declaration].members) {
+        const Member& member = state.context.members[id];
+        if (!member.type || isTransferableType(state.context, member.type, true, false)) continue;
+        return joinTexts("its field '", member.name, "' holds ",
+                         describeUntrackedType(state, member.type));
+      }
+      return typeName(state.context, type);
+    case TypeKind::Reference: return "a reference to an object that others may have, too";
+    default: return typeName(state.context, type);
+  }
+}
+
+/// What the parallel loop of a call works on.
+struct LoopReport {
+  const TaskLoop& loop;
+  Id<SyntaxNode> call;
+  Id<Function> function;  // that the call names
+  Id<IrFunction> target;
+  SourceLocation location;
+  bool hasErrors = false;
+};
+
+Id<Diagnostic> reportLoopError(FlowState& state, LoopReport& report, std::string message) {
+  report.hasErrors = true;
+  return reportError(state.context.diagnostics, report.location, std::move(message));
+}
+
+std::string parameterText(const FlowState& state, const LoopReport& report, size_t position) {
+  if (position == 0) return "the object that it is called on";
+  const std::vector<Id<Parameter>>& parameters =
+      state.context.functions[report.function].parameters;
+  if (position > parameters.size()) return joinTexts("argument ", position);
+  return joinTexts("parameter '", state.context.parameters[parameters[position - 1]].name, "'");
+}
+
+Id<Type> elementType(const FlowState& state, const TaskLoop& loop) {
+  Id<SyntaxNode> source = nodeChildA(state.context, loop.node);
+  if (hasNodeFact(state.context.nodeInfo[loop.node], NodeFact::IndexedSource)) {
+    source = nodeChildA(state.context, nodeChildA(state.context, source));
+  }
+  ParallelSource kind = ParallelSource(loop.source);
+  if (kind == ParallelSource::Chunks || kind == ParallelSource::Groups) {
+    source = nodeChildA(state.context, nodeChildA(state.context, source));
+  }
+  return state.context.types[nodeType(state.context, source)].first;
+}
+
+/// An element that the call may change. True when it does.
+bool checkElement(FlowState& state, LoopReport& report, size_t position, int bit) {
+  const FlowSummary& summary = state.summaries[report.target];
+  Text name = nameOf(state, report.target);
+  ParallelSource source = ParallelSource(report.loop.source);
+  bool isModified = (summary.modified & (identityBit(position) | reachBit(position))) != 0;
+  if (isModified) {
+    if (source == ParallelSource::Array) {
+      Id<Diagnostic> error = reportLoopError(
+          state, report, joinTexts(name, " changes the elements of an array in a parallel loop"));
+      addModificationChain(state, error, report.target, bit);
+      addNote(state.context.diagnostics, error, "only the elements of a list may be changed so");
+    } else if (Id<Type> type = elementType(state, report.loop);
+               !isTransferableType(state.context, type, true, false)) {
+      Id<Diagnostic> error = reportLoopError(
+          state, report,
+          joinTexts("elements of type ", typeName(state.context, type),
+                    " cannot be changed in a parallel loop: ", describeUntrackedType(state, type)));
+      addModificationChain(state, error, report.target, bit);
+      addNote(state.context.diagnostics, error,
+              "several calls may then change the same value at once");
+    }
+  }
+  if (source != ParallelSource::Chunks && source != ParallelSource::Groups) return isModified;
+  if ((summary.structureChanged & identityBit(position)) != 0) {
+    Id<Diagnostic> error =
+        reportLoopError(state, report,
+                        joinTexts(name, " adds elements to its part of the list or removes them: ",
+                                  parameterText(state, report, position)));
+    addNote(state.context.diagnostics, error, "a part keeps its length; elements may change");
+  }
+  if ((summary.escaped & identityBit(position)) != 0) {
+    Id<Diagnostic> error = reportLoopError(
+        state, report,
+        joinTexts(name, " keeps its part of the list: ", parameterText(state, report, position)));
+    addNote(state.context.diagnostics, error, "the part ends with the call; store a copy");
+  }
+  return isModified;
+}
+
+/// True when the call may change elements.
+bool checkArguments(FlowState& state, LoopReport& report) {
+  const FlowSummary& summary = state.summaries[report.target];
+  bool changesElements = false;
+  for (size_t i = 0; i < report.loop.arguments.size(); i++) {
+    bool isShallow = (summary.modified & identityBit(i)) != 0;
+    bool isDeep = (summary.modified & reachBit(i)) != 0;
+    int bit = int(isShallow ? 2 * i : 2 * i + 1);
+    TaskArgument argument = report.loop.arguments[i];
+    if (argument == TaskArgument::Element) {
+      changesElements |= checkElement(state, report, i, bit);
+      continue;
+    }
+    if (!isShallow && !isDeep) continue;
+    if (argument != TaskArgument::Shared && argument != TaskArgument::ElementValue) continue;
+    bool isElement = argument == TaskArgument::ElementValue;
+    Id<Diagnostic> error =
+        reportLoopError(state, report,
+                        joinTexts(nameOf(state, report.target), " changes ",
+                                  isElement ? std::string("an element that it gets as an argument")
+                                            : parameterText(state, report, i)));
+    addModificationChain(state, error, report.target, bit);
+    addNote(state.context.diagnostics, error,
+            isElement ? "call the function on the element itself: x.change()"
+                      : "all calls of a parallel loop share this value");
+  }
+  return changesElements;
+}
+
+void checkFlags(FlowState& state, LoopReport& report) {
+  const FlowSummary& summary = state.summaries[report.target];
+  Text name = nameOf(state, report.target);
+  if (summary.callsFunctionValue) {
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " emits an event in a parallel loop"));
+    addFlagChain(state, error, report.target, state.functionValueSites, " emits an event");
+    addNote(state.context.diagnostics, error, "its handler could change what other calls use");
+  }
+  if (summary.callsUnmarkedExternal) {
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " calls foreign code in a parallel loop"));
+    addExternalCallChain(state, error, report.target);
+    addNote(state.context.diagnostics, error,
+            "mark the foreign block with thread_safe=true when its functions allow it");
+  }
+  if (summary.startsCall) {
+    Id<Diagnostic> error =
+        reportLoopError(state, report, joinTexts(name, " starts a task in a parallel loop"));
+    addFlagChain(state, error, report.target, state.callStartSites, " starts a task");
+    addNote(state.context.diagnostics, error, "tasks belong to the thread that starts them");
+  }
+}
+
+/// `&x` of a loop variable may only go to a parameter that is read.
+void checkContractArgumentAliases(FlowState& state, const LoopReport& report) {
+  const NodeInfo& loop = state.context.nodeInfo[report.loop.node];
+  int position = 0;
+  for (Id<Parameter> id : state.context.functions[report.function].parameters) {
+    Id<SyntaxNode> argument = argumentForParameter(state.context, report.call, position++);
+    if (!argument) continue;
+    const SyntaxNode& syntax = state.context.tree.nodes[argument];
+    if (syntax.kind != NodeKind::UnaryExpr || syntax.operation != TokenKind::Ampersand) continue;
+    const SyntaxNode& variable = state.context.tree.nodes[syntax.childA];
+    Id<Local> local = state.context.nodeInfo[syntax.childA].local;
+    if (variable.kind != NodeKind::NameExpr || !local ||
+        (local != loop.local && local != loop.secondLocal)) {
+      continue;
+    }
+    const Parameter& parameter = state.context.parameters[id];
+    if (parameter.isReadOnly) continue;
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, syntax.location,
+                    joinTexts("'&", variable.text, "' cannot be passed to ",
+                              qualifiedFunctionName(state.context, report.function),
+                              ", which does more than read '", parameter.name, "'"));
+    addNote(state.context.diagnostics, error,
+            "in a parallel loop a reference to an element may only be read");
+  }
+}
+
+void reportFlowFindings(FlowState& state, const TaskLoop& loop) {
+  Id<SyntaxNode> call = nodeChildB(state.context, loop.node);
+  LoopReport report{.loop = loop,
+                    .call = call,
+                    .function = state.context.nodeInfo[call].function,
+                    .target = {state.program.nodes[loop.call].target},
+                    .location = nodeLocation(state.context, call)};
+  if (state.summaries[report.target].isOpaque) {
+    Id<Diagnostic> error =
+        reportLoopError(state, report,
+                        joinTexts("it is not known what ", nameOf(state, report.target),
+                                  " changes; a parallel loop cannot call it"));
+    addNote(state.context.diagnostics, error,
+            joinTexts("functions with more than ", maximumFlowParameters,
+                      " parameters, or without a body, are not followed"));
+    return;
+  }
+  bool changesElements = checkArguments(state, report);
+  checkFlags(state, report);
+  checkContractArgumentAliases(state, report);
+  if (report.hasErrors || changesElements) return;
+  for (Id<IrNode> mark : loop.writeMarks) state.program.nodes[mark].integer = 0;
+}
+
+/// Calls that run on other threads.
+void reportMarkedCallFindings(FlowState& state) {
+  Set<Id<Declaration>> receivers;
+  for (Id<IrFunction> id : state.program.functions.ids()) {
+    const IrFunction& function = state.program.functions[id];
+    if (!state.summaries[id].callsExternal || !function.hasReceiver) continue;
+    const Type* type = &state.context.types[function.locals.at(0).type];
+    if (type->kind == TypeKind::Address) type = &state.context.types[type->first];
+    if (type->declaration) receivers.add(type->declaration);
+  }
+  auto targetOf = [&](const PendingCall& call) {
+    return Id<IrFunction>{state.program.nodes[call.node].target};
+  };
+  for (const PendingCall& call : state.program.pendingCalls) {
+    if (call.kind == PendingCallKind::ParallelCall &&
+        state.summaries[targetOf(call)].callsExternal) {
+      state.program.externalCalls.add(call.node);
+    }
+  }
+  for (const ParallelConstruction& construction : state.program.parallelConstructions) {
+    if (receivers.contains(construction.declaration)) {
+      state.program.externalCalls.add(construction.node);
+    }
+  }
+  for (const PendingCall& call : state.program.pendingCalls) {
+    Id<IrFunction> target = targetOf(call);
+    if (!state.summaries[target].callsUnmarkedExternal) continue;
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, state.program.nodes[call.node].location,
+                    joinTexts(call.kind == PendingCallKind::ParallelCall ? "a parallel call"
+                                                                         : "a parallel object",
+                              " cannot run ", nameOf(state, target), ", which calls foreign code"));
+    addExternalCallChain(state, error, target);
+    addNote(state.context.diagnostics, error,
+            "mark the foreign block with thread_safe=true when its functions allow it");
+  }
+}
+
+/// What comes out of shared cells must stay as it is, and where it is.
+void reportFlaggedOriginFindings(FlowState& state) {
+  for (const auto& entry : state.sharedCellModifications) {
+    const FlowSite& site = entry.value;
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, state.program.nodes[entry.key].location,
+                    "this changes the value in a shared cell");
+    if (site.callee && site.calleeBit == opaqueCalleeBit) {
+      addHelp(state.context.diagnostics, error,
+              joinTexts(nameOf(state, site.callee), " may do anything"));
+    } else if (site.callee) {
+      addModificationChain(state, error, site.callee, site.calleeBit);
+    }
+    addNote(state.context.diagnostics, error,
+            "all threads read it; copy the value out with *cell and change the copy");
+  }
+  for (Id<IrNode> node : state.sharedCellStores) {
+    if (state.sharedCellModifications.contains(node)) continue;
+    Id<Diagnostic> error =
+        reportError(state.context.diagnostics, state.program.nodes[node].location,
+                    "this keeps a part of the value in a shared cell");
+    addNote(state.context.diagnostics, error, "copy the value out with *cell");
+  }
+}
+
+}  // namespace
+
+void reportFlowEffects(FlowState& state) {
+  for (const TaskLoop& loop : state.program.taskLoops) {
+    if (loop.call) reportFlowFindings(state, loop);
+  }
+  reportMarkedCallFindings(state);
+  reportFlaggedOriginFindings(state);
+}
+
+}  // namespace rung

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "ir/flow_summaries.h"
+
+namespace rung {
+
+/// Holds the effects of functions against what their use promises, each finding an error:
+/// parallel loops, calls on other threads, and what comes out of shared cells. Where a parallel
+/// loop leaves its elements alone, its operations are told so.
+void reportFlowEffects(FlowState& state);
+
+}  // namespace rung

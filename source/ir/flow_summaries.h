@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "ir/ir_program.h"
+#include "model/compilation_context.h"
+
+namespace rung {
+
+/// Where the objects behind a value come from: for parameter i of the function, bit 2i says that
+/// the value may be the parameter's own object, bit 2i + 1 that it may be something reached from
+/// there.
+using OriginMask = uint64_t;
+
+/// The value may come out of a shared cell.
+constexpr int sharedCellBit = 61;
+constexpr OriginMask sharedCellOrigin = OriginMask(1) << sharedCellBit;
+/// Stands for the bit of a callee that can do anything.
+constexpr int opaqueCalleeBit = 63;
+/// Functions with more parameters are not analysed.
+constexpr int32_t maximumFlowParameters = 30;
+
+constexpr OriginMask identityBit(size_t parameter) {
+  return OriginMask(1) << (2 * (parameter % 32));
+}
+constexpr OriginMask reachBit(size_t parameter) { return identityBit(parameter) << 1; }
+
+/// What a call of a function may do. Only grows while it is computed.
+struct FlowSummary {
+  bool isOpaque = false;            // anything
+  OriginMask modified = 0;          // objects that it may change
+  OriginMask structureChanged = 0;  // containers that it may add to or remove from
+  OriginMask escaped = 0;           // objects that it may store, return or hand to unknown code
+  OriginMask resultIdentity = 0;
+  OriginMask resultReach = 0;
+  bool callsFunctionValue = false;     // emits an event
+  bool startsCall = false;             // starts a task
+  bool callsUnmarkedExternal = false;  // foreign code that is not marked as safe for threads
+  bool callsExternal = false;          // foreign code
+  std::vector<OriginMask> storedIntoParameter{};  // what it may store behind each parameter
+};
+
+/// The call through which an effect came first.
+struct FlowSite {
+  SourceLocation location{};
+  Id<IrFunction> callee{};          // none: the function does it itself
+  int calleeBit = 0;                // modifications: the bit of the callee that caused it
+  Id<DeclaredFunction> declared{};  // foreign calls: the foreign function
+};
+
+struct FlowValue {
+  bool isManaged = false;  // only these have origins
+  OriginMask identity = 0;
+  OriginMask reach = 0;
+  OriginMask pointee = 0;  // addresses: of what stands there
+  Id<IrLocal> addressedLocal{};
+  bool isLocalAddress = false;
+};
+
+/// The effects of all functions, and where each of them comes from.
+struct FlowState {
+  FlowState(IrProgram& irProgram, CompilationContext& checked)
+      : program(irProgram), context(checked) {}
+
+  IrProgram& program;
+  CompilationContext& context;
+  Column<IrFunction, FlowSummary> summaries{};
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers{};
+  Column<IrFunction, bool> isQueued{};
+
+  Map<Id<IrFunction>, FlowSite> externalCallSites{};
+  Map<std::pair<Id<IrFunction>, int>, FlowSite> modificationSites{};  // by function and bit
+  Map<Id<IrFunction>, FlowSite> functionValueSites{};
+  Map<Id<IrFunction>, FlowSite> callStartSites{};
+  Map<Id<IrNode>, FlowSite> sharedCellModifications{};
+  Set<Id<IrNode>> sharedCellStores{};  // what came out of a shared cell is stored elsewhere
+  Map<Id<Type>, bool> managedTypes{};
+
+  // The function that is being analysed.
+  Id<IrFunction> function{};
+  std::vector<FlowValue> values{};
+  bool hasChanged = false;
+  bool summaryHasChanged = false;
+};
+
+/// Finds the effects of every function. Functions without a body here have those that an earlier
+/// build found, or count as doing anything.
+void computeFlowSummaries(FlowState& state);
+
+// The summary of a function as text, which the build cache keeps.
+
+Text flowSummaryKey(const FlowState& state, Id<IrFunction> function);
+/// False, and nothing changes, when the text does not fit the function.
+bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_view text);
+/// Enters the texts of this build into the context.
+void storeFlowSummaries(FlowState& state);
+
+}  // namespace rung

@@ -1,0 +1,405 @@
+#include "ir/function_summaries.h"
+
+#include <algorithm>
+
+#include "model/intrinsics.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+void addFunction(std::vector<Id<IrFunction>>& list, Id<IrFunction> function) {
+  if (function && std::find(list.begin(), list.end(), function) == list.end()) {
+    list.push_back(function);
+  }
+}
+
+/// Intrinsics that write memory or run other code.
+bool isWritingIntrinsic(std::string_view name) {
+  std::optional<Intrinsic> intrinsic = findIntrinsic(name);
+  if (!intrinsic || isSystemCall(*intrinsic) || isPlatformCall(*intrinsic)) return true;
+  switch (*intrinsic) {
+    case Intrinsic::Store8:
+    case Intrinsic::Store16:
+    case Intrinsic::Store32:
+    case Intrinsic::Store64:
+    case Intrinsic::StoreF64:
+    case Intrinsic::CopyMemory:
+    case Intrinsic::MoveMemory:
+    case Intrinsic::FillMemory:
+    case Intrinsic::AtomicAdd:
+    case Intrinsic::AtomicCompareSwap:
+    case Intrinsic::CallFunction1:
+    case Intrinsic::CallFunction2:
+    case Intrinsic::CallFunction3:
+    case Intrinsic::SwitchFiber: return true;
+    default: return false;
+  }
+}
+
+int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& function) {
+  switch (state.program.libraries[function.library].libraryClass) {
+    case ForeignLibraryClass::Runtime: return mayRunTasks;
+    case ForeignLibraryClass::Intrinsic:
+      return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
+    default: return state.hasExportedEntries ? mayWriteAnything : 0;
+  }
+}
+
+int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLocation>& locations,
+                    std::vector<Id<IrFunction>>& callees) {
+  const IrNode& node = state.program.nodes[id];
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  Id<Type> type{};
+  if (!operands.empty()) type = currentLocalType(state, operands[0]);
+  int effect = 0;
+  switch (node.builtin) {
+    case BuiltinOperation::StringAppend:
+    case BuiltinOperation::StringInsert:
+    case BuiltinOperation::StringReplace:
+    case BuiltinOperation::StringTruncate:
+    case BuiltinOperation::StringClear:
+    case BuiltinOperation::ArrayFill:
+    case BuiltinOperation::StringAppendInt:
+      effect = valueLocations(state, operands[0], locations) ? mayWriteAnything : 0;
+      break;
+    case BuiltinOperation::ListPop:
+    case BuiltinOperation::ListRemoveAt:
+    case BuiltinOperation::ListClear:
+    case BuiltinOperation::MapSet:
+    case BuiltinOperation::MapRemove:
+    case BuiltinOperation::MapClear:
+    case BuiltinOperation::MapEntry:
+      locations.push_back(elementLocation(type));
+      locations.push_back(shapeLocation(type));
+      for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
+        if (part && isStructOrArrayType(state, part)) {
+          locations.push_back(wholeValueLocation(state, part));
+        }
+      }
+      break;
+    case BuiltinOperation::ListPush:
+    case BuiltinOperation::ListInsert: locations.push_back(shapeLocation(type)); break;
+    case BuiltinOperation::ChannelSend:
+    case BuiltinOperation::ChannelReceive:
+    case BuiltinOperation::Sleep:
+    case BuiltinOperation::TaskYield: effect = mayRunTasks; break;
+    case BuiltinOperation::PoolRemove: {
+      if (analysisTypeKind(state, type) != TypeKind::Pool) return mayWriteAnything;
+      Id<Type> element = componentType(state, type);
+      for (Id<IrFunction> callee : releaseCallees(state, element)) callees.push_back(callee);
+      effect = state.releaseEffectMemo.valueOr(element, false) ? mayWriteAnything : 0;
+      break;
+    }
+    default: break;
+  }
+  switch (node.builtin) {
+    case BuiltinOperation::Print:
+    case BuiltinOperation::ToText:
+    case BuiltinOperation::ListSort:
+    case BuiltinOperation::ListContains:
+    case BuiltinOperation::ListMin:
+    case BuiltinOperation::ListMax:
+    case BuiltinOperation::MapSet:
+    case BuiltinOperation::MapGet:
+    case BuiltinOperation::MapRemove:
+    case BuiltinOperation::MapHas:
+    case BuiltinOperation::ArrayContains:
+    case BuiltinOperation::ArrayMin:
+    case BuiltinOperation::ArrayMax:
+    case BuiltinOperation::Math:
+    case BuiltinOperation::MapEntry:
+      for (Id<IrLocal> operand : operands) {
+        if (!containsStructType(state.context, currentLocalType(state, operand))) continue;
+        callees.insert(callees.end(), state.typeHelperFunctions.begin(),
+                       state.typeHelperFunctions.end());
+        break;
+      }
+      break;
+    default: break;
+  }
+  return effect;
+}
+
+void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& registered) {
+  const IrProgram& program = state.program;
+  int32_t count = program.functions.size();
+  state.fixedConvention.growTo(count, false);
+  state.reachableFromRegistered.growTo(count, false);
+  state.declaredFunction.growTo(count, false);
+  for (const auto& entry : program.functionBySource) {
+    if (!state.context.functions[entry.key].writesReceiver) {
+      state.declaredFunction[entry.value] = true;
+    }
+  }
+  for (Id<IrFunction> id : program.functions.ids()) {
+    const IrFunction& function = program.functions[id];
+    if (function.kind == IrFunctionKind::Constructor) state.fixedConvention[id] = true;
+    for (Id<IrBlock> block : function.blocks) {
+      for (Id<IrNode> nodeId : program.blocks[block].nodes) {
+        const IrNode& node = program.nodes[nodeId];
+        if (node.kind == IrNodeKind::FunctionReference) {
+          addFunction(state.addressTakenFunctions, {node.target});
+        } else if (node.kind == IrNodeKind::Builtin &&
+                   node.builtin == BuiltinOperation::TaskStart) {
+          registered.push_back({node.target});
+        }
+      }
+    }
+  }
+  for (const IrRecord& record : program.records) {
+    for (Id<IrFunction> helper : {record.toText, record.equals, record.lessThan}) {
+      if (helper) state.typeHelperFunctions.push_back(helper);
+    }
+    Id<Function> constructor = state.context.declarations[record.declaration].constructor;
+    if (!constructor) continue;
+    if (Id<IrFunction> function = program.functionBySource.valueOr(constructor, {})) {
+      state.fixedConvention[function] = true;
+    }
+  }
+  // Foreign code can call exported functions, and the callbacks that it was given.
+  state.hasExportedEntries = !program.exportedFunctions.empty() || !program.callbacks.empty();
+}
+
+void summarizeFunctions(AnalysisState& state) {
+  std::vector<std::vector<AbstractLocation>> locations;
+  for (Id<IrFunction> id : state.program.functions.ids()) {
+    buildDefUseLists(state, id);
+    std::vector<AbstractLocation>& written = locations.emplace_back();
+    std::vector<Id<IrFunction>> callees;
+    int effect = 0;
+    for (Id<IrBlock> block : state.program.functions[id].blocks) {
+      for (Id<IrNode> node : state.program.blocks[block].nodes) {
+        effect |= summarizeNodeEffects(state, node, written, callees);
+      }
+    }
+    std::sort(callees.begin(), callees.end());
+    callees.erase(std::unique(callees.begin(), callees.end()), callees.end());
+    state.functionCallees.add(std::move(callees));
+    state.functionOpaqueEffect.add((effect & mayWriteAnything) != 0);
+    state.functionEffectB.add((effect & mayRunTasks) != 0);
+    for (AbstractLocation location : written) {
+      state.locationIndex.add(location, int32_t(state.locationIndex.size()));
+    }
+  }
+  state.bitSetWords = int32_t(std::max<int64_t>(1, (state.locationIndex.size() + 63) / 64));
+  for (const std::vector<AbstractLocation>& written : locations) {
+    LocationBits bits = newZeroWordList(state);
+    for (AbstractLocation location : written) setBit(bits, *state.locationIndex.find(location));
+    state.functionLocations.add(std::move(bits));
+  }
+}
+
+void propagateToCallers(AnalysisState& state) {
+  int32_t count = state.program.functions.size();
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
+  std::vector<Id<IrFunction>> pending;
+  for (Id<IrFunction> id : state.program.functions.ids()) {
+    for (Id<IrFunction> callee : state.functionCallees[id]) callers[callee].push_back(id);
+    pending.push_back(id);
+  }
+  Column<IrFunction, bool> isPending(count, true);
+  while (!pending.empty()) {
+    Id<IrFunction> callee = pending.back();
+    pending.pop_back();
+    isPending[callee] = false;
+    for (Id<IrFunction> caller : callers[callee]) {
+      bool hasChanged = mergeBits(state.functionLocations[caller], state.functionLocations[callee]);
+      for (Column<IrFunction, bool>* flag : {&state.functionOpaqueEffect, &state.functionEffectB}) {
+        if (!(*flag)[callee] || (*flag)[caller]) continue;
+        (*flag)[caller] = true;
+        hasChanged = true;
+      }
+      if (hasChanged && !std::exchange(isPending[caller], true)) pending.push_back(caller);
+    }
+  }
+}
+
+void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& registered) {
+  state.registeredLocations = newZeroWordList(state);
+  std::vector<Id<IrFunction>> pending;
+  auto reach = [&](Id<IrFunction> function) {
+    if (!std::exchange(state.reachableFromRegistered[function], true)) pending.push_back(function);
+  };
+  for (Id<IrFunction> function : registered) {
+    reach(function);
+    state.registrationSeen = true;
+    state.registeredOpaqueEffect |= state.functionOpaqueEffect[function];
+    mergeBits(state.registeredLocations, state.functionLocations[function]);
+  }
+  while (!pending.empty()) {
+    Id<IrFunction> function = pending.back();
+    pending.pop_back();
+    for (Id<IrFunction> callee : state.functionCallees[function]) reach(callee);
+  }
+}
+
+}  // namespace
+
+void buildFunctionSummaries(AnalysisState& state) {
+  std::vector<Id<IrFunction>> registered;
+  findFixedFunctions(state, registered);
+  summarizeFunctions(state);
+  propagateToCallers(state);
+  summarizeTasks(state, registered);
+}
+
+int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
+                         std::vector<AbstractLocation>& locations,
+                         std::vector<Id<IrFunction>>& callees) {
+  const IrProgram& program = state.program;
+  const IrNode& node = program.nodes[id];
+  std::span<const Id<IrLocal>> operands = irOperands(program, id);
+  switch (node.kind) {
+    case IrNodeKind::Store: {
+      Id<Type> type = currentLocalType(state, operands[1]);
+      bool isUnknown = valueLocations(state, operands[0], locations);
+      if (isStructOrArrayType(state, type)) locations.push_back(wholeValueLocation(state, type));
+      return isUnknown ? mayWriteAnything : 0;
+    }
+    case IrNodeKind::Release: {
+      Id<Type> type = currentLocalType(state, operands[0]);
+      for (Id<IrFunction> callee : releaseCallees(state, type)) callees.push_back(callee);
+      return state.releaseEffectMemo.valueOr(type, false) ? mayWriteAnything : 0;
+    }
+    case IrNodeKind::Call: callees.push_back({node.target}); return 0;
+    case IrNodeKind::CallSlot: {
+      const Id<IrInterface>* interface = program.interfaceByType.find(node.type);
+      for (const IrImplementation& row : program.implementations) {
+        if (interface == nullptr || row.interface != *interface) continue;
+        if (Id<IrFunction> function = row.functions.at(size_t(node.target))) {
+          callees.push_back(function);
+        }
+      }
+      return isLibraryHolderType(state, node.type) ? mayWriteAnything : 0;
+    }
+    case IrNodeKind::CallValue: {
+      callees.insert(callees.end(), state.addressTakenFunctions.begin(),
+                     state.addressTakenFunctions.end());
+      Id<Declaration> owner = state.context.functions[{node.target}].owner;
+      return state.context.separateCompilation && isLibraryDeclaration(state.context, owner)
+                 ? mayWriteAnything
+                 : 0;
+    }
+    case IrNodeKind::CallForeign: {
+      int effect = classifyDeclaredCall(state, program.declaredFunctions[{node.target}]);
+      for (Id<IrLocal> operand : operands) {
+        if (analysisTypeKind(state, currentLocalType(state, operand)) != TypeKind::Address)
+          continue;
+        if (valueLocations(state, operand, locations)) effect |= mayWriteAnything;
+      }
+      return effect;
+    }
+    case IrNodeKind::Unused: return mayRunTasks;
+    case IrNodeKind::Binary:
+    case IrNodeKind::Unary:
+    case IrNodeKind::Compare:
+      if (!operands.empty() &&
+          containsStructType(state.context, currentLocalType(state, operands[0]))) {
+        callees.insert(callees.end(), state.typeHelperFunctions.begin(),
+                       state.typeHelperFunctions.end());
+      }
+      return 0;
+    case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees);
+    default: return 0;
+  }
+}
+
+bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
+                    std::vector<AbstractLocation>& locations) {
+  if (isParameter(state, local)) {
+    Id<Type> type = currentLocalType(state, local);
+    if (analysisTypeKind(state, type) != TypeKind::Address) return true;
+    Id<Type> target = componentType(state, type);
+    if (!isStructOrArrayType(state, target)) return true;
+    locations.push_back(wholeValueLocation(state, target));
+    return false;
+  }
+  Id<IrNode> definition = findSoleDefinition(state, local);
+  if (!definition) return true;
+  const IrNode& node = state.program.nodes[definition];
+  switch (node.kind) {
+    case IrNodeKind::LocalAddress: return false;
+    case IrNodeKind::ElementAddress: locations.push_back(elementLocation(node.type)); return false;
+    case IrNodeKind::FieldAddress: break;
+    default: return true;
+  }
+  Id<IrLocal> base = irOperand(state.program, definition, 0);
+  // What a constructor or helper writes into its own object, nobody has seen yet.
+  if (state.fixedConvention[state.currentFunction] && base.index == 0 &&
+      state.program.functions[state.currentFunction].kind != IrFunctionKind::Constructor) {
+    return false;
+  }
+  if (!isParameter(state, base)) {
+    Id<IrNode> origin = findSoleDefinition(state, base);
+    if (origin && state.program.nodes[origin].kind == IrNodeKind::Allocate) return false;
+  }
+  Id<Type> type = currentLocalType(state, base);
+  locations.push_back(fieldLocation(state, type, node.target));
+  if (node.target < 0) {
+    Id<Type> record =
+        analysisTypeKind(state, type) == TypeKind::Address ? componentType(state, type) : type;
+    Id<Declaration> declaration = state.context.types[record].declaration;
+    for (Id<Member> member : state.context.declarations[declaration].members) {
+      locations.push_back(fieldLocation(state, type, state.context.members[member].position));
+    }
+  }
+  return false;
+}
+
+const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type> type) {
+  if (const std::vector<Id<IrFunction>>* known = state.releaseCalleeMemo.find(type)) return *known;
+  // The entry stands before the parts are visited, so that types that reach themselves end.
+  state.releaseCalleeMemo.add(type, {});
+  state.releaseEffectMemo.add(type, false);
+  std::vector<Id<IrFunction>> callees;
+  bool isOpaque = false;
+  auto addPart = [&](Id<Type> part) {
+    if (!part) return;
+    for (Id<IrFunction> callee : releaseCallees(state, part)) addFunction(callees, callee);
+    isOpaque |= state.releaseEffectMemo.valueOr(part, false);
+  };
+  const Type row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::Reference:
+      if (const Id<IrRecord>* record = state.program.recordByType.find(type)) {
+        addFunction(callees, state.program.records[*record].destroy);
+      }
+      break;
+    case TypeKind::Interface:
+      for (const IrImplementation& implementation : state.program.implementations) {
+        if (state.program.interfaceByType.valueOr(type, {}) == implementation.interface) {
+          addPart(implementation.type);
+        }
+      }
+      isOpaque |= isLibraryHolderType(state, type);
+      break;
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Channel:
+    case TypeKind::Pool: addPart(row.first); break;
+    case TypeKind::Map:
+      addPart(row.first);
+      addPart(row.second);
+      break;
+    case TypeKind::Struct:
+      for (Id<Member> member : state.context.declarations[row.declaration].members) {
+        addPart(state.context.members[member].type);
+      }
+      break;
+    case TypeKind::Registration: isOpaque = true; break;
+    default: break;
+  }
+  state.releaseEffectMemo[type] = isOpaque;
+  return state.releaseCalleeMemo[type] = std::move(callees);
+}
+
+bool isLibraryHolderType(const AnalysisState& state, Id<Type> type) {
+  return state.context.separateCompilation && type &&
+         analysisTypeKind(state, type) == TypeKind::Interface &&
+         isLibraryDeclaration(state.context, state.context.types[type].declaration);
+}
+
+}  // namespace rung

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "ir/analysis_state.h"
+
+namespace rung {
+
+/// Finds for every function what it may write, whether other tasks may run meanwhile, and what it
+/// may call, all through its callees.
+void buildFunctionSummaries(AnalysisState& state);
+
+/// Adds the locations that a node of the current function writes and the functions that it may
+/// call. The result holds `mayWriteAnything` and `mayRunTasks`.
+int summarizeNodeEffects(AnalysisState& state, Id<IrNode> node,
+                         std::vector<AbstractLocation>& locations,
+                         std::vector<Id<IrFunction>>& callees);
+
+/// Adds the locations that an address may point to. True when they are not known.
+bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
+                    std::vector<AbstractLocation>& locations);
+/// The functions that releasing a value of the type may run.
+const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type> type);
+/// Code of other units may stand behind values of the interface.
+bool isLibraryHolderType(const AnalysisState& state, Id<Type> type);
+
+}  // namespace rung

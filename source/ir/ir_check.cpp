@@ -1,0 +1,392 @@
+#include "ir/ir_check.h"
+
+#include <algorithm>
+
+#include "ir/function_summaries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumDepth = 12;
+
+struct IrCheckState {
+  explicit IrCheckState(AnalysisState& state) : analysis(state) {}
+
+  AnalysisState& analysis;
+  /// The function calls, directly or through others, one that has no body here.
+  Column<IrFunction, bool> reachesBodyless{};
+  Map<Id<Type>, std::vector<Id<Type>>> reachableTypes{};
+};
+
+/// Stands for any type in lists of types.
+constexpr Id<Type> anyType{-2};
+
+/// Where an address comes from.
+struct Origin {
+  std::vector<Id<IrLocal>> containers;  // lists and maps into whose elements it points
+  std::vector<Id<IrLocal>> owners;      // objects that own the storage, those containers included
+};
+
+/// Where the nodes that make an address begin.
+struct OriginStart {
+  int32_t position = -1;   // within the call's block; -1: nothing to follow
+  bool isOutside = false;  // one of them stands in another block
+};
+
+/// What a stretch of code may do.
+struct Effects {
+  LocationBits written;
+  std::vector<AbstractLocation> locations;
+  bool everything = false;
+  std::vector<Id<Type>> changedTypes;  // containers of these types may change
+};
+
+void addOnce(auto& list, auto value) {
+  if (std::find(list.begin(), list.end(), value) == list.end()) list.push_back(value);
+}
+
+OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t block,
+                                 Origin& origin, int depth) {
+  const AnalysisState& analysis = state.analysis;
+  if (depth > maximumDepth || isParameter(analysis, value)) return {};
+  Id<IrNode> definition = findSoleDefinition(analysis, value);
+  if (!definition) return {};
+  const IrNode& node = analysis.program.nodes[definition];
+  OriginStart start{analysis.nodePosition[definition], analysis.nodeBlock[definition] != block};
+  auto followOperand = [&] {
+    OriginStart inner = traceReferenceOrigin(state, irOperand(analysis.program, definition, 0),
+                                             block, origin, depth + 1);
+    start.isOutside |= inner.isOutside;
+    if (inner.position >= 0) start.position = std::min(start.position, inner.position);
+    return start;
+  };
+  if (node.kind == IrNodeKind::Copy) return followOperand();
+  if (node.kind != IrNodeKind::ElementAddress && node.kind != IrNodeKind::FieldAddress) return {};
+  Id<IrLocal> base = irOperand(analysis.program, definition, 0);
+  TypeKind kind = analysisTypeKind(analysis, currentLocalType(analysis, base));
+  if (node.kind == IrNodeKind::ElementAddress) {
+    if (kind != TypeKind::List && kind != TypeKind::Map) return followOperand();
+    addOnce(origin.containers, base);
+    addOnce(origin.owners, base);
+    return start;
+  }
+  if (kind == TypeKind::Address) return followOperand();
+  if (kind != TypeKind::Reference) return {};
+  addOnce(origin.owners, base);
+  return start;
+}
+
+/// Adds the types whose values can be reached from a value of the type.
+void collectReachableTypes(const IrCheckState& state, Id<Type> type, std::vector<Id<Type>>& list) {
+  if (!type || std::find(list.begin(), list.end(), type) != list.end()) return;
+  list.push_back(type);
+  const AnalysisState& analysis = state.analysis;
+  const Type& row = analysis.context.types[type];
+  switch (row.kind) {
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Address:
+    case TypeKind::Channel:
+    case TypeKind::Weak:
+    case TypeKind::Pool: return collectReachableTypes(state, row.first, list);
+    case TypeKind::Map:
+      collectReachableTypes(state, row.first, list);
+      return collectReachableTypes(state, row.second, list);
+    case TypeKind::Struct:
+    case TypeKind::Reference: {
+      if (!row.declaration) return;
+      const Declaration& declaration = analysis.context.declarations[row.declaration];
+      // A handler of an event can do anything.
+      if (!declaration.events.empty()) addOnce(list, anyType);
+      for (Id<Member> member : declaration.members) {
+        collectReachableTypes(state, analysis.context.members[member].type, list);
+      }
+      return;
+    }
+    case TypeKind::Interface: {
+      if (!row.declaration ||
+          analysis.context.declarations[row.declaration].kind == DeclarationKind::Callback) {
+        return addOnce(list, anyType);
+      }
+      Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
+      for (const IrImplementation& implementation : analysis.program.implementations) {
+        if (implementation.interface == interface) {
+          collectReachableTypes(state, implementation.type, list);
+        }
+      }
+      return;
+    }
+    case TypeKind::Registration: return addOnce(list, anyType);
+    default: return;
+  }
+}
+
+void addReachableTypes(IrCheckState& state, Id<Type> type, std::vector<Id<Type>>& list) {
+  if (!state.reachableTypes.contains(type)) {
+    std::vector<Id<Type>> types;
+    collectReachableTypes(state, type, types);
+    state.reachableTypes.add(type, std::move(types));
+  }
+  for (Id<Type> reached : *state.reachableTypes.find(type)) addOnce(list, reached);
+}
+
+void addChangedTypes(IrCheckState& state, Id<IrNode> id, std::vector<Id<Type>>& list) {
+  const AnalysisState& analysis = state.analysis;
+  const IrNode& node = analysis.program.nodes[id];
+  std::span<const Id<IrLocal>> operands = irOperands(analysis.program, id);
+  switch (node.kind) {
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+      for (Id<IrLocal> operand : operands) {
+        addReachableTypes(state, currentLocalType(analysis, operand), list);
+      }
+      return;
+    case IrNodeKind::CallValue: return addOnce(list, anyType);
+    case IrNodeKind::Builtin: {
+      if (operands.empty()) return;
+      Id<Type> type = currentLocalType(analysis, operands[0]);
+      TypeKind kind = analysisTypeKind(analysis, type);
+      if (kind == TypeKind::List || kind == TypeKind::Map) addOnce(list, type);
+      return;
+    }
+    default: return;
+  }
+}
+
+Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
+  AnalysisState& analysis = state.analysis;
+  Effects effects{.written = newZeroWordList(analysis)};
+  std::vector<Id<IrFunction>> callees;
+  int flags = 0;
+  for (Id<IrNode> node : nodes) {
+    flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
+    addChangedTypes(state, node, effects.changedTypes);
+  }
+  effects.everything = (flags & mayWriteAnything) != 0;
+  bool runsTasks = (flags & mayRunTasks) != 0;
+  for (Id<IrFunction> callee : callees) {
+    effects.everything |= state.reachesBodyless[callee] || analysis.functionOpaqueEffect[callee];
+    runsTasks |= analysis.functionEffectB[callee];
+    mergeBits(effects.written, analysis.functionLocations[callee]);
+  }
+  if (runsTasks && analysis.registrationSeen) {
+    effects.everything |= analysis.reachableFromRegistered[analysis.currentFunction] ||
+                          analysis.registeredOpaqueEffect;
+    mergeBits(effects.written, analysis.registeredLocations);
+    addOnce(effects.changedTypes, anyType);
+  }
+  return effects;
+}
+
+bool isLocationWritten(const IrCheckState& state, const Effects& effects,
+                       AbstractLocation location) {
+  if (std::find(effects.locations.begin(), effects.locations.end(), location) !=
+      effects.locations.end()) {
+    return true;
+  }
+  const int32_t* number = state.analysis.locationIndex.find(location);
+  return number != nullptr && testBit(effects.written, *number);
+}
+
+bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
+                             int depth);
+
+/// The code cannot release the object that a local refers to.
+bool valueSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> value,
+                   int depth) {
+  const AnalysisState& analysis = state.analysis;
+  if (depth > maximumDepth || !value) return false;
+  if (isParameter(analysis, value)) return true;
+  Id<IrNode> definition = findSoleDefinition(analysis, value);
+  if (!definition) return false;
+  const IrNode& node = analysis.program.nodes[definition];
+  auto operand = [&] { return irOperand(analysis.program, definition, 0); };
+  switch (node.kind) {
+    // The function has a reference of its own.
+    case IrNodeKind::Constant:
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Allocate:
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::ToInterface:
+    case IrNodeKind::Wrap: return true;
+    case IrNodeKind::Builtin: return node.integer == 0;
+    case IrNodeKind::Copy:
+    case IrNodeKind::Payload: return valueSurvives(state, effects, operand(), depth + 1);
+    case IrNodeKind::Field:
+      return !effects.everything &&
+             !isLocationWritten(
+                 state, effects,
+                 fieldLocation(analysis, currentLocalType(analysis, operand()), node.target)) &&
+             valueSurvives(state, effects, operand(), depth + 1);
+    case IrNodeKind::Load: return referenceTargetSurvives(state, effects, operand(), depth + 1);
+    default: return false;
+  }
+}
+
+/// The code cannot write the place at an address, nor release the object that holds it.
+bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
+                             int depth) {
+  const AnalysisState& analysis = state.analysis;
+  if (depth > maximumDepth || !address || effects.everything) return false;
+  if (isParameter(analysis, address)) {
+    Id<Type> type = currentLocalType(analysis, address);
+    return analysisTypeKind(analysis, type) == TypeKind::Address &&
+           !isLocationWritten(state, effects,
+                              wholeValueLocation(analysis, componentType(analysis, type)));
+  }
+  Id<IrNode> definition = findSoleDefinition(analysis, address);
+  if (!definition) return false;
+  const IrNode& node = analysis.program.nodes[definition];
+  if (node.kind == IrNodeKind::LocalAddress) return true;
+  bool isField = node.kind == IrNodeKind::FieldAddress && node.target >= 0;
+  if (!isField && node.kind != IrNodeKind::ElementAddress) return false;
+  Id<IrLocal> base = irOperand(analysis.program, definition, 0);
+  Id<Type> baseType = currentLocalType(analysis, base);
+  if (isField) {
+    if (isLocationWritten(state, effects, fieldLocation(analysis, baseType, node.target))) {
+      return false;
+    }
+  } else if (isLocationWritten(state, effects, elementLocation(node.type)) ||
+             isLocationWritten(state, effects, shapeLocation(node.type))) {
+    return false;
+  }
+  return analysisTypeKind(analysis, baseType) == TypeKind::Address
+             ? referenceTargetSurvives(state, effects, base, depth + 1)
+             : valueSurvives(state, effects, base, depth + 1);
+}
+
+bool isCheckedCall(const IrNode& node) {
+  switch (node.kind) {
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::CallValue: return true;
+    case IrNodeKind::Builtin: return node.builtin == BuiltinOperation::TaskStart;
+    default: return false;
+  }
+}
+
+Id<IrNode> newSingleOperandNode(IrProgram& program, IrNodeKind kind, Id<IrLocal> operand,
+                                SourceLocation location) {
+  Id<IrNode> node = newIrNode(program, kind, {}, location);
+  setIrOperands(program, node, std::span(&operand, 1));
+  return node;
+}
+
+/// Checks the node at a position of a block and returns by how much the scan goes on.
+int32_t checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
+  AnalysisState& analysis = state.analysis;
+  IrProgram& program = analysis.program;
+  std::vector<Id<IrNode>>& nodes = irBlockNodes(program, analysis.currentFunction, block);
+  Id<IrNode> call = nodes[size_t(position)];
+  const IrNode& node = program.nodes[call];
+  if (!isCheckedCall(node)) return 1;
+  Origin origin;
+  OriginStart start{position, false};
+  for (Id<IrLocal> operand : irOperands(program, call)) {
+    if (analysisTypeKind(analysis, currentLocalType(analysis, operand)) != TypeKind::Address) {
+      continue;
+    }
+    OriginStart own = traceReferenceOrigin(state, operand, block, origin, 0);
+    start.isOutside |= own.isOutside;
+    if (own.position >= 0) start.position = std::min(start.position, own.position);
+  }
+  if (origin.owners.empty()) return 1;
+  if (node.kind == IrNodeKind::CallValue || node.kind == IrNodeKind::Builtin) {
+    reportError(analysis.context.diagnostics, node.location,
+                "a field or element cannot be passed in place to a handler or a task");
+    return 1;
+  }
+
+  std::vector<Id<IrNode>> range;
+  if (start.isOutside) {
+    for (Id<IrBlock> id : program.functions[analysis.currentFunction].blocks) {
+      const std::vector<Id<IrNode>>& all = program.blocks[id].nodes;
+      range.insert(range.end(), all.begin(), all.end());
+    }
+  } else {
+    range.assign(nodes.begin() + start.position, nodes.begin() + position + 1);
+  }
+  Effects effects = summarizeNodeRange(state, range);
+  for (Id<IrLocal> container : origin.containers) {
+    Id<Type> type = currentLocalType(analysis, container);
+    auto isChanged = [&](Id<Type> candidate) {
+      return std::find(effects.changedTypes.begin(), effects.changedTypes.end(), candidate) !=
+             effects.changedTypes.end();
+    };
+    if (!effects.everything && !isLocationWritten(state, effects, shapeLocation(type))) continue;
+    if (!isChanged(type) && !isChanged(anyType)) continue;
+    Id<Diagnostic> error = reportError(
+        analysis.context.diagnostics, node.location,
+        joinTexts("this call works on an element of a ", typeName(analysis.context, type),
+                  " and may add elements to such a container or remove them"));
+    addNote(analysis.context.diagnostics, error,
+            "copy the element into a local, call the function on it, and store it back");
+    return 1;
+  }
+
+  std::vector<Id<IrLocal>> endangered;
+  for (Id<IrLocal> owner : origin.owners) {
+    if (!valueSurvives(state, effects, owner, 0)) endangered.push_back(owner);
+  }
+  if (endangered.empty()) return 1;
+  std::vector<Id<IrNode>> retains;
+  std::vector<Id<IrNode>> releases;
+  for (Id<IrLocal> owner : endangered) {
+    retains.push_back(newSingleOperandNode(program, IrNodeKind::Retain, owner, node.location));
+    releases.push_back(newSingleOperandNode(program, IrNodeKind::Release, owner, node.location));
+  }
+  nodes.insert(nodes.begin() + position + 1, releases.begin(), releases.end());
+  nodes.insert(nodes.begin() + position, retains.begin(), retains.end());
+  placeNodes(analysis, analysis.currentFunction);
+  return int32_t(retains.size() + 1 + releases.size());
+}
+
+void findBodylessCalls(IrCheckState& state) {
+  const AnalysisState& analysis = state.analysis;
+  int32_t count = analysis.program.functions.size();
+  state.reachesBodyless.growTo(count, false);
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
+  std::vector<Id<IrFunction>> pending;
+  for (Id<IrFunction> id : analysis.program.functions.ids()) {
+    for (Id<IrFunction> callee : analysis.functionCallees[id]) callers[callee].push_back(id);
+    if (!analysis.program.functions[id].blocks.empty()) continue;
+    state.reachesBodyless[id] = true;
+    pending.push_back(id);
+  }
+  while (!pending.empty()) {
+    Id<IrFunction> callee = pending.back();
+    pending.pop_back();
+    for (Id<IrFunction> caller : callers[callee]) {
+      if (!std::exchange(state.reachesBodyless[caller], true)) pending.push_back(caller);
+    }
+  }
+}
+
+}  // namespace
+
+void checkIr(AnalysisState& analysis) {
+  buildFunctionSummaries(analysis);
+  IrCheckState state(analysis);
+  findBodylessCalls(state);
+  for (Id<IrFunction> id : analysis.program.functions.ids()) {
+    size_t blockCount = analysis.program.functions[id].blocks.size();
+    if (blockCount == 0) continue;
+    buildDefUseLists(analysis, id);
+    placeNodes(analysis, id);
+    for (int32_t block = 0; block < int32_t(blockCount); block++) {
+      int32_t position = 0;
+      while (position < int32_t(irBlockNodes(analysis.program, id, block).size())) {
+        position += checkIrCall(state, block, position);
+      }
+    }
+  }
+}
+
+}  // namespace rung

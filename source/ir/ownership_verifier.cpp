@@ -1,0 +1,376 @@
+#include "ir/ownership_verifier.h"
+
+#include <algorithm>
+
+#include "ir/lowering_state.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+// A value is what one local got at one place, and what was copied from there. The search goes
+// through the blocks with the count of references that the function holds on each value, and
+// remembers every state in which it has entered a block. Locals that nobody reads any more drop out
+// of the state, so different paths soon look alike.
+
+constexpr size_t maximumStates = 64;  // for one block; further ones are taken as checked
+constexpr int32_t noValue = -1;       // null, zero, or not counted
+
+struct TrackedValue {
+  int count = 0;            // references that the function holds
+  bool isOwn = false;       // made by the function; others are borrowed from somewhere
+  bool isHandedOn = false;  // somebody else holds it, too
+};
+
+struct PathState {
+  std::vector<int32_t> values;  // by local
+  std::vector<TrackedValue> tracked;
+  /// Bools that tell whether a nullable value is there; negative when they tell that it is not.
+  Map<Id<IrLocal>, std::pair<int32_t, bool>> tests{};
+  Map<Id<IrLocal>, int32_t> loaded{};  // what an address was last read to hold
+};
+
+struct Search {
+  const CompilationContext& context;
+  const IrProgram& program;
+  const IrFunction& function;
+  std::vector<bool> isCounted{};                // by local
+  std::vector<Id<IrLocal>> addressedLocal{};    // by local: the local that an address points into
+  std::vector<std::vector<bool>> liveLocals{};  // by block, at its start
+  std::vector<std::vector<std::vector<int32_t>>> seen{};  // by block: states as numbers
+  std::optional<OwnershipFault> fault{};
+};
+
+const IrNode& nodeOf(const Search& search, Id<IrNode> node) { return search.program.nodes[node]; }
+
+std::span<const Id<IrNode>> nodesOf(const Search& search, int32_t block) {
+  return search.program.blocks[search.function.blocks[size_t(block)]].nodes;
+}
+
+std::vector<int32_t> successorsOf(const Search& search, int32_t block) {
+  std::span<const Id<IrNode>> nodes = nodesOf(search, block);
+  if (nodes.empty()) return {};
+  const IrNode& last = nodeOf(search, nodes.back());
+  if (last.kind == IrNodeKind::Jump) return {last.thenBlock};
+  if (last.kind == IrNodeKind::Branch) return {last.thenBlock, last.elseBlock};
+  return {};
+}
+
+void findLiveLocals(Search& search) {
+  size_t blocks = search.function.blocks.size();
+  search.liveLocals.assign(blocks, std::vector<bool>(search.function.locals.size()));
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (int32_t block = int32_t(blocks) - 1; block >= 0; block--) {
+      std::vector<bool> live(search.function.locals.size());
+      for (int32_t next : successorsOf(search, block)) {
+        for (size_t i = 0; i < live.size(); i++) {
+          live[i] = live[i] || search.liveLocals[size_t(next)][i];
+        }
+      }
+      std::span<const Id<IrNode>> nodes = nodesOf(search, block);
+      for (size_t i = nodes.size(); i-- > 0;) {
+        if (Id<IrLocal> target = nodeOf(search, nodes[i]).destination) {
+          live[size_t(target.index)] = false;
+        }
+        for (Id<IrLocal> operand : irOperands(search.program, nodes[i])) {
+          live[size_t(operand.index)] = true;
+          // Whoever has an address reads and writes the local behind it.
+          if (Id<IrLocal> base = search.addressedLocal[size_t(operand.index)]) {
+            live[size_t(base.index)] = true;
+          }
+        }
+      }
+      if (live == search.liveLocals[size_t(block)]) continue;
+      search.liveLocals[size_t(block)] = std::move(live);
+      hasChanged = true;
+    }
+  }
+}
+
+void findAddressedLocals(Search& search) {
+  search.addressedLocal.resize(search.function.locals.size());
+  for (size_t block = 0; block < search.function.blocks.size(); block++) {
+    for (Id<IrNode> id : nodesOf(search, int32_t(block))) {
+      const IrNode& node = nodeOf(search, id);
+      Id<IrLocal> base{};
+      if (node.kind == IrNodeKind::LocalAddress) {
+        base = irOperand(search.program, id, 0);
+      } else if (node.kind == IrNodeKind::FieldAddress || node.kind == IrNodeKind::ElementAddress) {
+        base = search.addressedLocal[size_t(irOperand(search.program, id, 0).index)];
+      }
+      if (base) search.addressedLocal[size_t(node.destination.index)] = base;
+    }
+  }
+}
+
+/// How an operation treats its operands and result.
+struct Transfer {
+  uint8_t taken = 0;  // a bit for each operand that it takes over
+  bool givesReference = true;
+};
+
+Transfer operationTransfer(const IrNode& node) {
+  constexpr uint8_t first = 1, second = 2, third = 4;
+  bool isSwitched = node.integer == 1;
+  switch (node.builtin) {
+    case BuiltinOperation::ListPush:
+    case BuiltinOperation::ArrayFill:
+    case BuiltinOperation::ChannelSend: return {second};
+    case BuiltinOperation::ListInsert: return {third};
+    case BuiltinOperation::MapSet:
+    case BuiltinOperation::MapEntry: return {uint8_t(isSwitched ? third : second | third)};
+    case BuiltinOperation::OutcomeSuccess:
+    case BuiltinOperation::OutcomeFailure:
+    case BuiltinOperation::LoopEndChunk:
+    case BuiltinOperation::LoopEndGroup: return {first};
+    case BuiltinOperation::TaskStart: return {0xff};
+    case BuiltinOperation::CopyValue: return {uint8_t(isSwitched ? first : 0)};
+    case BuiltinOperation::ListGet:
+    case BuiltinOperation::MapGet:
+    case BuiltinOperation::WeakToReference: return {0, !isSwitched};
+    default: return {};
+  }
+}
+
+void report(Search& search, Id<IrNode> node, std::string text) {
+  if (!search.fault) search.fault = OwnershipFault{node, std::move(text)};
+}
+
+int32_t valueOf(const PathState& state, Id<IrLocal> local) {
+  return state.values[size_t(local.index)];
+}
+
+void setValue(const Search& search, PathState& state, Id<IrLocal> local, int32_t value) {
+  if (search.isCounted[size_t(local.index)]) state.values[size_t(local.index)] = value;
+}
+
+int32_t newValue(PathState& state, bool isOwn) {
+  state.tracked.push_back({.count = isOwn, .isOwn = isOwn});
+  return int32_t(state.tracked.size()) - 1;
+}
+
+/// Gives one reference of the local's value away.
+void takeReference(Search& search, PathState& state, Id<IrNode> node, Id<IrLocal> local,
+                   bool isRelease) {
+  int32_t value = valueOf(state, local);
+  if (value == noValue || !search.isCounted[size_t(local.index)]) return;
+  TrackedValue& tracked = state.tracked[size_t(value)];
+  if (tracked.count == 0) {
+    report(search, node,
+           joinTexts(isRelease ? "releases" : "hands on",
+                     " a reference that the function does not "
+                     "hold, in %",
+                     local.index));
+    return;
+  }
+  tracked.count--;
+  tracked.isHandedOn |= !isRelease;
+}
+
+/// Something was written through an address: the local behind it holds references now.
+void fillAddressedLocal(const Search& search, PathState& state, Id<IrLocal> address) {
+  Id<IrLocal> base = search.addressedLocal[size_t(address.index)];
+  if (!base || !search.isCounted[size_t(base.index)] || valueOf(state, base) != noValue) return;
+  setValue(search, state, base, newValue(state, true));
+}
+
+void checkOperands(Search& search, const PathState& state, Id<IrNode> node) {
+  for (Id<IrLocal> operand : irOperands(search.program, node)) {
+    int32_t value = valueOf(state, operand);
+    if (value == noValue) continue;
+    const TrackedValue& tracked = state.tracked[size_t(value)];
+    if (tracked.isOwn && tracked.count == 0 && !tracked.isHandedOn) {
+      report(search, node, joinTexts("uses %", operand.index, " after its last release"));
+    }
+  }
+}
+
+void followBuiltin(Search& search, PathState& state, Id<IrNode> id) {
+  const IrNode& node = nodeOf(search, id);
+  std::span<const Id<IrLocal>> operands = irOperands(search.program, id);
+  Transfer transfer = operationTransfer(node);
+  for (size_t i = 0; i < operands.size(); i++) {
+    if ((transfer.taken >> std::min<size_t>(i, 7) & 1) != 0) {
+      takeReference(search, state, id, operands[i], false);
+    }
+    fillAddressedLocal(search, state, operands[i]);
+  }
+  if (node.destination) {
+    setValue(search, state, node.destination, newValue(state, transfer.givesReference));
+  }
+}
+
+void followNode(Search& search, PathState& state, Id<IrNode> id) {
+  const IrNode& node = nodeOf(search, id);
+  std::span<const Id<IrLocal>> operands = irOperands(search.program, id);
+  checkOperands(search, state, id);
+  Id<IrLocal> result = node.destination;
+  switch (node.kind) {
+    case IrNodeKind::Constant:
+      if (node.isZero) return setValue(search, state, result, noValue);
+      break;
+    case IrNodeKind::Default: return setValue(search, state, result, noValue);
+    case IrNodeKind::Copy:
+    case IrNodeKind::Wrap:
+    case IrNodeKind::ToInterface:
+    case IrNodeKind::Payload:
+    case IrNodeKind::CopyRetain: {
+      bool isTracked = search.isCounted[size_t(operands[0].index)];
+      int32_t value = isTracked ? valueOf(state, operands[0]) : newValue(state, false);
+      if (node.kind == IrNodeKind::CopyRetain && value != noValue) {
+        state.tracked[size_t(value)].count++;
+      }
+      return setValue(search, state, result, value);
+    }
+    case IrNodeKind::Retain:
+      if (int32_t value = valueOf(state, operands[0]); value != noValue) {
+        state.tracked[size_t(value)].count++;
+      }
+      return;
+    case IrNodeKind::Release: return takeReference(search, state, id, operands[0], true);
+    case IrNodeKind::Load: {
+      int32_t value = newValue(state, false);
+      setValue(search, state, result, value);
+      state.loaded[operands[0]] = value;
+      return;
+    }
+    case IrNodeKind::Store:
+      takeReference(search, state, id, operands[1], false);
+      // The place gives up what it held; whoever has read it has to release it.
+      if (const int32_t* old = state.loaded.find(operands[0])) {
+        state.tracked[size_t(*old)].count++;
+        state.loaded.remove(operands[0]);
+      }
+      return fillAddressedLocal(search, state, operands[0]);
+    case IrNodeKind::Allocate:
+    case IrNodeKind::Cast:
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::CallValue:
+      for (Id<IrLocal> operand : operands) fillAddressedLocal(search, state, operand);
+      if (result) setValue(search, state, result, newValue(state, true));
+      return;
+    case IrNodeKind::Builtin: return followBuiltin(search, state, id);
+    case IrNodeKind::HasValue: state.tests[result] = {valueOf(state, operands[0]), true}; return;
+    case IrNodeKind::Unary:
+      if (const auto* test = state.tests.find(operands[0])) {
+        std::pair<int32_t, bool> inverse{test->first, !test->second};
+        state.tests[result] = inverse;
+      }
+      return;
+    case IrNodeKind::Return:
+      if (!operands.empty()) takeReference(search, state, id, operands[0], false);
+      for (const TrackedValue& value : state.tracked) {
+        if (value.count != 0) report(search, id, "returns with a reference that is not released");
+      }
+      return;
+    default: break;
+  }
+  if (result) setValue(search, state, result, newValue(state, false));
+}
+
+/// On the way where a nullable is null it holds nothing.
+PathState alongEdge(const PathState& state, Id<IrLocal> condition, bool isTrue) {
+  PathState next = state;
+  const std::pair<int32_t, bool>* test = state.tests.find(condition);
+  if (test == nullptr || test->second == isTrue || test->first == noValue) return next;
+  next.tracked[size_t(test->first)] = {};
+  for (int32_t& value : next.values) {
+    if (value == test->first) value = noValue;
+  }
+  return next;
+}
+
+/// Forgets what is not read any more and numbers the values anew. The numbers that are left tell
+/// states apart.
+std::vector<int32_t> normalise(Search& search, PathState& state, int32_t block, Id<IrNode> from) {
+  const std::vector<bool>& live = search.liveLocals[size_t(block)];
+  std::vector<int32_t> numbers(state.tracked.size(), noValue);
+  std::vector<TrackedValue> tracked;
+  std::vector<int32_t> key;
+  for (size_t i = 0; i < state.values.size(); i++) {
+    int32_t& value = state.values[i];
+    if (!live[i]) value = noValue;
+    if (value != noValue) {
+      int32_t& number = numbers[size_t(value)];
+      if (number == noValue) {
+        number = int32_t(tracked.size());
+        tracked.push_back(state.tracked[size_t(value)]);
+      }
+      value = number;
+    }
+    key.push_back(value);
+  }
+  for (size_t i = 0; i < numbers.size(); i++) {
+    if (numbers[i] == noValue && state.tracked[i].count != 0) {
+      report(search, from, "leaves its block with a reference that nobody releases");
+    }
+  }
+  for (const TrackedValue& value : tracked) {
+    key.push_back(value.count * 4 + value.isOwn * 2 + value.isHandedOn);
+  }
+  state.tracked = std::move(tracked);
+  state.loaded.clear();
+  state.tests.clear();
+  return key;
+}
+
+void followPaths(Search& search, PathState start) {
+  std::vector<std::pair<int32_t, PathState>> pending;
+  pending.emplace_back(0, std::move(start));
+  while (!pending.empty() && !search.fault) {
+    auto [block, state] = std::move(pending.back());
+    pending.pop_back();
+    std::span<const Id<IrNode>> nodes = nodesOf(search, block);
+    for (Id<IrNode> node : nodes) {
+      followNode(search, state, node);
+      if (search.fault) return;
+    }
+    if (nodes.empty() || !isIrTerminator(nodeOf(search, nodes.back()).kind)) {
+      if (!nodes.empty()) report(search, nodes.back(), "is the last of a block without an end");
+      continue;
+    }
+    const IrNode& last = nodeOf(search, nodes.back());
+    for (int32_t next : successorsOf(search, block)) {
+      PathState entered =
+          last.kind == IrNodeKind::Branch
+              ? alongEdge(state, irOperand(search.program, nodes.back(), 0), next == last.thenBlock)
+              : state;
+      std::vector<int32_t> key = normalise(search, entered, next, nodes.back());
+      std::vector<std::vector<int32_t>>& seen = search.seen[size_t(next)];
+      if (seen.size() >= maximumStates || std::find(seen.begin(), seen.end(), key) != seen.end()) {
+        continue;
+      }
+      seen.push_back(std::move(key));
+      pending.emplace_back(next, std::move(entered));
+    }
+  }
+}
+
+}  // namespace
+
+std::optional<OwnershipFault> findOwnershipFault(const CompilationContext& context,
+                                                 const IrProgram& program, Id<IrFunction> id) {
+  const IrFunction& function = program.functions[id];
+  // Destroy helpers release what belongs to the object, not to them.
+  if (function.blocks.empty() || function.kind == IrFunctionKind::Destroy) return {};
+  Search search{context, program, function};
+  PathState start;
+  for (const IrLocal& local : function.locals) {
+    search.isCounted.push_back(local.name != scratchLocalName &&
+                               isRefCountedType(context, local.type));
+    start.values.push_back(noValue);
+  }
+  for (int32_t i = 0; i < function.parameterCount; i++) {
+    setValue(search, start, {i}, newValue(start, false));
+  }
+  findAddressedLocals(search);
+  findLiveLocals(search);
+  search.seen.resize(function.blocks.size());
+  followPaths(search, std::move(start));
+  return std::move(search.fault);
+}
+
+}  // namespace rung

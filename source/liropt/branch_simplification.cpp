@@ -1,0 +1,322 @@
+#include <algorithm>
+#include <optional>
+
+#include "liropt/compare_bounds.h"
+#include "liropt/passes.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+/// The conditional branch behind the last node of a block.
+struct Choice {
+  Id<LirNode> node{};
+  Id<LirNode> condition{};
+  Id<LirBlock> whenTrue{};
+  Id<LirBlock> whenFalse{};
+
+  explicit operator bool() const { return bool(node); }
+};
+
+Choice choiceOf(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!last) return {};
+  const LirNode& node = nodeAt(optimizer, last);
+  return {last, resolveValue(optimizer, node.a), node.target, node.falseTarget};
+}
+
+const std::vector<int>& predecessorsOf(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  return optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
+}
+
+/// Lets the phis of `target` take from `source` what they take from `model`.
+void addPhiIncomingLike(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> model,
+                        Id<LirBlock> source) {
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+    addPhiIncoming(optimizer, phi, source,
+                   lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), model));
+  }
+}
+
+int64_t countUses(LirOptimizer& optimizer, Id<LirNode> value) {
+  int64_t uses = 0;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      uses += resolveValue(optimizer, used) == value;
+    }
+  });
+  return uses;
+}
+
+/// The second test of a range: a block that holds nothing but a compare with an upper bound.
+struct InnerTest {
+  Choice choice;
+  CompareBound bound;
+};
+
+std::optional<InnerTest> matchInnerTest(LirOptimizer& optimizer, Id<LirBlock> block,
+                                        Id<LirBlock> outside) {
+  const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  Choice choice = choiceOf(optimizer, block);
+  if (!choice || nodes.size() < 2 || nodes[nodes.size() - 2] != choice.condition ||
+      choice.whenFalse != outside || choice.whenTrue == block) {
+    return {};
+  }
+  bool onlyConstants = std::all_of(nodes.begin(), nodes.end() - 2, [&](Id<LirNode> node) {
+    return isIntConstant(optimizer, node);
+  });
+  CompareBound bound = upperBoundOf(optimizer, choice.condition);
+  if (!onlyConstants || !bound.value || countUses(optimizer, choice.condition) != 1) return {};
+  return InnerTest{choice, bound};
+}
+
+/// Makes one test of "x >= low" and, behind it, "x <= high".
+bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block) {
+  LowIrModule& module = optimizer.module;
+  Choice outer = choiceOf(optimizer, block);
+  if (!outer || outer.whenTrue == block || outer.whenTrue == outer.whenFalse) return false;
+  CompareBound low = lowerBoundOf(optimizer, outer.condition);
+  if (!low.value || predecessorsOf(optimizer, outer.whenTrue).size() != 1) return false;
+  std::optional<InnerTest> inner = matchInnerTest(optimizer, outer.whenTrue, outer.whenFalse);
+  if (!inner) return false;
+  const CompareBound& high = inner->bound;
+  if (high.value != low.value || high.isSigned != low.isSigned || high.limit < low.limit ||
+      (!low.isSigned && low.limit < 0)) {
+    return false;
+  }
+  for (Id<LirNode> phi : lirBlockPhis(module, outer.whenFalse)) {
+    const LirNode& node = nodeAt(optimizer, phi);
+    if (resolveValue(optimizer, lirPhiValueFor(module, node, block)) !=
+        resolveValue(optimizer, lirPhiValueFor(module, node, outer.whenTrue))) {
+      return false;
+    }
+  }
+  LirValueType type = nodeAt(optimizer, low.value).type;
+  Id<LirNode> start = makeIntConstant(optimizer, type, low.limit);
+  Id<LirNode> width = makeIntConstant(optimizer, type, subtractWrapping(high.limit, low.limit));
+  Id<LirNode> distance = lirAppendNode(module, LirOpKind::Subtract, type, low.value, start);
+  Id<LirNode> compare =
+      lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, distance, width);
+  nodeAt(optimizer, compare).code = int32_t(LirCompareCode::UnsignedLessOrEqual);
+
+  std::vector<Id<LirNode>>& innerNodes = nodesOf(optimizer, outer.whenTrue);
+  std::vector<Id<LirNode>> moved(innerNodes.begin(), innerNodes.end() - 2);
+  moved.push_back(distance);
+  moved.push_back(compare);
+  insertBeforeTerminator(optimizer, block, moved);
+  LirNode& branch = nodeAt(optimizer, outer.node);
+  branch.a = compare;
+  branch.target = inner->choice.whenTrue;
+  replacePhiBlocks(optimizer, branch.target, outer.whenTrue, block);
+  for (Id<LirNode> phi : lirBlockPhis(module, outer.whenFalse)) {
+    removePhiIncoming(optimizer, phi, outer.whenTrue);
+  }
+  innerNodes.clear();
+  buildBlockGraph(optimizer);
+  return true;
+}
+
+/// Whether other blocks than those before it jump back to the block.
+bool isLoopHeader(const LirOptimizer& optimizer, const DominatorTree& tree, Id<LirBlock> block) {
+  int position = optimizer.blockPosition[block];
+  const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
+  return std::any_of(predecessors.begin(), predecessors.end(),
+                     [&](int predecessor) { return tree.dominates(position, predecessor); });
+}
+
+/// Blocks that no jump may be led around.
+std::vector<uint8_t> findFixedBlocks(const LirOptimizer& optimizer) {
+  std::vector<uint8_t> fixed(optimizer.graph.blocks.size());
+  if (!optimizer.options.keepLoopHeaders) return fixed;
+  DominatorTree tree = computeDominators(optimizer);
+  for (size_t i = 0; i < fixed.size(); i++) {
+    fixed[i] = isLoopHeader(optimizer, tree, optimizer.graph.blocks[i]);
+  }
+  return fixed;
+}
+
+/// Where the choice of `block` leads when control comes from `predecessor`, which already decided
+/// the same condition; none when it did not.
+Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice,
+                         Id<LirBlock> predecessor) {
+  const std::vector<int>& before = predecessorsOf(optimizer, predecessor);
+  if (before.size() != 1) return {};
+  Choice earlier = choiceOf(optimizer, optimizer.graph.blocks[size_t(before[0])]);
+  if (!earlier || earlier.condition != choice.condition || earlier.whenTrue == earlier.whenFalse) {
+    return {};
+  }
+  if (earlier.whenTrue == predecessor) return choice.whenTrue;
+  return earlier.whenFalse == predecessor ? choice.whenFalse : Id<LirBlock>{};
+}
+
+bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t>& fixed) {
+  const BlockGraph& graph = optimizer.graph;
+  bool changed = false;
+  for (int position = 0; position < graph.size(); position++) {
+    Id<LirBlock> block = graph.blocks[size_t(position)];
+    Choice choice = choiceOf(optimizer, block);
+    if (!choice || fixed[size_t(position)] || nodesOf(optimizer, block).size() != 1) continue;
+    for (int before : graph.predecessors[size_t(position)]) {
+      Id<LirBlock> predecessor = graph.blocks[size_t(before)];
+      Id<LirBlock> target = knownTarget(optimizer, choice, predecessor);
+      Id<LirNode> branch = terminatorOf(optimizer, predecessor, LirOpKind::Branch);
+      if (!target || target == block || !branch || nodeAt(optimizer, branch).target != block) {
+        continue;
+      }
+      nodeAt(optimizer, branch).target = target;
+      addPhiIncomingLike(optimizer, target, block, predecessor);
+      changed = true;
+    }
+  }
+  if (changed) buildBlockGraph(optimizer);
+  return changed;
+}
+
+/// Leads the predecessors of a block that only branches on a phi past it, where the phi is a known
+/// number.
+bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  Choice choice = choiceOf(optimizer, block);
+  if (!choice || nodes.size() != 2 || nodeAt(optimizer, nodes[0]).kind != LirOpKind::Phi ||
+      choice.condition != nodes[0] || countUses(optimizer, nodes[0]) != 1) {
+    return false;
+  }
+  Id<LirNode> phi = nodes[0];
+  bool changed = false;
+  for (int before : predecessorsOf(optimizer, block)) {
+    Id<LirBlock> predecessor = optimizer.graph.blocks[size_t(before)];
+    Id<LirNode> value = resolveValue(
+        optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), predecessor));
+    if (!isIntConstant(optimizer, value)) continue;
+    Id<LirBlock> target = isConstant(optimizer, value, 0) ? choice.whenFalse : choice.whenTrue;
+    Id<LirNode> last = blockTerminator(optimizer, predecessor);
+    const LirNode& branch = nodeAt(optimizer, last);
+    if (target == block || branch.kind == LirOpKind::Switch || branch.target == target ||
+        branch.falseTarget == target) {
+      continue;
+    }
+    replaceTarget(optimizer, last, block, target);
+    addPhiIncomingLike(optimizer, target, block, predecessor);
+    removePhiIncoming(optimizer, phi, predecessor);
+    changed = true;
+  }
+  return changed;
+}
+
+bool bypassEmptyBlock(LirOptimizer& optimizer, int position) {
+  BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> block = graph.blocks[size_t(position)];
+  Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::Branch);
+  if (!branch || nodesOf(optimizer, block).size() != 1) return false;
+  Id<LirBlock> target = nodeAt(optimizer, branch).target;
+  int targetPosition = optimizer.blockPosition[target];
+  if (targetPosition == position) return false;
+  bool hasPhis = startsWithPhis(optimizer, target);
+  std::vector<int>& targetPredecessors = graph.predecessors[size_t(targetPosition)];
+  auto leadsToTarget = [&targetPredecessors](int predecessor) {
+    return std::find(targetPredecessors.begin(), targetPredecessors.end(), predecessor) !=
+           targetPredecessors.end();
+  };
+  std::vector<int> stayed;
+  std::vector<int> predecessors = std::exchange(graph.predecessors[size_t(position)], {});
+  for (int predecessor : predecessors) {
+    if (hasPhis && leadsToTarget(predecessor)) {
+      stayed.push_back(predecessor);
+      continue;
+    }
+    Id<LirBlock> source = graph.blocks[size_t(predecessor)];
+    replaceTarget(optimizer, blockTerminator(optimizer, source), block, target);
+    addPhiIncomingLike(optimizer, target, block, source);
+    std::vector<int>& successors = graph.successors[size_t(predecessor)];
+    std::erase(successors, position);
+    if (!leadsToTarget(predecessor)) {
+      successors.push_back(targetPosition);
+      targetPredecessors.push_back(predecessor);
+    }
+  }
+  bool changed = stayed.size() < predecessors.size();
+  graph.predecessors[size_t(position)] = std::move(stayed);
+  return changed;
+}
+
+}  // namespace
+
+bool mergeRangeChecks(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  bool changed = false;
+  for (Id<LirBlock> block : std::vector<Id<LirBlock>>(optimizer.graph.blocks)) {
+    changed |= mergeRangeCheck(optimizer, block);
+  }
+  if (changed) removeUnreachableBlocks(optimizer);
+  placeNewConstants(optimizer);
+  return changed;
+}
+
+bool threadConstantPhiBranches(LirOptimizer& optimizer) {
+  std::vector<uint8_t> fixed = findFixedBlocks(optimizer);
+  bool changed = threadRepeatedConditions(optimizer, fixed);
+  for (size_t i = 0; i < optimizer.graph.blocks.size(); i++) {
+    if (fixed[i]) continue;
+    if (!threadPhiBranch(optimizer, optimizer.graph.blocks[i])) continue;
+    changed = true;
+    buildBlockGraph(optimizer);
+  }
+  return changed;
+}
+
+bool mergeBlockChains(LirOptimizer& optimizer) {
+  BlockGraph& graph = optimizer.graph;
+  std::vector<uint8_t> merged(graph.blocks.size());
+  bool changed = false;
+  for (int position = 0; position < graph.size(); position++) {
+    if (merged[size_t(position)]) continue;
+    Id<LirBlock> block = graph.blocks[size_t(position)];
+    while (Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::Branch)) {
+      Id<LirBlock> next = nodeAt(optimizer, branch).target;
+      int nextPosition = optimizer.blockPosition[next];
+      if (nextPosition == position || nextPosition == 0 ||
+          graph.predecessors[size_t(nextPosition)].size() != 1) {
+        break;
+      }
+      std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+      nodes.pop_back();
+      for (Id<LirNode> node : nodesOf(optimizer, next)) {
+        if (nodeAt(optimizer, node).kind == LirOpKind::Phi) {
+          optimizer.replacement[node] =
+              resolveValue(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, node), 0));
+        } else {
+          nodes.push_back(node);
+        }
+      }
+      replaceSuccessorPhiBlocks(optimizer, next, block);
+      for (int successor : graph.successors[size_t(nextPosition)]) {
+        std::vector<int>& predecessors = graph.predecessors[size_t(successor)];
+        std::replace(predecessors.begin(), predecessors.end(), nextPosition, position);
+      }
+      graph.successors[size_t(position)] = std::move(graph.successors[size_t(nextPosition)]);
+      merged[size_t(nextPosition)] = 1;
+      changed = true;
+    }
+  }
+  if (!changed) return false;
+  std::vector<Id<LirBlock>> blocks;
+  for (size_t i = 0; i < merged.size(); i++) {
+    if (!merged[i]) blocks.push_back(graph.blocks[i]);
+  }
+  setBlocks(optimizer, std::move(blocks));
+  buildBlockGraph(optimizer);
+  return true;
+}
+
+bool bypassEmptyBlocks(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (int position = 1; position < optimizer.graph.size(); position++) {
+    changed |= bypassEmptyBlock(optimizer, position);
+  }
+  if (!changed) return false;
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
+}
+
+}  // namespace rung

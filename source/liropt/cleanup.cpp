@@ -1,0 +1,181 @@
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumRounds = 10;
+
+bool isDivision(LirOpKind kind) {
+  return kind >= LirOpKind::SignedDivide && kind <= LirOpKind::UnsignedRemainder;
+}
+
+/// A symbol address of a string constant; none for other values.
+Id<LirSymbol> stringConstant(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  bool isString =
+      node.kind == LirOpKind::SymbolAddress && optimizer.module.stringObjects.contains(node.symbol);
+  return isString ? node.symbol : Id<LirSymbol>{};
+}
+
+/// Whether the store only adds 1 to the reference count of a string constant, which never dies.
+bool isConstantRetain(const LirOptimizer& optimizer, const LirNode& store) {
+  Id<LirSymbol> symbol = stringConstant(optimizer, store.b);
+  const LirNode& sum = nodeAt(optimizer, store.a);
+  if (!symbol || sum.kind != LirOpKind::Add) return false;
+  auto isCount = [&](Id<LirNode> value) {
+    const LirNode& load = nodeAt(optimizer, value);
+    return load.kind == LirOpKind::Load && stringConstant(optimizer, load.a) == symbol;
+  };
+  return (isConstant(optimizer, sum.a, 1) && isCount(sum.b)) ||
+         (isConstant(optimizer, sum.b, 1) && isCount(sum.a));
+}
+
+/// Replaces phis that get one value from everywhere.
+bool removeTrivialPhis(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    if (!startsWithPhis(optimizer, block)) continue;
+    std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
+      if (nodeAt(optimizer, id).kind != LirOpKind::Phi) return false;
+      Id<LirNode> only;
+      for (Id<LirNode> operand : lirOperands(optimizer.module, nodeAt(optimizer, id))) {
+        Id<LirNode> value = resolveValue(optimizer, operand);
+        if (!value || value == id || value == only) continue;
+        if (only) return false;
+        only = value;
+      }
+      if (!only) return false;
+      optimizer.replacement[id] = only;
+      return changed = true;
+    });
+  }
+  return changed;
+}
+
+/// Whether something changed that a further round may build on.
+bool simplifyOnce(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  bool changed = removeUnreachableBlocks(optimizer);
+  if (forwardMemoryValues(optimizer)) {
+    applyReplacements(optimizer);
+    changed = true;
+  }
+  changed |= foldConstants(optimizer);
+  changed |= mergeRangeChecks(optimizer);
+  changed |= removeTrivialPhis(optimizer);
+  buildBlockGraph(optimizer);
+  changed |= removeUnreachableBlocks(optimizer);
+  if (threadConstantPhiBranches(optimizer)) {
+    buildBlockGraph(optimizer);
+    removeUnreachableBlocks(optimizer);
+    changed = true;
+  }
+  changed |= mergeBlockChains(optimizer);
+  changed |= bypassEmptyBlocks(optimizer);
+  applyReplacements(optimizer);
+  changed |= removeDeadNodes(optimizer);
+  return changed;
+}
+
+}  // namespace
+
+void resolveOperands(LirOptimizer& optimizer, Id<LirNode> id) {
+  LirNode& node = nodeAt(optimizer, id);
+  node.a = resolveValue(optimizer, node.a);
+  node.b = resolveValue(optimizer, node.b);
+  node.c = resolveValue(optimizer, node.c);
+  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) {
+    operand = resolveValue(optimizer, operand);
+  }
+}
+
+void applyReplacements(LirOptimizer& optimizer) {
+  forEachNode(optimizer, [&optimizer](Id<LirNode> node) { resolveOperands(optimizer, node); });
+}
+
+bool isNodeRequired(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (isDivision(node.kind)) {
+    return !isIntConstant(optimizer, node.b) || isConstant(optimizer, node.b, 0) ||
+           isConstant(optimizer, node.b, -1);
+  }
+  switch (node.kind) {
+    case LirOpKind::Store: return !isConstantRetain(optimizer, node);
+    case LirOpKind::Copy:
+    case LirOpKind::Fill:
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect: return true;
+    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::StackAddress;
+    default: return isTerminator(node.kind);
+  }
+}
+
+bool removeDeadNodes(LirOptimizer& optimizer) {
+  int32_t live = ++optimizer.lastMark;
+  std::vector<Id<LirNode>> work;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    if (!isNodeRequired(optimizer, node)) return;
+    optimizer.mark[node] = live;
+    work.push_back(node);
+  });
+  while (!work.empty()) {
+    Id<LirNode> node = work.back();
+    work.pop_back();
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      if (std::exchange(optimizer.mark[value], live) != live) work.push_back(value);
+    }
+  }
+  size_t removed = 0;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    removed += std::erase_if(nodesOf(optimizer, block),
+                             [&](Id<LirNode> node) { return optimizer.mark[node] != live; });
+  }
+  return removed > 0;
+}
+
+bool removeReplacedNodes(LirOptimizer& optimizer) {
+  size_t removed = 0;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    removed += std::erase_if(nodesOf(optimizer, block),
+                             [&](Id<LirNode> node) { return bool(optimizer.replacement[node]); });
+  }
+  return removed > 0;
+}
+
+bool removeUnreachableBlocks(LirOptimizer& optimizer) {
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<uint8_t> reached(graph.blocks.size());
+  std::vector<int> work{0};
+  reached[0] = 1;
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    for (int successor : graph.successors[size_t(block)]) {
+      if (!std::exchange(reached[size_t(successor)], 1)) work.push_back(successor);
+    }
+  }
+  std::vector<Id<LirBlock>> kept;
+  for (size_t block = 0; block < reached.size(); block++) {
+    if (reached[block]) {
+      kept.push_back(graph.blocks[block]);
+      continue;
+    }
+    for (int successor : graph.successors[block]) {
+      if (!reached[size_t(successor)]) continue;
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
+        removePhiIncoming(optimizer, phi, graph.blocks[block]);
+      }
+    }
+  }
+  if (kept.size() == reached.size()) return false;
+  setBlocks(optimizer, std::move(kept));
+  buildBlockGraph(optimizer);
+  return true;
+}
+
+void simplifyToFixpoint(LirOptimizer& optimizer) {
+  for (int round = 0; round < maximumRounds && simplifyOnce(optimizer); round++) {
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,424 @@
+#include <bit>
+#include <optional>
+
+#include "liropt/passes.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+/// How often products and quotients of floats are used, when the function negates floats.
+using ProductUses = Map<Id<LirNode>, int64_t>;
+
+struct FoldState {
+  LirOptimizer& optimizer;
+  ProductUses productUses;
+
+  const LirNode& at(Id<LirNode> id) const { return optimizer.module.nodes[id]; }
+  Id<LirNode> resolved(Id<LirNode> value) const { return resolveValue(optimizer, value); }
+};
+
+bool isIntegerOperation(LirOpKind kind) {
+  return kind >= LirOpKind::Add && kind <= LirOpKind::ArithmeticShiftRight;
+}
+bool isProduct(LirOpKind kind) {
+  return kind == LirOpKind::FloatMultiply || kind == LirOpKind::FloatDivide;
+}
+
+void replaceBy(FoldState& state, Id<LirNode> node, Id<LirNode> value) {
+  state.optimizer.replacement[node] = value;
+}
+
+void makeNodeConstant(FoldState& state, Id<LirNode> id, int64_t value) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  node.kind = LirOpKind::IntConstant;
+  node.immediate = truncateSigned(value, bitsOf(node.type));
+  node.a = node.b = node.c = {};
+  node.operands = {};
+  node.code = 0;
+}
+
+/// Nothing for what is better computed when the program runs.
+std::optional<int64_t> evaluateIntBinary(LirOpKind kind, LirValueType type, int64_t a, int64_t b) {
+  int bits = bitsOf(type);
+  int64_t signedA = truncateSigned(a, bits);
+  int64_t signedB = truncateSigned(b, bits);
+  auto unsignedA = int64_t(truncateUnsigned(uint64_t(a), bits));
+  auto unsignedB = int64_t(truncateUnsigned(uint64_t(b), bits));
+  int shift = int(unsignedB & 63);
+  switch (kind) {
+    case LirOpKind::Add: return addWrapping(signedA, signedB);
+    case LirOpKind::Subtract: return subtractWrapping(signedA, signedB);
+    case LirOpKind::Multiply: return multiplyWrapping(signedA, signedB);
+    case LirOpKind::And: return signedA & signedB;
+    case LirOpKind::Or: return signedA | signedB;
+    case LirOpKind::Xor: return signedA ^ signedB;
+    case LirOpKind::SignedDivide:
+      if (signedA < 0 || signedB <= 0) return {};
+      return signedA / signedB;
+    case LirOpKind::SignedRemainder:
+      if (signedA < 0 || signedB <= 0) return {};
+      return signedA % signedB;
+    case LirOpKind::UnsignedDivide:
+      if (unsignedA < 0 || unsignedB <= 0) return {};
+      return unsignedA / unsignedB;
+    case LirOpKind::UnsignedRemainder:
+      if (unsignedA < 0 || unsignedB <= 0) return {};
+      return unsignedA % unsignedB;
+    case LirOpKind::ShiftLeft:
+      if (unsignedB >= 64) return {};
+      return int64_t(uint64_t(signedA) << shift);
+    case LirOpKind::LogicalShiftRight:
+      if (unsignedA < 0 || unsignedB >= 64) return {};
+      return unsignedA >> shift;
+    case LirOpKind::ArithmeticShiftRight:
+      if (signedA < 0 || unsignedB >= 64) return {};
+      return signedA >> shift;
+    default: return {};
+  }
+}
+
+/// Whether y is "v != 0" and x a compare of the same v with 0 that never holds for 0.
+bool compareImpliesNonZero(const FoldState& state, Id<LirNode> x, Id<LirNode> y) {
+  const LirNode& first = state.at(x);
+  const LirNode& second = state.at(y);
+  if (first.kind != LirOpKind::IntCompare || second.kind != LirOpKind::IntCompare ||
+      first.a != second.a || compareCode(second) != LirCompareCode::NotEqual ||
+      !isConstant(state.optimizer, first.b, 0) || !isConstant(state.optimizer, second.b, 0)) {
+    return false;
+  }
+  LirCompareCode code = compareCode(first);
+  return code == LirCompareCode::SignedLess || code == LirCompareCode::SignedGreater ||
+         code == LirCompareCode::UnsignedLess || code == LirCompareCode::UnsignedGreater;
+}
+
+/// The exponent of a power of two from 2 on; 0 for other numbers.
+int exponentOf(int64_t value) {
+  return value >= 2 && std::has_single_bit(uint64_t(value)) ? std::countr_zero(uint64_t(value)) : 0;
+}
+
+bool rewritePowerOfTwo(FoldState& state, Id<LirNode> id) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  int64_t value = signedConstant(optimizer, node.b);
+  int exponent = exponentOf(value);
+  if (exponent == 0) return false;
+  switch (node.kind) {
+    case LirOpKind::Multiply: node.kind = LirOpKind::ShiftLeft; break;
+    case LirOpKind::UnsignedDivide: node.kind = LirOpKind::LogicalShiftRight; break;
+    case LirOpKind::UnsignedRemainder:
+      node.kind = LirOpKind::And;
+      node.b = makeIntConstant(optimizer, node.type, value - 1);
+      return true;
+    default: return false;
+  }
+  node.b = makeIntConstant(optimizer, node.type, exponent);
+  return true;
+}
+
+bool isAnyOf(LirOpKind kind, std::initializer_list<LirOpKind> kinds) {
+  for (LirOpKind candidate : kinds) {
+    if (kind == candidate) return true;
+  }
+  return false;
+}
+
+bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
+  using enum LirOpKind;
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  bool isConstantA = isIntConstant(optimizer, node.a);
+  bool isConstantB = isIntConstant(optimizer, node.b);
+  if (isConstantA && isConstantB) {
+    std::optional<int64_t> value = evaluateIntBinary(
+        node.kind, node.type, state.at(node.a).immediate, state.at(node.b).immediate);
+    if (value) makeNodeConstant(state, id, *value);
+    return value.has_value();
+  }
+  auto isNumber = [&optimizer](Id<LirNode> value, int64_t number) {
+    return isConstant(optimizer, value, number);
+  };
+  if (isNumber(node.b, 0) && isAnyOf(node.kind, {Add, Subtract, Or, Xor, ShiftLeft,
+                                                 LogicalShiftRight, ArithmeticShiftRight})) {
+    replaceBy(state, id, node.a);
+    return true;
+  }
+  if (node.kind == Subtract && isConstantB && signedConstant(optimizer, node.b) != INT64_MIN) {
+    node.kind = Add;
+    node.b = makeIntConstant(optimizer, node.type, -signedConstant(optimizer, node.b));
+    return true;
+  }
+  if (isNumber(node.a, 0) && isAnyOf(node.kind, {Add, Or, Xor})) {
+    replaceBy(state, id, node.b);
+    return true;
+  }
+  if (isNumber(node.b, 1) && isAnyOf(node.kind, {Multiply, SignedDivide, UnsignedDivide})) {
+    replaceBy(state, id, node.a);
+    return true;
+  }
+  if (isNumber(node.a, 1) && node.kind == Multiply) {
+    replaceBy(state, id, node.b);
+    return true;
+  }
+  if ((isNumber(node.b, 0) || isNumber(node.a, 0)) && isAnyOf(node.kind, {Multiply, And})) {
+    makeNodeConstant(state, id, 0);
+    return true;
+  }
+  if (node.kind == And && compareImpliesNonZero(state, node.b, node.a)) {
+    replaceBy(state, id, node.b);
+    return true;
+  }
+  if (node.kind == And && compareImpliesNonZero(state, node.a, node.b)) {
+    replaceBy(state, id, node.a);
+    return true;
+  }
+  if (node.kind == Multiply && isConstantA && exponentOf(signedConstant(optimizer, node.a)) > 0) {
+    std::swap(node.a, node.b);
+    isConstantB = true;
+  }
+  return isConstantB && rewritePowerOfTwo(state, id);
+}
+
+bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {
+  const LirNode& node = state.at(value);
+  if (node.kind != LirOpKind::SymbolAddress) return false;
+  LirSymbolKind kind = state.optimizer.module.symbols[node.symbol].kind;
+  return kind == LirSymbolKind::Function || kind == LirSymbolKind::Global;
+}
+
+bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
+  int64_t signedA = truncateSigned(a, bits);
+  int64_t signedB = truncateSigned(b, bits);
+  uint64_t unsignedA = truncateUnsigned(uint64_t(a), bits);
+  uint64_t unsignedB = truncateUnsigned(uint64_t(b), bits);
+  switch (code) {
+    case LirCompareCode::Equal: return signedA == signedB;
+    case LirCompareCode::NotEqual: return signedA != signedB;
+    case LirCompareCode::SignedLess: return signedA < signedB;
+    case LirCompareCode::SignedLessOrEqual: return signedA <= signedB;
+    case LirCompareCode::SignedGreater: return signedA > signedB;
+    case LirCompareCode::SignedGreaterOrEqual: return signedA >= signedB;
+    case LirCompareCode::UnsignedLess: return unsignedA < unsignedB;
+    case LirCompareCode::UnsignedLessOrEqual: return unsignedA <= unsignedB;
+    case LirCompareCode::UnsignedGreater: return unsignedA > unsignedB;
+    default: return unsignedA >= unsignedB;
+  }
+}
+
+/// The plain remainder r behind "r < 0 ? r + d : r" with a positive constant d; none for anything
+/// else. Both are 0 at the same time.
+Id<LirNode> matchFlooredRemainder(const FoldState& state, Id<LirNode> value) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const LirNode& select = state.at(value);
+  if (select.kind != LirOpKind::Select) return {};
+  Id<LirNode> remainder = state.resolved(select.c);
+  const LirNode& compare = state.at(state.resolved(select.a));
+  const LirNode& sum = state.at(state.resolved(select.b));
+  if (state.at(remainder).kind != LirOpKind::SignedRemainder ||
+      compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess ||
+      state.resolved(compare.a) != remainder ||
+      !isConstant(optimizer, state.resolved(compare.b), 0)) {
+    return {};
+  }
+  Id<LirNode> divisor = state.resolved(state.at(remainder).b);
+  bool matches = isIntConstant(optimizer, divisor) && signedConstant(optimizer, divisor) >= 1 &&
+                 sum.kind == LirOpKind::Add && state.resolved(sum.a) == remainder &&
+                 state.resolved(sum.b) == divisor;
+  return matches ? remainder : Id<LirNode>{};
+}
+
+bool foldIntCompare(FoldState& state, Id<LirNode> id) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  LirCompareCode code = compareCode(node);
+  bool isEquality = code == LirCompareCode::Equal || code == LirCompareCode::NotEqual;
+  bool isZeroB = isConstant(optimizer, node.b, 0);
+  if (isEquality && ((isZeroB && isDefinedSymbolAddress(state, node.a)) ||
+                     (isConstant(optimizer, node.a, 0) && isDefinedSymbolAddress(state, node.b)))) {
+    makeNodeConstant(state, id, code == LirCompareCode::NotEqual);
+    return true;
+  }
+  const LirNode& a = state.at(node.a);
+  if (isIntConstant(optimizer, node.a) && isIntConstant(optimizer, node.b)) {
+    makeNodeConstant(state, id,
+                     compareNumbers(code, a.immediate, state.at(node.b).immediate, bitsOf(a.type)));
+    return true;
+  }
+  if (node.a == node.b) {
+    makeNodeConstant(state, id, compareNumbers(code, 0, 0, 64));
+    return true;
+  }
+  if (!isIntConstant(optimizer, node.b)) return false;
+  int64_t value = signedConstant(optimizer, node.b);
+  bool isRemainder = a.kind == LirOpKind::UnsignedRemainder ||
+                     (a.kind == LirOpKind::SignedRemainder && a.code == 1);
+  if (isZeroB && isRemainder && isIntConstant(optimizer, a.b) &&
+      signedConstant(optimizer, a.b) > 0 &&
+      (code == LirCompareCode::SignedLess || code == LirCompareCode::SignedGreaterOrEqual)) {
+    makeNodeConstant(state, id, code == LirCompareCode::SignedGreaterOrEqual);
+    return true;
+  }
+  if (!isEquality) return false;
+  if (isZeroB) {
+    Id<LirNode> remainder = matchFlooredRemainder(state, node.a);
+    if (remainder) node.a = remainder;
+    return bool(remainder);
+  }
+  if (value > 0 && std::has_single_bit(uint64_t(value)) && a.kind == LirOpKind::And &&
+      isConstant(optimizer, a.b, value)) {
+    node.code =
+        int32_t(code == LirCompareCode::Equal ? LirCompareCode::NotEqual : LirCompareCode::Equal);
+    node.b = makeIntConstant(optimizer, state.at(node.b).type, 0);
+    return true;
+  }
+  return false;
+}
+
+/// The value whose opposite this is. May take the minus off a factor of a product that has no other
+/// user.
+Id<LirNode> negatedOperandOf(FoldState& state, Id<LirNode> value) {
+  value = state.resolved(value);
+  LirNode& node = nodeAt(state.optimizer, value);
+  if (node.kind == LirOpKind::FloatNegate) return state.resolved(node.a);
+  if (!isProduct(node.kind)) return {};
+  int64_t* uses = state.productUses.find(value);
+  if (uses == nullptr || *uses != 1) return {};
+  for (Id<LirNode>* operand : {&node.a, &node.b}) {
+    const LirNode& factor = state.at(state.resolved(*operand));
+    if (factor.kind != LirOpKind::FloatNegate) continue;
+    *operand = state.resolved(factor.a);
+    *uses = 0;
+    return value;
+  }
+  return {};
+}
+
+bool foldFloatSum(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  bool isAdd = node.kind == LirOpKind::FloatAdd;
+  LirOpKind opposite = isAdd ? LirOpKind::FloatSubtract : LirOpKind::FloatAdd;
+  if (Id<LirNode> negated = negatedOperandOf(state, node.b)) {
+    node.kind = opposite;
+    node.b = negated;
+    return true;
+  }
+  if (!isAdd) return false;
+  Id<LirNode> negated = negatedOperandOf(state, node.a);
+  if (!negated) return false;
+  node.kind = opposite;
+  node.a = node.b;
+  node.b = negated;
+  return true;
+}
+
+bool foldOffset(FoldState& state, Id<LirNode> id) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  if (!isIntConstant(optimizer, node.b)) return false;
+  if (isConstant(optimizer, node.b, 0)) {
+    replaceBy(state, id, node.a);
+    return true;
+  }
+  const LirNode& inner = state.at(node.a);
+  if (inner.kind != LirOpKind::Offset || !isIntConstant(optimizer, inner.b)) return false;
+  int64_t sum = addWrapping(state.at(inner.b).immediate, state.at(node.b).immediate);
+  node.a = inner.a;
+  node.b = makeIntConstant(optimizer, LirValueType::Int64, sum);
+  return true;
+}
+
+bool foldConditionalBranch(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  if (!isIntConstant(optimizer, node.a)) return false;
+  bool holds = !isConstant(optimizer, node.a, 0);
+  Id<LirBlock> taken = holds ? node.target : node.falseTarget;
+  Id<LirBlock> dropped = holds ? node.falseTarget : node.target;
+  node.kind = LirOpKind::Branch;
+  node.a = {};
+  node.target = taken;
+  node.falseTarget = {};
+  node.immediate = 0;
+  if (taken == dropped) return true;
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, dropped)) {
+    removePhiIncoming(optimizer, phi, block);
+  }
+  return true;
+}
+
+bool foldSelect(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  if (isIntConstant(state.optimizer, node.a)) {
+    replaceBy(state, id, isConstant(state.optimizer, node.a, 0) ? node.c : node.b);
+    return true;
+  }
+  if (node.b != node.c) return false;
+  replaceBy(state, id, node.b);
+  return true;
+}
+
+bool foldConversion(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  if (!isIntConstant(state.optimizer, node.a)) return false;
+  const LirNode& constant = state.at(node.a);
+  int64_t value = signedConstant(state.optimizer, node.a);
+  if (node.kind == LirOpKind::ZeroExtend) {
+    value = int64_t(truncateUnsigned(uint64_t(value), bitsOf(constant.type)));
+  }
+  makeNodeConstant(state, id, value);
+  return true;
+}
+
+bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
+  const LirNode& node = state.at(id);
+  if (isIntegerOperation(node.kind)) return foldIntegerOperation(state, id);
+  switch (node.kind) {
+    case LirOpKind::Offset: return foldOffset(state, id);
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract: return foldFloatSum(state, id);
+    case LirOpKind::FloatNegate:
+      if (state.at(node.a).kind != LirOpKind::FloatNegate) return false;
+      replaceBy(state, id, state.resolved(state.at(node.a).a));
+      return true;
+    case LirOpKind::IntCompare: return foldIntCompare(state, id);
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return foldConversion(state, id);
+    case LirOpKind::Select: return foldSelect(state, id);
+    case LirOpKind::ConditionalBranch: return foldConditionalBranch(state, id, block);
+    default: return false;
+  }
+}
+
+ProductUses countProductUses(LirOptimizer& optimizer) {
+  bool hasNegation = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    hasNegation |= nodeAt(optimizer, node).kind == LirOpKind::FloatNegate;
+  });
+  ProductUses uses;
+  if (!hasNegation) return uses;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      Id<LirNode> value = resolveValue(optimizer, used);
+      if (isProduct(nodeAt(optimizer, value).kind)) uses[value]++;
+    }
+  });
+  return uses;
+}
+
+}  // namespace
+
+bool foldConstants(LirOptimizer& optimizer) {
+  FoldState state{optimizer, countProductUses(optimizer)};
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      resolveOperands(optimizer, node);
+      changed |= foldConstantOperation(state, node, block);
+    }
+  }
+  placeNewConstants(optimizer);
+  return changed;
+}
+
+}  // namespace rung

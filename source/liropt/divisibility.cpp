@@ -1,0 +1,142 @@
+#include "liropt/compare_bounds.h"
+#include "liropt/passes.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+bool isUnsignedCode(LirCompareCode code) {
+  return code >= LirCompareCode::UnsignedLess && code <= LirCompareCode::UnsignedGreaterOrEqual;
+}
+
+/// A compare of a value with a constant; without a value for anything else.
+CompareBound constantCompare(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.kind != LirOpKind::IntCompare || !isIntConstant(optimizer, node.b) ||
+      isIntConstant(optimizer, node.a)) {
+    return {};
+  }
+  return {signedConstant(optimizer, node.b), node.a, !isUnsignedCode(compareCode(node))};
+}
+
+/// The number that gives 1 when it is multiplied by an odd one.
+int64_t inverseOf(int64_t odd) {
+  int64_t inverse = odd;
+  for (int i = 0; i < 6; i++) {
+    inverse = multiplyWrapping(inverse, subtractWrapping(2, multiplyWrapping(odd, inverse)));
+  }
+  return inverse;
+}
+
+/// The remainder whose compare with 0 the node is, when its divisor is odd and above 1.
+Id<LirNode> matchDivisibilityTest(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.kind != LirOpKind::IntCompare || compareCode(node) > LirCompareCode::NotEqual) return {};
+  Id<LirNode> remainder = resolveValue(optimizer, node.a);
+  const LirNode& division = nodeAt(optimizer, remainder);
+  if (division.kind != LirOpKind::SignedRemainder || sizeOf(division.type) != 8 ||
+      !isConstant(optimizer, resolveValue(optimizer, node.b), 0)) {
+    return {};
+  }
+  Id<LirNode> divisor = resolveValue(optimizer, division.b);
+  if (!isIntConstant(optimizer, divisor)) return {};
+  int64_t value = signedConstant(optimizer, divisor);
+  return value > 1 && value % 2 == 1 ? remainder : Id<LirNode>{};
+}
+
+}  // namespace
+
+CompareBound lowerBoundOf(const LirOptimizer& optimizer, Id<LirNode> compare) {
+  CompareBound bound = constantCompare(optimizer, compare);
+  if (!bound.value) return {};
+  switch (compareCode(nodeAt(optimizer, compare))) {
+    case LirCompareCode::SignedGreaterOrEqual:
+    case LirCompareCode::UnsignedGreaterOrEqual: return bound;
+    case LirCompareCode::SignedGreater:
+    case LirCompareCode::UnsignedGreater:
+      if (bound.limit == INT64_MAX) return {};
+      bound.limit++;
+      return bound;
+    default: return {};
+  }
+}
+
+CompareBound upperBoundOf(const LirOptimizer& optimizer, Id<LirNode> compare) {
+  CompareBound bound = constantCompare(optimizer, compare);
+  if (!bound.value) return {};
+  switch (compareCode(nodeAt(optimizer, compare))) {
+    case LirCompareCode::SignedLessOrEqual:
+    case LirCompareCode::UnsignedLessOrEqual: return bound;
+    case LirCompareCode::SignedLess:
+    case LirCompareCode::UnsignedLess:
+      if (bound.limit == INT64_MIN) return {};
+      bound.limit--;
+      return bound;
+    default: return {};
+  }
+}
+
+bool rewriteDivisibilityTests(LirOptimizer& optimizer) {
+  LowIrModule& module = optimizer.module;
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> id : nodesOf(optimizer, block)) {
+      if (Id<LirNode> remainder = matchDivisibilityTest(optimizer, id)) {
+        const LirNode& division = nodeAt(optimizer, remainder);
+        int64_t divisor = signedConstant(optimizer, resolveValue(optimizer, division.b));
+        int64_t limit = INT64_MAX / divisor;
+        // Multiples of the divisor, and only they, land between -limit and limit.
+        Id<LirNode> product = lirAppendNode(
+            module, LirOpKind::Multiply, division.type, resolveValue(optimizer, division.a),
+            makeIntConstant(optimizer, division.type, inverseOf(divisor)));
+        Id<LirNode> sum = lirAppendNode(module, LirOpKind::Add, division.type, product,
+                                        makeIntConstant(optimizer, division.type, limit));
+        nodes.push_back(product);
+        nodes.push_back(sum);
+        LirNode& compare = nodeAt(optimizer, id);
+        bool isEqual = compareCode(compare) == LirCompareCode::Equal;
+        compare.a = sum;
+        compare.b = makeIntConstant(optimizer, division.type, 2 * limit);
+        compare.code = int32_t(isEqual ? LirCompareCode::UnsignedLessOrEqual
+                                       : LirCompareCode::UnsignedGreater);
+        changed = true;
+      }
+      nodes.push_back(id);
+    }
+    nodesOf(optimizer, block) = std::move(nodes);
+  }
+  growNodeTables(optimizer);
+  placeNewConstants(optimizer);
+  return changed;
+}
+
+bool mergeNoReturnCallBlocks(LirOptimizer& optimizer) {
+  if (!optimizer.module.compactCalls || !optimizer.module.compactCallTarget) return false;
+  buildBlockGraph(optimizer);
+  Id<LirBlock> first;
+  bool changed = false;
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    if (nodes.size() != 2 || !terminatorOf(optimizer, block, LirOpKind::Unreachable) ||
+        calleeFunction(optimizer, nodes[0]) != optimizer.module.compactCallTarget) {
+      continue;
+    }
+    if (!first) {
+      first = block;
+      continue;
+    }
+    int position = optimizer.blockPosition[block];
+    for (int predecessor : optimizer.graph.predecessors[size_t(position)]) {
+      Id<LirBlock> source = optimizer.graph.blocks[size_t(predecessor)];
+      replaceTarget(optimizer, blockTerminator(optimizer, source), block, first);
+    }
+    changed = true;
+  }
+  if (!changed) return false;
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,215 @@
+#include "liropt/editing.h"
+
+#include <algorithm>
+
+#include "support/arithmetic.h"
+
+namespace rung {
+
+void growNodeTables(LirOptimizer& optimizer) {
+  int32_t nodes = optimizer.module.nodes.size();
+  optimizer.replacement.growTo(nodes, {});
+  optimizer.mark.growTo(nodes, 0);
+  optimizer.blockPosition.growTo(optimizer.module.blocks.size(), -1);
+}
+
+void setCurrentFunction(LirOptimizer& optimizer, Id<LirFunction> function) {
+  optimizer.function = function;
+  optimizer.newConstants.clear();
+  buildBlockGraph(optimizer);
+}
+
+void setBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> blocks) {
+  optimizer.module.functions[optimizer.function].blocks = std::move(blocks);
+  growNodeTables(optimizer);
+}
+
+void buildBlockGraph(LirOptimizer& optimizer) {
+  growNodeTables(optimizer);
+  BlockGraph& graph = optimizer.graph;
+  for (Id<LirBlock> block : graph.blocks) optimizer.blockPosition[block] = -1;
+  graph.blocks = currentBlocks(optimizer);
+  auto size = graph.blocks.size();
+  graph.predecessors.resize(size);
+  graph.successors.resize(size);
+  for (size_t i = 0; i < size; i++) {
+    optimizer.blockPosition[graph.blocks[i]] = int32_t(i);
+    graph.predecessors[i].clear();
+    graph.successors[i].clear();
+  }
+  for (int position = 0; position < int(size); position++) {
+    Id<LirNode> last = blockTerminator(optimizer, graph.blocks[size_t(position)]);
+    if (!last) continue;
+    LirNode& node = nodeAt(optimizer, last);
+    if (node.kind == LirOpKind::ConditionalBranch && node.target == node.falseTarget) {
+      node.kind = LirOpKind::Branch;
+      node.a = {};
+      node.falseTarget = {};
+    }
+    std::vector<int>& successors = graph.successors[size_t(position)];
+    for (Id<LirBlock> target : lirSuccessors(optimizer.module, node)) {
+      int successor = optimizer.blockPosition[target];
+      if (std::find(successors.begin(), successors.end(), successor) != successors.end()) continue;
+      successors.push_back(successor);
+      graph.predecessors[size_t(successor)].push_back(position);
+    }
+  }
+}
+
+int64_t signedConstant(const LirOptimizer& optimizer, Id<LirNode> constant) {
+  const LirNode& node = nodeAt(optimizer, constant);
+  return truncateSigned(node.immediate, bitsOf(node.type));
+}
+
+bool isConstant(const LirOptimizer& optimizer, Id<LirNode> value, int64_t number) {
+  return isIntConstant(optimizer, value) && signedConstant(optimizer, value) == number;
+}
+
+Id<LirNode> makeIntConstant(LirOptimizer& optimizer, LirValueType type, int64_t value) {
+  Id<LirNode> constant = lirAppendNode(optimizer.module, LirOpKind::IntConstant, type);
+  nodeAt(optimizer, constant).immediate = value;
+  growNodeTables(optimizer);
+  optimizer.newConstants.push_back(constant);
+  return constant;
+}
+
+void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added) {
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  auto place = std::find_if(nodes.begin(), nodes.end(), [&optimizer](Id<LirNode> node) {
+    LirOpKind kind = nodeAt(optimizer, node).kind;
+    return kind != LirOpKind::Parameter && kind != LirOpKind::StackSlot;
+  });
+  nodes.insert(place, added.begin(), added.end());
+}
+
+void placeNewConstants(LirOptimizer& optimizer) {
+  if (optimizer.newConstants.empty()) return;
+  insertAtEntry(optimizer, optimizer.newConstants);
+  optimizer.newConstants.clear();
+}
+
+Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind) {
+  Id<LirNode> last = blockTerminator(optimizer, block);
+  return last && nodeAt(optimizer, last).kind == kind ? last : Id<LirNode>{};
+}
+
+bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  return !lirBlockPhis(optimizer.module, block).empty();
+}
+
+void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
+                   Id<LirBlock> to) {
+  LirNode& node = nodeAt(optimizer, terminator);
+  if (node.target == from) node.target = to;
+  if (node.falseTarget == from) node.falseTarget = to;
+  if (node.kind != LirOpKind::Switch) return;
+  std::span<const Id<LirBlock>> old = lirBlocks(optimizer.module, node);
+  if (std::find(old.begin(), old.end(), from) == old.end()) return;
+  std::vector<Id<LirBlock>> cases(old.begin(), old.end());
+  std::replace(cases.begin(), cases.end(), from, to);
+  lirSetBlocks(optimizer.module, terminator, cases);
+}
+
+Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target) {
+  Id<LirNode> branch = lirAppendNode(optimizer.module, LirOpKind::Branch, LirValueType::None);
+  nodeAt(optimizer, branch).target = target;
+  return branch;
+}
+
+Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes) {
+  return optimizer.module.blocks.add({std::move(nodes)});
+}
+
+Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target) {
+  return newBlock(optimizer, {newBranch(optimizer, target)});
+}
+
+void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to) {
+  std::span<Id<LirBlock>> blocks = lirBlocks(optimizer.module, nodeAt(optimizer, phi));
+  std::replace(blocks.begin(), blocks.end(), from, to);
+}
+
+void replacePhiBlocks(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirBlock> from,
+                      Id<LirBlock> to) {
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
+    replacePhiBlock(optimizer, phi, from, to);
+  }
+}
+
+void replaceSuccessorPhiBlocks(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> to) {
+  Id<LirNode> last = blockTerminator(optimizer, to);
+  if (!last) return;
+  for (Id<LirBlock> target : lirSuccessors(optimizer.module, nodeAt(optimizer, last))) {
+    replacePhiBlocks(optimizer, target, from, to);
+  }
+}
+
+void setPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, LirList<Id<LirBlock>> blocks,
+                    LirValues values) {
+  check(blocks.size() == values.size(), "a phi has a value for each block");
+  lirSetBlocks(optimizer.module, phi, blocks);
+  lirSetOperands(optimizer.module, phi, values);
+}
+
+void addPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block,
+                    Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, phi);
+  std::span<const Id<LirBlock>> oldBlocks = lirBlocks(optimizer.module, node);
+  std::span<const Id<LirNode>> oldValues = lirOperands(optimizer.module, node);
+  std::vector<Id<LirBlock>> blocks(oldBlocks.begin(), oldBlocks.end());
+  std::vector<Id<LirNode>> values(oldValues.begin(), oldValues.end());
+  blocks.push_back(block);
+  values.push_back(value);
+  setPhiIncoming(optimizer, phi, blocks, values);
+}
+
+void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block) {
+  LirNode& node = nodeAt(optimizer, phi);
+  std::span<Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
+  std::span<Id<LirNode>> values = lirOperands(optimizer.module, node);
+  int32_t kept = 0;
+  for (size_t i = 0; i < blocks.size(); i++) {
+    if (blocks[i] == block) continue;
+    blocks[size_t(kept)] = blocks[i];
+    values[size_t(kept)] = values[i];
+    kept++;
+  }
+  node.blocks.count = node.operands.count = kept;
+}
+
+Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.kind != LirOpKind::Call) return {};
+  const LirSymbol& symbol = optimizer.module.symbols[node.symbol];
+  return symbol.kind == LirSymbolKind::Function ? Id<LirFunction>{symbol.row} : Id<LirFunction>{};
+}
+
+SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
+  SplitAddress result{address, 0};
+  for (int steps = 0; steps < 16 && result.base; steps++) {
+    const LirNode& node = nodeAt(optimizer, result.base);
+    if (node.kind != LirOpKind::Offset || !isIntConstant(optimizer, node.b)) break;
+    result.offset = addWrapping(result.offset, nodeAt(optimizer, node.b).immediate);
+    result.base = node.a;
+  }
+  return result;
+}
+
+Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {
+  LowIrModule& module = optimizer.module;
+  LirNode node = module.nodes[id];
+  Id<LirNode> copy = lirAppendNode(module, node.kind, node.type);
+  module.nodes[copy] = node;
+  module.nodeScopes[copy] = module.nodeScopes[id];
+  if (!node.operands.empty()) lirSetOperands(module, copy, module.operandPool[node.operands]);
+  if (!node.blocks.empty()) lirSetBlocks(module, copy, module.blockPool[node.blocks]);
+  return copy;
+}
+
+void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,
+                            std::span<const Id<LirNode>> nodes) {
+  std::vector<Id<LirNode>>& list = nodesOf(optimizer, block);
+  list.insert(list.end() - 1, nodes.begin(), nodes.end());
+}
+
+}  // namespace rung

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <span>
+
+#include "liropt/lir_optimizer.h"
+
+// Small operations that all passes share.
+namespace rung {
+
+/// Gives new nodes and blocks their rows in the columns of the optimiser.
+void growNodeTables(LirOptimizer& optimizer);
+/// Reads the edges between the blocks of the current function. A conditional branch whose targets
+/// are the same becomes a plain one.
+void buildBlockGraph(LirOptimizer& optimizer);
+void setCurrentFunction(LirOptimizer& optimizer, Id<LirFunction> function);
+/// Replaces the blocks of the current function.
+void setBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> blocks);
+inline const std::vector<Id<LirBlock>>& currentBlocks(const LirOptimizer& optimizer) {
+  return optimizer.module.functions[optimizer.function].blocks;
+}
+
+inline LirNode& nodeAt(LirOptimizer& optimizer, Id<LirNode> node) {
+  return optimizer.module.nodes[node];
+}
+inline const LirNode& nodeAt(const LirOptimizer& optimizer, Id<LirNode> node) {
+  return optimizer.module.nodes[node];
+}
+inline std::vector<Id<LirNode>>& nodesOf(LirOptimizer& optimizer, Id<LirBlock> block) {
+  return optimizer.module.blocks[block].nodes;
+}
+
+/// Calls `visit` with each node of the current function. The lists of nodes must not change.
+template <typename Visit>
+void forEachNode(LirOptimizer& optimizer, Visit visit) {
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) visit(node);
+  }
+}
+
+/// What stands for the value now. None stays none.
+inline Id<LirNode> resolveValue(const LirOptimizer& optimizer, Id<LirNode> value) {
+  while (value && value.index < optimizer.replacement.size() && optimizer.replacement[value]) {
+    value = optimizer.replacement[value];
+  }
+  return value;
+}
+
+// --- Constants ---
+
+inline bool isIntConstant(const LirOptimizer& optimizer, Id<LirNode> value) {
+  return value && nodeAt(optimizer, value).kind == LirOpKind::IntConstant;
+}
+inline int bitsOf(LirValueType type) { return sizeOf(type) * 8; }
+/// The number as its type reads it with a sign.
+int64_t signedConstant(const LirOptimizer& optimizer, Id<LirNode> constant);
+bool isConstant(const LirOptimizer& optimizer, Id<LirNode> value, int64_t number);
+/// Stands in no block until `placeNewConstants`.
+Id<LirNode> makeIntConstant(LirOptimizer& optimizer, LirValueType type, int64_t value);
+/// Puts the constants at the start of the function.
+void placeNewConstants(LirOptimizer& optimizer);
+/// Puts nodes behind the parameters and stack slots of the function.
+void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added);
+
+// --- Terminators and phis ---
+
+/// None for a block without nodes.
+inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return nodes.empty() ? Id<LirNode>{} : nodes.back();
+}
+/// The terminator when it is of this kind.
+Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
+bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
+/// Every edge of the terminator that leads to `from` now leads to `to`.
+void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
+                   Id<LirBlock> to);
+/// A new block that holds nothing but a branch.
+Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
+Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
+Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target);
+
+void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to);
+/// The same for all phis of a block.
+void replacePhiBlocks(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirBlock> from,
+                      Id<LirBlock> to);
+/// The phis behind the terminator of `to` learn that control now comes from there.
+void replaceSuccessorPhiBlocks(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> to);
+void setPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, LirList<Id<LirBlock>> blocks,
+                    LirValues values);
+void addPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block,
+                    Id<LirNode> value);
+void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block);
+
+// --- Calls and addresses ---
+
+/// The function of the module that a direct call names; none for other nodes.
+Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> node);
+
+struct SplitAddress {
+  Id<LirNode> base{};
+  int64_t offset = 0;
+};
+/// Takes constant offsets off an address.
+SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
+
+/// A node with the same content, in no block.
+Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> node);
+/// Appends nodes before the terminator of the block.
+void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,
+                            std::span<const Id<LirNode>> nodes);
+
+}  // namespace rung

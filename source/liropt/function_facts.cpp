@@ -1,0 +1,139 @@
+#include <algorithm>
+
+#include "lir/runtime_functions.h"
+#include "lir/symbol_names.h"
+#include "liropt/module_passes.h"
+
+namespace rung {
+namespace {
+
+template <typename Visit>
+void forEachNodeOf(const LowIrModule& module, Id<LirFunction> function, Visit visit) {
+  for (Id<LirBlock> block : module.functions[function].blocks) {
+    for (Id<LirNode> node : module.blocks[block].nodes) visit(node, module.nodes[node]);
+  }
+}
+
+/// Calls `visit` with each function that data or exports refer to.
+template <typename Visit>
+void forEachOutsideReference(const LowIrModule& module, Visit visit) {
+  for (const LirGlobal& global : module.globals) {
+    for (const LirRelocation& relocation : global.relocations) {
+      const LirSymbol& symbol = module.symbols[relocation.target];
+      if (symbol.kind == LirSymbolKind::Function) visit(Id<LirFunction>{symbol.row});
+    }
+  }
+  for (const LirExport& exported : module.exports) visit(exported.function);
+}
+
+/// The function whose address or call the node is.
+Id<LirFunction> referredFunction(const LowIrModule& module, const LirNode& node) {
+  if (node.kind != LirOpKind::Call && node.kind != LirOpKind::SymbolAddress) return {};
+  const LirSymbol& symbol = module.symbols[node.symbol];
+  return symbol.kind == LirSymbolKind::Function ? Id<LirFunction>{symbol.row} : Id<LirFunction>{};
+}
+
+bool isUnwindFunction(const LowIrModule& module, Id<LirFunction> function) {
+  return function == module.unwindPushFunction || function == module.unwindPopFunction ||
+         function == module.unwindPeekFunction;
+}
+
+bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
+  const LirFunction& function = module.functions[id];
+  return function.keep || function.keepInUnit || function.convention != LirCallConvention::Own ||
+         function.linkName == entryName || function.linkName == workerEntryName ||
+         (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
+}
+
+/// Whether the call may suspend the function on the web, which takes the functions that save it.
+bool maySuspend(const LowIrModule& module, const LirNode& node) {
+  if (!isCall(node.kind)) return false;
+  if (node.maySuspend || node.kind == LirOpKind::CallIndirect) return node.maySuspend;
+  const LirSymbol& symbol = module.symbols[node.symbol];
+  return symbol.kind == LirSymbolKind::External &&
+         module.externals[Id<LirExternal>{symbol.row}].maySuspend;
+}
+
+}  // namespace
+
+bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
+  return function == module.threadEntryFunction || function == module.fiberMainFunction ||
+         function == module.segmentAllocFunction || function == module.stackOverflowFunction ||
+         isUnwindFunction(module, function);
+}
+
+void removeUnreachableFunctions(LirOptimizer& optimizer) {
+  LowIrModule& module = optimizer.module;
+  Column<LirFunction, bool> reached(module.functions.size(), false);
+  std::vector<Id<LirFunction>> work;
+  auto reach = [&](Id<LirFunction> function) {
+    if (function && !std::exchange(reached[function], true)) work.push_back(function);
+  };
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (isRoot(module, function)) reach(function);
+  }
+  forEachOutsideReference(module, reach);
+  while (!work.empty()) {
+    Id<LirFunction> function = work.back();
+    work.pop_back();
+    forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
+      reach(referredFunction(module, node));
+      if (!module.unwindBlock || !maySuspend(module, node)) return;
+      reach(module.unwindPushFunction);
+      reach(module.unwindPopFunction);
+      reach(module.unwindPeekFunction);
+    });
+  }
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (!reached[function]) module.functions[function].blocks.clear();
+  }
+}
+
+void countCallSites(LirOptimizer& optimizer) {
+  const LowIrModule& module = optimizer.module;
+  for (FunctionFacts& facts : optimizer.facts) {
+    facts.callSites = 0;
+    facts.addressTaken = false;
+  }
+  for (Id<LirFunction> function : module.functions.ids()) {
+    forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
+      Id<LirFunction> referred = referredFunction(module, node);
+      if (!referred) return;
+      FunctionFacts& facts = optimizer.facts[referred];
+      (node.kind == LirOpKind::Call ? void(facts.callSites++) : void(facts.addressTaken = true));
+    });
+  }
+  forEachOutsideReference(
+      module, [&](Id<LirFunction> function) { optimizer.facts[function].addressTaken = true; });
+}
+
+void markOpaqueCallers(LirOptimizer& optimizer) {
+  const LowIrModule& module = optimizer.module;
+  Column<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
+  std::vector<Id<LirFunction>> work;
+  for (Id<LirFunction> id : module.functions.ids()) {
+    const LirFunction& function = module.functions[id];
+    bool isOpaque =
+        function.blocks.empty() || function.linkName.view().starts_with(runtimeFailurePrefix);
+    forEachNodeOf(module, id, [&](Id<LirNode> node, const LirNode& row) {
+      if (!isCall(row.kind)) return;
+      Id<LirFunction> callee = calleeFunction(optimizer, node);
+      if (!callee || module.stackChecks) {
+        isOpaque = true;
+      } else {
+        callers[callee].push_back(id);
+      }
+    });
+    optimizer.facts[id].isOpaque = isOpaque;
+    if (isOpaque) work.push_back(id);
+  }
+  while (!work.empty()) {
+    Id<LirFunction> function = work.back();
+    work.pop_back();
+    for (Id<LirFunction> caller : callers[function]) {
+      if (!std::exchange(optimizer.facts[caller].isOpaque, true)) work.push_back(caller);
+    }
+  }
+}
+
+}  // namespace rung

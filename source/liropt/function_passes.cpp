@@ -1,0 +1,49 @@
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+/// Ends blocks behind calls that never return.
+void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    for (size_t i = 0; i + 1 < nodes.size(); i++) {
+      Id<LirFunction> callee = calleeFunction(optimizer, nodes[i]);
+      if (!callee || !optimizer.facts[callee].noReturn) continue;
+      if (nodeAt(optimizer, nodes[i + 1]).kind == LirOpKind::Unreachable) break;
+      for (Id<LirBlock> target : lirSuccessors(optimizer.module, nodeAt(optimizer, nodes.back()))) {
+        for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+          removePhiIncoming(optimizer, phi, block);
+        }
+      }
+      nodes.resize(i + 1);
+      nodes.push_back(lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None));
+      changed = true;
+      break;
+    }
+  }
+  if (changed) buildBlockGraph(optimizer);
+}
+
+}  // namespace
+
+void runFunctionPasses(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  cutAfterNoReturnCalls(optimizer);
+  removeUnreachableBlocks(optimizer);
+  simplifyToFixpoint(optimizer);
+  bool again = numberValues(optimizer);
+  applyReplacements(optimizer);
+  if (removeRedundantLoads(optimizer)) {
+    applyReplacements(optimizer);
+    numberValues(optimizer);
+    applyReplacements(optimizer);
+    again = true;
+  }
+  if (again) simplifyToFixpoint(optimizer);
+  splitEdgesIntoPhiBlocks(optimizer);
+  layoutBlocks(optimizer);
+}
+
+}  // namespace rung

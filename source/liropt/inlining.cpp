@@ -1,0 +1,352 @@
+#include <algorithm>
+
+#include "liropt/module_passes.h"
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t maximumSingleSiteCost = 200;
+constexpr int64_t maximumDoomedCost = 2;
+
+/// What the current function looks like around a call.
+struct CallPlace {
+  Id<LirBlock> block{};
+  size_t index = 0;  // of the call in the block
+  bool isFirstBlock = false;
+  bool inLoop = false;
+  bool isDoomed = false;  // every path from here ends in a failure
+};
+
+bool isBareReturn(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::Return);
+  return last && optimizer.module.blocks[block].nodes.size() == 1 && !nodeAt(optimizer, last).a;
+}
+
+bool isInTailPosition(const LirOptimizer& optimizer, const CallPlace& place) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[place.block].nodes;
+  if (place.isFirstBlock || place.index + 1 >= nodes.size()) return false;
+  const LirNode& next = nodeAt(optimizer, nodes[place.index + 1]);
+  if (next.kind == LirOpKind::Return) {
+    return !next.a || resolveValue(optimizer, next.a) == nodes[place.index];
+  }
+  return next.kind == LirOpKind::Branch &&
+         optimizer.module.functions[optimizer.function].resultType == LirValueType::None &&
+         isBareReturn(optimizer, next.target);
+}
+
+/// Whether a copy leaves nothing behind: no other call, no address, no other unit.
+bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const FunctionFacts& facts = optimizer.facts[callee];
+  return facts.callSites == 1 && !facts.addressTaken && facts.cost <= maximumSingleSiteCost &&
+         !optimizer.module.functions[callee].keepInUnit;
+}
+
+bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
+  const FunctionFacts& facts = optimizer.facts[callee];
+  const InlineThresholds& limits = optimizer.options.thresholds;
+  if (facts.cost < 0) return false;
+  if (place.isDoomed && facts.cost > maximumDoomedCost && !isOnlyUse(optimizer, callee)) {
+    return false;
+  }
+  if (facts.cost <= limits.any &&
+      (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
+    return true;
+  }
+  if (facts.isLeaf && facts.cost <= limits.leaf) return true;
+  if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
+  return isOnlyUse(optimizer, callee) && !isInTailPosition(optimizer, place);
+}
+
+/// Whether the function begins with a cheap test that lets it return at once.
+bool hasEarlyReturnGuard(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const LirFunction& function = optimizer.module.functions[callee];
+  if (function.blocks.size() < 3 || function.resultType != LirValueType::None) return false;
+  int counted = 0;
+  for (Id<LirNode> id : optimizer.module.blocks[function.blocks[0]].nodes) {
+    const LirNode& node = nodeAt(optimizer, id);
+    switch (node.kind) {
+      case LirOpKind::Parameter:
+      case LirOpKind::IntConstant: break;
+      case LirOpKind::Offset:
+      case LirOpKind::Load:
+      case LirOpKind::IntCompare:
+        if (++counted > 3) return false;
+        break;
+      case LirOpKind::ConditionalBranch:
+        return isBareReturn(optimizer, node.target) != isBareReturn(optimizer, node.falseTarget);
+      default: return false;
+    }
+  }
+  return false;
+}
+
+// --- Expansion ---
+
+struct SplitBlock {
+  std::vector<Id<LirNode>> before;
+  Id<LirBlock> rest{};  // what stood behind the call
+};
+
+SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  auto place = std::find(nodes.begin(), nodes.end(), call);
+  SplitBlock split{{nodes.begin(), place}, newBlock(optimizer, {place + 1, nodes.end()})};
+  replaceSuccessorPhiBlocks(optimizer, block, split.rest);
+  return split;
+}
+
+void insertBlocksBehind(LirOptimizer& optimizer, Id<LirBlock> block,
+                        const std::vector<Id<LirBlock>>& added) {
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  auto place = std::find(blocks.begin(), blocks.end(), block) + 1;
+  blocks.insert(place, added.begin(), added.end());
+  setBlocks(optimizer, std::move(blocks));
+}
+
+/// One copy of a function in place of a call.
+struct Expansion {
+  LirOptimizer& optimizer;
+  Id<LirNode> call{};
+  Id<LirFunction> callee{};
+  Id<LirBlock> rest{};
+  Map<Id<LirNode>, Id<LirNode>> values;
+  Map<Id<LirBlock>, Id<LirBlock>> blocks;
+  std::vector<Id<LirNode>> copies;
+  std::vector<Id<LirNode>> slots;
+  std::vector<Id<LirBlock>> returnBlocks;
+  std::vector<Id<LirNode>> returnValues;
+  Id<LirLocationRecord> scope{};  // stands for this call
+  Map<Id<LirLocationRecord>, Id<LirLocationRecord>> scopes;
+
+  Id<LirNode> mapped(Id<LirNode> value) const {
+    return value ? values.valueOr(value, value) : value;
+  }
+  Id<LirBlock> mapped(Id<LirBlock> block) const {
+    return block ? blocks.valueOr(block, block) : block;
+  }
+};
+
+/// The chain of inlined functions with this call at its end.
+Id<LirLocationRecord> rebaseScope(Expansion& expansion, Id<LirLocationRecord> record) {
+  if (!record) return expansion.scope;
+  if (const Id<LirLocationRecord>* known = expansion.scopes.find(record)) return *known;
+  LowIrModule& module = expansion.optimizer.module;
+  LirLocationRecord row = module.locationRecords[record];
+  Id<LirLocationRecord> copy =
+      lirAddLocationRecord(module, row.function, row.location, rebaseScope(expansion, row.parent));
+  expansion.scopes.add(record, copy);
+  return copy;
+}
+
+void copyCalleeBlock(Expansion& expansion, Id<LirBlock> block) {
+  LirOptimizer& optimizer = expansion.optimizer;
+  std::vector<Id<LirNode>> nodes;
+  for (Id<LirNode> id : nodesOf(optimizer, block)) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Parameter) {
+      const LirNode& call = nodeAt(optimizer, expansion.call);
+      Id<LirNode> argument = lirOperand(optimizer.module, call, node.immediate);
+      expansion.values.add(id, resolveValue(optimizer, argument));
+    } else if (node.kind == LirOpKind::Return) {
+      expansion.returnBlocks.push_back(expansion.blocks[block]);
+      expansion.returnValues.push_back(node.a);
+      nodes.push_back(newBranch(optimizer, expansion.rest));
+    } else {
+      Id<LirNode> copy = copyNode(optimizer, id);
+      expansion.values.add(id, copy);
+      expansion.copies.push_back(copy);
+      (node.kind == LirOpKind::StackSlot ? expansion.slots : nodes).push_back(copy);
+    }
+  }
+  nodesOf(optimizer, expansion.blocks[block]) = std::move(nodes);
+}
+
+/// Lets the copy refer to the other copies, and a call to the place that it now stands for.
+void connectCopy(Expansion& expansion, Id<LirNode> id) {
+  LowIrModule& module = expansion.optimizer.module;
+  LirNode& node = module.nodes[id];
+  node.a = expansion.mapped(node.a);
+  node.b = expansion.mapped(node.b);
+  node.c = expansion.mapped(node.c);
+  node.target = expansion.mapped(node.target);
+  node.falseTarget = expansion.mapped(node.falseTarget);
+  for (Id<LirNode>& operand : lirOperands(module, node)) operand = expansion.mapped(operand);
+  for (Id<LirBlock>& block : lirBlocks(module, node)) block = expansion.mapped(block);
+  if (!isCall(node.kind)) return;
+  const LirNode& call = module.nodes[expansion.call];
+  if (module.functions[expansion.callee].text.empty()) {
+    node.location = call.location;
+    module.nodeScopes[id] = module.nodeScopes[expansion.call];
+    return;
+  }
+  if (!expansion.scope) {
+    expansion.scope = lirAddLocationRecord(module, expansion.callee, call.location,
+                                           module.nodeScopes[expansion.call]);
+  }
+  module.nodeScopes[id] = rebaseScope(expansion, module.nodeScopes[id]);
+}
+
+void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
+                Id<LirFunction> callee) {
+  LowIrModule& module = optimizer.module;
+  SplitBlock split = splitAtCall(optimizer, block, call);
+  Expansion expansion{optimizer, call, callee, split.rest, {}, {}, {}, {}, {}, {}, {}, {}};
+  const std::vector<Id<LirBlock>>& bodies = module.functions[callee].blocks;
+  std::vector<Id<LirBlock>> added;
+  for (Id<LirBlock> body : bodies) {
+    added.push_back(newBlock(optimizer, {}));
+    expansion.blocks.add(body, added.back());
+  }
+  for (Id<LirBlock> body : bodies) copyCalleeBlock(expansion, body);
+  for (Id<LirNode> copy : expansion.copies) connectCopy(expansion, copy);
+  split.before.push_back(newBranch(optimizer, added[0]));
+  nodesOf(optimizer, block) = std::move(split.before);
+  growNodeTables(optimizer);
+  insertAtEntry(optimizer, expansion.slots);
+
+  LirValueType type = nodeAt(optimizer, call).type;
+  if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
+    for (Id<LirNode>& value : expansion.returnValues) value = expansion.mapped(value);
+    Id<LirNode> phi = lirAppendPhi(module, type, expansion.returnBlocks, expansion.returnValues);
+    std::vector<Id<LirNode>>& rest = nodesOf(optimizer, split.rest);
+    rest.insert(rest.begin(), phi);
+    optimizer.replacement[call] = phi;
+  }
+  added.push_back(split.rest);
+  insertBlocksBehind(optimizer, block, added);
+}
+
+/// Copies the first test of the callee in front of the call, which is then often skipped.
+void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
+                    Id<LirFunction> callee) {
+  SplitBlock split = splitAtCall(optimizer, block, call);
+  Id<LirBlock> callBlock = newBlock(optimizer, {call, newBranch(optimizer, split.rest)});
+  Map<Id<LirNode>, Id<LirNode>> values;
+  Id<LirBlock> first = optimizer.module.functions[callee].blocks[0];
+  for (Id<LirNode> id : nodesOf(optimizer, first)) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Parameter) {
+      Id<LirNode> argument = lirOperand(optimizer.module, nodeAt(optimizer, call), node.immediate);
+      values.add(id, resolveValue(optimizer, argument));
+      continue;
+    }
+    Id<LirNode> copy = copyNode(optimizer, id);
+    values.add(id, copy);
+    LirNode& row = nodeAt(optimizer, copy);
+    if (row.a) row.a = values.valueOr(row.a, row.a);
+    if (row.b) row.b = values.valueOr(row.b, row.b);
+    for (Id<LirBlock>* target : {&row.target, &row.falseTarget}) {
+      if (*target) *target = isBareReturn(optimizer, *target) ? split.rest : callBlock;
+    }
+    split.before.push_back(copy);
+  }
+  nodesOf(optimizer, block) = std::move(split.before);
+  insertBlocksBehind(optimizer, block, {callBlock, split.rest});
+}
+
+}  // namespace
+
+int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
+  const LowIrModule& module = optimizer.module;
+  const LirFunction& function = module.functions[id];
+  FunctionFacts& facts = optimizer.facts[id];
+  facts.isLeaf = true;
+  if (function.blocks.empty() || function.signature ||
+      function.convention != LirCallConvention::Own || isSpecialFunction(module, id)) {
+    return -1;
+  }
+  int64_t cost = 0;
+  for (Id<LirBlock> block : function.blocks) {
+    for (Id<LirNode> node : module.blocks[block].nodes) {
+      switch (module.nodes[node].kind) {
+        case LirOpKind::Parameter:
+        case LirOpKind::IntConstant:
+        case LirOpKind::FloatConstant:
+        case LirOpKind::SymbolAddress:
+        case LirOpKind::Branch:
+        case LirOpKind::Phi: continue;
+        case LirOpKind::Intrinsic: {
+          LirIntrinsicKind kind = intrinsicKind(module.nodes[node]);
+          if (kind == LirIntrinsicKind::FrameAddress || kind == LirIntrinsicKind::StackAddress) {
+            return -1;
+          }
+          facts.isLeaf = false;
+          break;
+        }
+        case LirOpKind::Call:
+        case LirOpKind::CallIndirect:
+        case LirOpKind::Unreachable: facts.isLeaf = false; break;
+        default: break;
+      }
+      cost++;
+    }
+  }
+  bool isGenerated = function.text.empty();
+  return isGenerated || facts.isLeaf || optimizer.options.inlineCallers ? cost : -1;
+}
+
+bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee) {
+  const std::vector<LirValueType>& types = optimizer.module.functions[callee].parameterTypes;
+  std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, nodeAt(optimizer, call));
+  if (arguments.size() != types.size()) return false;
+  auto isWord = [](LirValueType type) {
+    return type == LirValueType::Int64 || type == LirValueType::Pointer;
+  };
+  for (size_t i = 0; i < types.size(); i++) {
+    LirValueType type = nodeAt(optimizer, resolveValue(optimizer, arguments[i])).type;
+    bool fits =
+        type == types[i] || (optimizer.options.rotateLoops && isWord(type) && isWord(types[i]));
+    if (!fits) return false;
+  }
+  return true;
+}
+
+bool inlineCalls(LirOptimizer& optimizer) {
+  struct Decision {
+    Id<LirNode> call{};
+    Id<LirFunction> callee{};
+  };
+  buildBlockGraph(optimizer);
+  DominatorTree tree = computeDominators(optimizer);
+  std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
+  for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
+    for (size_t i = 0; i < inLoop.size(); i++) inLoop[i] |= loop.contains[i];
+  }
+  std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
+  std::vector<Id<LirBlock>> blocks = optimizer.graph.blocks;
+  bool changed = false;
+  for (size_t position = 0; position < blocks.size(); position++) {
+    CallPlace place{blocks[position], 0, position == 0, inLoop[position] != 0,
+                    doomed[position] != 0};
+    std::vector<Decision> inlined;
+    std::vector<Decision> guarded;
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, place.block);
+    for (; place.index < nodes.size(); place.index++) {
+      Id<LirNode> call = nodes[place.index];
+      Id<LirFunction> callee = calleeFunction(optimizer, call);
+      if (!callee || callee == optimizer.function ||
+          !callMatchesSignature(optimizer, call, callee)) {
+        continue;
+      }
+      if (shouldInline(optimizer, callee, place)) {
+        inlined.push_back({call, callee});
+      } else if (place.inLoop && !place.isDoomed && hasEarlyReturnGuard(optimizer, callee)) {
+        guarded.push_back({call, callee});
+      }
+    }
+    // From the last to the first, so that the earlier calls stay in the block.
+    if (inlined.empty()) {
+      std::for_each(guarded.rbegin(), guarded.rend(), [&](const Decision& decision) {
+        hoistCallGuard(optimizer, place.block, decision.call, decision.callee);
+      });
+    }
+    std::for_each(inlined.rbegin(), inlined.rend(), [&](const Decision& decision) {
+      inlineCall(optimizer, place.block, decision.call, decision.callee);
+    });
+    changed |= !inlined.empty() || !guarded.empty();
+  }
+  return changed;
+}
+
+}  // namespace rung

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "lir/low_ir_builder.h"
+
+namespace rung {
+
+/// What the optimiser knows of a pointer that a function gets as a parameter.
+struct ParameterSummary {
+  bool readOnly = false;     // the function never writes through it
+  bool escapes = true;       // its address may outlive the call
+  int64_t writtenBytes = 0;  // how many bytes are written before anything is read; 0: unknown
+};
+
+enum class ReferenceRole : uint8_t { None, Retain, Release };
+
+struct FunctionFacts {
+  int64_t cost = -1;  // of a copy in place of a call; -1: never copied
+  int64_t callSites = 0;
+  bool isLeaf = false;        // makes no call and runs no intrinsic
+  bool isPure = false;        // has no effect but its result
+  bool noReturn = false;      // calls of it never return
+  bool addressTaken = false;  // can be called from where the optimiser does not look
+  bool isOpaque = false;      // can reach a call whose target is unknown
+  std::vector<ParameterSummary> parameters;
+  ReferenceRole role = ReferenceRole::None;
+  int32_t pairId = -1;  // retains and releases that undo each other have the same one
+};
+
+/// How much a call may cost to be replaced by the body of its callee.
+struct InlineThresholds {
+  int64_t any = 6;
+  int64_t loop = 9;
+  int64_t leafLoop = 30;
+  int64_t leaf = 60;
+};
+
+struct LirOptimizerOptions {
+  bool inlineCallers = true;     // also functions that make calls themselves
+  bool rotateLoops = true;       // for targets with 64-bit pointers
+  bool makeSwitches = false;     // chains of compares become switches in the end
+  bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
+  InlineThresholds thresholds;
+};
+
+/// Blocks by their position in the current function.
+struct BlockGraph {
+  std::vector<Id<LirBlock>> blocks;
+  std::vector<std::vector<int>> predecessors;
+  std::vector<std::vector<int>> successors;
+
+  int size() const { return int(blocks.size()); }
+};
+
+/// The optimiser rewrites a module in place. Passes work on one function at a time: they record
+/// what stands for a value in `replacement`, and `applyReplacements` tells its users.
+struct LirOptimizer {
+  LowIrModule& module;
+  LirOptimizerOptions options;
+  Column<LirFunction, FunctionFacts> facts{};
+
+  Id<LirFunction> function{};  // the current one
+  BlockGraph graph{};
+  Column<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
+  Column<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
+  Column<LirNode, int32_t> mark{};             // work space of one pass at a time
+  int32_t lastMark = 0;                        // so that `mark` need not be cleared
+  std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
+  Id<LirFunction> stringAppend{};              // looked up once
+  Map<Id<LirFunction>, int> listPushSizes{};
+  Id<LirFunction> listReserve{};
+};
+
+/// Rewrites the module so that it does the same in less time.
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options);
+
+}  // namespace rung

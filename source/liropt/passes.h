@@ -1,0 +1,90 @@
+#pragma once
+
+#include <vector>
+
+#include "liropt/dominators.h"
+#include "liropt/editing.h"
+
+// The passes over the current function. Each says whether it changed anything. Unless a comment
+// says otherwise, they build the block graph that they need themselves.
+namespace rung {
+
+// --- Cleaning up ---
+
+/// Lets the operands of a node name what stands for them now.
+void resolveOperands(LirOptimizer& optimizer, Id<LirNode> node);
+void applyReplacements(LirOptimizer& optimizer);
+/// Whether the node has an effect besides its value.
+bool isNodeRequired(const LirOptimizer& optimizer, Id<LirNode> node);
+bool removeDeadNodes(LirOptimizer& optimizer);
+/// Drops the nodes that something else stands for from the blocks.
+bool removeReplacedNodes(LirOptimizer& optimizer);
+/// Needs an up-to-date block graph, and leaves one.
+bool removeUnreachableBlocks(LirOptimizer& optimizer);
+/// Runs the cheap passes until they find nothing more to do.
+void simplifyToFixpoint(LirOptimizer& optimizer);
+
+// --- Values ---
+
+bool foldConstants(LirOptimizer& optimizer);
+/// Whether the node computes its value from its operands alone, and can do so anywhere.
+bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Replaces computations by equal ones that always come before them.
+bool numberValues(LirOptimizer& optimizer);
+/// Marks divisions of numbers that cannot be negative, and decides conditions by those before them.
+bool applySignFacts(LirOptimizer& optimizer);
+/// Tests for a remainder of 0 without a division.
+bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+
+// --- Memory ---
+
+/// Turns stack slots that are only read and written into values. Every block must be reachable;
+/// needs an up-to-date block graph.
+bool forwardMemoryValues(LirOptimizer& optimizer);
+/// Gives each field of a small stack slot a slot of its own.
+bool promoteStackSlots(LirOptimizer& optimizer);
+/// Removes copies, stores and fills of stack slots that make no difference.
+bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// Takes what an earlier load or store left in place of a load.
+bool removeRedundantLoads(LirOptimizer& optimizer);
+/// An access to memory of the width of a type.
+struct MemoryAccess {
+  SplitAddress address;
+  LirValueType type = LirValueType::None;
+};
+bool mayOverlap(const LirOptimizer& optimizer, const MemoryAccess& a, const MemoryAccess& b);
+/// Of nodes other than stores.
+bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
+
+// --- Branches and loops ---
+
+bool mergeRangeChecks(LirOptimizer& optimizer);
+bool threadConstantPhiBranches(LirOptimizer& optimizer);
+bool mergeBlockChains(LirOptimizer& optimizer);
+bool bypassEmptyBlocks(LirOptimizer& optimizer);
+/// Converts one branch whose sides only compute values.
+bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// Moves computations that are the same in each round out of their loops.
+bool hoistLoopInvariants(LirOptimizer& optimizer);
+/// Moves the test of one loop from its start to its end.
+bool rotateLoop(LirOptimizer& optimizer, int header, int latch, const DominatorTree& tree);
+bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
+bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
+
+/// Gives each edge that leads from a choice to phis a block of its own, where back ends put moves.
+void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
+void layoutBlocks(LirOptimizer& optimizer);
+
+// --- Calls ---
+
+int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
+bool inlineCalls(LirOptimizer& optimizer);
+bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
+bool eliminateTailRecursion(LirOptimizer& optimizer);
+bool specializeStringAppends(LirOptimizer& optimizer);
+bool specializeListPushes(LirOptimizer& optimizer);
+
+/// All passes over a function, after calls were inlined.
+void runFunctionPasses(LirOptimizer& optimizer);
+
+}  // namespace rung

@@ -1,0 +1,132 @@
+#include <algorithm>
+
+#include "lir/runtime_functions.h"
+#include "liropt/module_passes.h"
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+/// Functions of the library that end the program.
+constexpr RuntimeFunction endingFunctions[] = {
+    RuntimeFunction::Fail,
+    RuntimeFunction::FailIndex,
+    RuntimeFunction::FailDivision,
+    RuntimeFunction::FailLibrary,
+    RuntimeFunction::FailLibraryFunction,
+    RuntimeFunction::FailStack,
+    RuntimeFunction::FailCompact,
+    RuntimeFunction::Exit,
+};
+
+/// Callees come before their callers, except in circles.
+std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
+  struct Visit {
+    Id<LirFunction> function{};
+    std::vector<Id<LirFunction>> callees;
+    size_t next = 0;
+  };
+  const LowIrModule& module = optimizer.module;
+  Column<LirFunction, bool> visited(module.functions.size(), false);
+  std::vector<Id<LirFunction>> order;
+  std::vector<Visit> stack;
+  auto enter = [&](Id<LirFunction> function) {
+    if (std::exchange(visited[function], true)) return;
+    Visit visit{.function = function};
+    for (Id<LirBlock> block : module.functions[function].blocks) {
+      for (Id<LirNode> node : module.blocks[block].nodes) {
+        Id<LirFunction> callee = calleeFunction(optimizer, node);
+        if (callee) visit.callees.push_back(callee);
+      }
+    }
+    stack.push_back(std::move(visit));
+  };
+  for (Id<LirFunction> root : module.functions.ids()) {
+    enter(root);
+    while (!stack.empty()) {
+      Visit& visit = stack.back();
+      if (visit.next < visit.callees.size()) {
+        enter(visit.callees[visit.next++]);
+      } else {
+        order.push_back(visit.function);
+        stack.pop_back();
+      }
+    }
+  }
+  return order;
+}
+
+bool writesOutside(const LirOptimizer& optimizer, Id<LirNode> address) {
+  return nodeAt(optimizer, splitAddress(optimizer, address).base).kind != LirOpKind::StackSlot;
+}
+
+bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  switch (node.kind) {
+    case LirOpKind::Store: return writesOutside(optimizer, node.b);
+    case LirOpKind::Copy:
+    case LirOpKind::Fill: return writesOutside(optimizer, node.a);
+    case LirOpKind::Call: {
+      Id<LirFunction> callee = calleeFunction(optimizer, id);
+      return !callee || !optimizer.facts[callee].isPure;
+    }
+    case LirOpKind::CallIndirect: return true;
+    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+    default: return false;
+  }
+}
+
+void learnFacts(LirOptimizer& optimizer) {
+  FunctionFacts& facts = optimizer.facts[optimizer.function];
+  bool isPure = true;
+  forEachNode(optimizer, [&](Id<LirNode> node) { isPure &= !hasSideEffect(optimizer, node); });
+  facts.isPure = isPure;
+  facts.cost = estimateFunctionCost(optimizer, optimizer.function);
+  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
+  facts.noReturn = std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {
+    return terminatorOf(optimizer, block, LirOpKind::Return);
+  });
+}
+
+/// Calls that cannot lead to a failure need no position.
+void dropNeedlessLocations(LirOptimizer& optimizer) {
+  markOpaqueCallers(optimizer);
+  LowIrModule& module = optimizer.module;
+  for (const LirFunction& function : module.functions) {
+    for (Id<LirBlock> block : function.blocks) {
+      for (Id<LirNode> node : module.blocks[block].nodes) {
+        Id<LirFunction> callee = calleeFunction(optimizer, node);
+        if (callee && !optimizer.facts[callee].isOpaque) module.nodes[node].location = {};
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
+  LirOptimizer optimizer{module, options};
+  optimizer.facts.growTo(module.functions.size(), {});
+  growNodeTables(optimizer);
+  removeUnreachableFunctions(optimizer);
+  markOpaqueCallers(optimizer);
+  countCallSites(optimizer);
+  for (Id<LirFunction> id : module.functions.ids()) {
+    for (RuntimeFunction ending : endingFunctions) {
+      if (module.functions[id].linkName == runtimeLinkName(ending)) {
+        optimizer.facts[id].noReturn = true;
+      }
+    }
+  }
+  for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
+    if (module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    inlineCalls(optimizer);
+    runFunctionPasses(optimizer);
+    learnFacts(optimizer);
+  }
+  removeUnreachableFunctions(optimizer);
+  dropNeedlessLocations(optimizer);
+}
+
+}  // namespace rung

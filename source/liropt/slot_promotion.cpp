@@ -1,0 +1,266 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+/// A stack slot that may become values.
+struct SlotCandidate {
+  Id<LirNode> node{};
+  LirValueType type = LirValueType::None;  // at which it is read and written
+  bool promotable = true;
+  std::vector<int> usedIn;  // blocks that read it before they write it
+  std::vector<int> writtenIn;
+  std::vector<Id<LirNode>>
+      values;          // what it holds on the way to the current place; the last counts
+  Id<LirNode> zero{};  // what it holds before anything is written
+};
+
+struct PromotedPhi {
+  Id<LirNode> node{};
+  size_t slot = 0;
+  std::vector<Id<LirBlock>> blocks;
+  std::vector<Id<LirNode>> incoming;
+};
+
+struct PromotionState {
+  LirOptimizer& optimizer;
+  const BlockGraph& graph;
+  std::vector<SlotCandidate> slots;
+  Map<Id<LirNode>, size_t> slotOfNode;
+  std::vector<PromotedPhi> phis;
+  std::vector<std::vector<size_t>> phisOfBlock;
+
+  SlotCandidate* find(Id<LirNode> address) {
+    size_t* slot = address ? slotOfNode.find(address) : nullptr;
+    return slot == nullptr || !slots[*slot].promotable ? nullptr : &slots[*slot];
+  }
+  std::vector<Id<LirNode>>& nodesOfBlock(int block) {
+    return nodesOf(optimizer, graph.blocks[size_t(block)]);
+  }
+};
+
+void noteAccess(SlotCandidate& slot, LirValueType type) {
+  if (slot.type == LirValueType::None) slot.type = type;
+  bool fits = slot.type == type ||
+              (!isFloat(slot.type) && !isFloat(type) && sizeOf(slot.type) == sizeOf(type));
+  if (!fits) slot.promotable = false;
+}
+
+/// The address of what the node writes, when it is a store or a fill.
+Id<LirNode> writtenAddress(const LirNode& node) {
+  if (node.kind == LirOpKind::Store) return node.b;
+  return node.kind == LirOpKind::Fill ? node.a : Id<LirNode>{};
+}
+
+void checkUse(PromotionState& state, Id<LirNode> id) {
+  const LirNode& node = nodeAt(state.optimizer, id);
+  switch (node.kind) {
+    case LirOpKind::StackSlot: return;
+    case LirOpKind::Load:
+      if (SlotCandidate* slot = state.find(node.a)) {
+        noteAccess(*slot, node.type);
+        if (nodeAt(state.optimizer, slot->node).immediate < sizeOf(node.type)) {
+          slot->promotable = false;
+        }
+      }
+      return;
+    case LirOpKind::Store:
+      if (SlotCandidate* slot = state.find(node.a)) slot->promotable = false;
+      if (SlotCandidate* slot = state.find(node.b)) noteAccess(*slot, node.type);
+      return;
+    case LirOpKind::Fill:
+      if (SlotCandidate* slot = state.find(node.a)) {
+        bool clearsAll =
+            node.code == 0 && node.immediate == nodeAt(state.optimizer, slot->node).immediate;
+        if (!clearsAll) slot->promotable = false;
+      }
+      return;
+    default:
+      for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) {
+        if (SlotCandidate* slot = state.find(value)) slot->promotable = false;
+      }
+  }
+}
+
+void findUses(PromotionState& state) {
+  auto note = [](std::vector<int>& blocks, int block) {
+    if (blocks.empty() || blocks.back() != block) blocks.push_back(block);
+  };
+  for (int block = 0; block < state.graph.size(); block++) {
+    for (Id<LirNode> id : state.nodesOfBlock(block)) {
+      const LirNode& node = nodeAt(state.optimizer, id);
+      if (SlotCandidate* slot = node.kind == LirOpKind::Load ? state.find(node.a) : nullptr) {
+        bool isWritten = !slot->writtenIn.empty() && slot->writtenIn.back() == block;
+        if (!isWritten) note(slot->usedIn, block);
+      }
+      if (SlotCandidate* slot = state.find(writtenAddress(node))) note(slot->writtenIn, block);
+    }
+  }
+}
+
+/// For each block those where its dominance ends: there its values meet others.
+std::vector<std::vector<int>> dominanceFrontiers(const BlockGraph& graph,
+                                                 const DominatorTree& tree) {
+  std::vector<std::vector<int>> frontiers(graph.blocks.size());
+  for (int block = 0; block < graph.size(); block++) {
+    if (graph.predecessors[size_t(block)].size() < 2) continue;
+    for (int runner : graph.predecessors[size_t(block)]) {
+      while (runner != tree.immediate[size_t(block)]) {
+        std::vector<int>& frontier = frontiers[size_t(runner)];
+        if (frontier.empty() || frontier.back() != block) frontier.push_back(block);
+        runner = tree.immediate[size_t(runner)];
+      }
+    }
+  }
+  return frontiers;
+}
+
+/// Puts phis where several writes meet before a read.
+void placePhis(PromotionState& state, const std::vector<std::vector<int>>& frontiers,
+               size_t slotIndex) {
+  SlotCandidate& slot = state.slots[slotIndex];
+  if (slot.usedIn.empty()) return;
+  enum : uint8_t { Written = 1, Live = 2, Reached = 4 };
+  std::vector<uint8_t> marks(state.graph.blocks.size());
+  for (int block : slot.writtenIn) marks[size_t(block)] |= Written;
+  std::vector<int> work = slot.usedIn;
+  for (int block : work) marks[size_t(block)] |= Live;
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    for (int predecessor : state.graph.predecessors[size_t(block)]) {
+      if (marks[size_t(predecessor)] & (Written | Live)) continue;
+      marks[size_t(predecessor)] |= Live;
+      work.push_back(predecessor);
+    }
+  }
+  work = slot.writtenIn;
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    for (int meeting : frontiers[size_t(block)]) {
+      if (marks[size_t(meeting)] & Reached) continue;
+      marks[size_t(meeting)] |= Reached;
+      work.push_back(meeting);
+      if (!(marks[size_t(meeting)] & Live)) continue;
+      state.phisOfBlock[size_t(meeting)].push_back(state.phis.size());
+      state.phis.push_back(
+          {.node = lirAppendNode(state.optimizer.module, LirOpKind::Phi, slot.type),
+           .slot = slotIndex});
+    }
+  }
+}
+
+Id<LirNode> zeroValue(PromotionState& state, SlotCandidate& slot) {
+  if (slot.zero) return slot.zero;
+  slot.zero = makeIntConstant(state.optimizer, slot.type, 0);
+  if (isFloat(slot.type)) nodeAt(state.optimizer, slot.zero).kind = LirOpKind::FloatConstant;
+  return slot.zero;
+}
+
+Id<LirNode> currentValue(PromotionState& state, SlotCandidate& slot) {
+  return slot.values.empty() ? zeroValue(state, slot)
+                             : resolveValue(state.optimizer, slot.values.back());
+}
+
+/// Drops the accesses of a block and records what its loads read. Notes the slots whose value it
+/// changed.
+void renameBlock(PromotionState& state, int block, std::vector<size_t>& changed) {
+  auto write = [&state, &changed](SlotCandidate& slot, Id<LirNode> value) {
+    slot.values.push_back(value);
+    changed.push_back(size_t(&slot - state.slots.data()));
+  };
+  for (size_t phi : state.phisOfBlock[size_t(block)]) {
+    write(state.slots[state.phis[phi].slot], state.phis[phi].node);
+  }
+  std::erase_if(state.nodesOfBlock(block), [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(state.optimizer, id);
+    if (node.kind == LirOpKind::StackSlot) return state.find(id) != nullptr;
+    if (node.kind == LirOpKind::Load) {
+      SlotCandidate* slot = state.find(node.a);
+      if (slot != nullptr) state.optimizer.replacement[id] = currentValue(state, *slot);
+      return slot != nullptr;
+    }
+    SlotCandidate* slot = state.find(writtenAddress(node));
+    if (slot == nullptr) return false;
+    bool isStore = node.kind == LirOpKind::Store;
+    write(*slot, isStore ? resolveValue(state.optimizer, node.a) : zeroValue(state, *slot));
+    return true;
+  });
+  for (int successor : state.graph.successors[size_t(block)]) {
+    for (size_t index : state.phisOfBlock[size_t(successor)]) {
+      PromotedPhi& phi = state.phis[index];
+      phi.blocks.push_back(state.graph.blocks[size_t(block)]);
+      phi.incoming.push_back(currentValue(state, state.slots[phi.slot]));
+    }
+  }
+}
+
+void renameValues(PromotionState& state, const DominatorTree& tree) {
+  struct Visit {
+    int block = 0;
+    size_t nextChild = 0;
+    std::vector<size_t> changed;
+  };
+  std::vector<std::vector<int>> children = tree.children();
+  std::vector<Visit> stack;
+  auto enter = [&](int block) {
+    stack.push_back({.block = block});
+    renameBlock(state, block, stack.back().changed);
+  };
+  enter(0);
+  while (!stack.empty()) {
+    Visit& visit = stack.back();
+    if (visit.nextChild < children[size_t(visit.block)].size()) {
+      enter(children[size_t(visit.block)][visit.nextChild++]);
+      continue;
+    }
+    for (size_t slot : visit.changed) state.slots[slot].values.pop_back();
+    stack.pop_back();
+  }
+}
+
+}  // namespace
+
+bool forwardMemoryValues(LirOptimizer& optimizer) {
+  PromotionState state{optimizer, optimizer.graph, {}, {}, {}, {}};
+  for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[0])) {
+    if (nodeAt(optimizer, node).kind != LirOpKind::StackSlot) continue;
+    state.slotOfNode.add(node, state.slots.size());
+    state.slots.push_back({.node = node});
+  }
+  if (state.slots.empty()) return false;
+  forEachNode(optimizer, [&state](Id<LirNode> node) { checkUse(state, node); });
+  bool any = false;
+  for (SlotCandidate& slot : state.slots) {
+    if (slot.type == LirValueType::None) slot.type = LirValueType::Int64;
+    any |= slot.promotable;
+  }
+  if (!any) return false;
+
+  DominatorTree tree = computeDominators(optimizer);
+  std::vector<std::vector<int>> frontiers = dominanceFrontiers(state.graph, tree);
+  state.phisOfBlock.resize(state.graph.blocks.size());
+  findUses(state);
+  for (size_t slot = 0; slot < state.slots.size(); slot++) {
+    if (state.slots[slot].promotable) placePhis(state, frontiers, slot);
+  }
+  growNodeTables(optimizer);
+  renameValues(state, tree);
+  for (int block = 0; block < state.graph.size(); block++) {
+    std::vector<Id<LirNode>> phis;
+    for (size_t index : state.phisOfBlock[size_t(block)]) {
+      const PromotedPhi& phi = state.phis[index];
+      setPhiIncoming(optimizer, phi.node, phi.blocks, phi.incoming);
+      phis.push_back(phi.node);
+    }
+    std::vector<Id<LirNode>>& nodes = state.nodesOfBlock(block);
+    nodes.insert(nodes.begin(), phis.begin(), phis.end());
+  }
+  placeNewConstants(optimizer);
+  return true;
+}
+
+}  // namespace rung

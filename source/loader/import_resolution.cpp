@@ -1,0 +1,290 @@
+#include "loader/import_resolution.h"
+
+#include "loader/module_order.h"
+#include "loader/packages.h"
+#include "model/declaration_queries.h"
+#include "support/product.h"
+
+namespace rung {
+namespace {
+
+/// One import on its way to a module.
+struct Import {
+  Id<Module> module{};  // that imports
+  size_t position = 0;  // among its imports
+  SourceLocation location{};
+};
+
+std::string libraryFile(std::string_view name) {
+  return joinTexts(libraryFilePrefix, name, sourceSuffix);
+}
+
+bool isBuiltinLibraryName(LoaderState& state, std::string_view name) {
+  return !name.empty() && name.find('/') == std::string_view::npos &&
+         isVfsFile(state.context.vfs, libraryFile(name));
+}
+
+/// Makes a new module the target of the import and loads it.
+bool loadTarget(LoaderState& state, const Import& import, Id<Module> target) {
+  if (!target) return false;
+  state.context.modules[import.module].importedModules[import.position] = target;
+  return loadModule(state, target);
+}
+
+bool recordTarget(LoaderState& state, const Import& import, Id<Module> target) {
+  return recordImportTarget(state, import.module, import.position, target, import.location);
+}
+
+// --- The built-in library ---
+
+bool importLibraryModule(LoaderState& state, const Import& import, std::string_view shortName) {
+  Text name = internText(joinTexts(libraryPrefix, shortName));
+  if (const Id<Module>* known = state.standardModules.find(name)) {
+    return recordTarget(state, import, *known);
+  }
+  std::string path = libraryFile(shortName);
+  std::optional<std::string> contents = readVfsFile(state.context.vfs, path);
+  if (!contents) {
+    reportError(state.context.diagnostics, import.location,
+                joinTexts("the library has no module named '", shortName, '\''));
+    return false;
+  }
+  return loadTarget(state, import,
+                    addStandardModule(state, name, std::move(path), std::move(*contents)));
+}
+
+bool importCoreModule(LoaderState& state, const Import& import, std::string_view fullName) {
+  Text name = internText(fullName);
+  if (const Id<Module>* known = state.standardModules.find(name)) {
+    return recordTarget(state, import, *known);
+  }
+  std::string path(fullName.substr(corePrefix.size()));
+  std::replace(path.begin(), path.end(), '.', '/');
+  path = joinTexts(coreFilePrefix, path, sourceSuffix);
+  std::string contents = readVfsFile(state.context.vfs, path).value_or("");
+  if (contents.empty()) {
+    reportError(state.context.diagnostics, import.location,
+                joinTexts("the run-time library has no file ", path));
+    return false;
+  }
+  Id<Module> target = addStandardModule(state, name, std::move(path), std::move(contents));
+  if (target) state.context.modules[target].searchRoot = state.implicitImport;
+  return loadTarget(state, import, target);
+}
+
+/// The name that a relative name means in a module of the library; none when it climbs too high.
+std::optional<std::string> resolveRelativeName(const LoaderState& state, Id<Module> module,
+                                               std::string_view name) {
+  // The first full stop stands for the module's own name, each further one for a directory.
+  std::string_view prefix = state.context.modules[module].name;
+  size_t stops = std::min(name.find_first_not_of('.'), name.size());
+  for (size_t i = 0; i < stops; i++) {
+    if (prefix.empty()) return std::nullopt;
+    prefix = prefix.substr(0, prefix.find('.') == std::string_view::npos ? 0 : prefix.rfind('.'));
+  }
+  if (prefix.empty() && !isLibraryModule(state.context, module)) return std::nullopt;
+  name.remove_prefix(stops);
+  return joinTexts(prefix, prefix.empty() || name.empty() ? "" : ".", name);
+}
+
+/// An import of a module of the library, which sees the library only.
+bool resolveLibraryImport(LoaderState& state, const Import& import, std::string_view written) {
+  std::string name(written);
+  bool isCore = isLibraryModule(state.context, import.module);
+  if (written.starts_with('.')) {
+    std::optional<std::string> resolved = resolveRelativeName(state, import.module, written);
+    if (!resolved) {
+      reportError(state.context.diagnostics, import.location,
+                  joinTexts('\'', written, "' leads out of the library"));
+      return false;
+    }
+    if (resolved->empty()) return false;
+    name = *resolved;
+    if (!isCore && name.starts_with(libraryPrefix)) name.erase(0, libraryPrefix.size());
+  }
+  if (isCore && name.starts_with(corePrefix)) return importCoreModule(state, import, name);
+  if (name.find('.') != std::string::npos || !isBuiltinLibraryName(state, name)) {
+    reportError(state.context.diagnostics, import.location,
+                joinTexts("the library has no module named '", name, '\''));
+    return false;
+  }
+  return importLibraryModule(state, import, name);
+}
+
+// --- The program and its packages ---
+
+/// Where a package was looked for.
+struct PackageSearch {
+  std::string directory;           // of the package; empty when there is none
+  Id<SearchRoot> parent{};         // where it was found; none for the global packages
+  std::vector<std::string> shown;  // searched directories as the user sees them
+  std::vector<std::string> missed;
+};
+
+PackageSearch findPackage(LoaderState& state, Id<SearchRoot> from, std::string_view name) {
+  PackageSearch search;
+  for (Id<SearchRoot> root = from; root; root = state.context.searchRoots[root].parent) {
+    std::string packages =
+        joinAndNormalize(state.context.searchRoots[root].directory, packageDirectoryName);
+    search.shown.push_back(joinTexts(displayPathOf(state, packages), '/'));
+    std::string candidate = joinAndNormalize(packages, name);
+    if (isVfsDirectory(state.context.vfs, candidate)) {
+      search.directory = std::move(candidate);
+      search.parent = root;
+      return search;
+    }
+    search.missed.push_back(joinTexts(candidate, '/'));
+  }
+  search.shown.emplace_back(globalPackageDirectory);
+  std::string candidate = joinTexts(globalPackageDirectory, name);
+  if (!name.empty() && isVfsDirectory(state.context.vfs, candidate)) search.directory = candidate;
+  return search;
+}
+
+/// Remembers where nothing was found, so that the build cache notices a file that appears there.
+void recordMissedPaths(LoaderState& state, Id<Module> module, const PackageSearch& search,
+                       const std::string& localFile) {
+  std::vector<std::string>& paths = state.context.importResolutionTexts[module];
+  auto record = [&](const std::string& path) {
+    if (!path.starts_with(builtinPrefix.front())) paths.push_back(path);
+  };
+  for (const std::string& path : search.missed) record(path);
+  record(localFile);
+}
+
+void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
+                    const PackageSearch& search, const std::string& localFile) {
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  Id<Diagnostic> error = reportError(diagnostics, import.location,
+                                     joinTexts("there is no module named '", name, '\''));
+  std::string places;
+  for (const std::string& place : search.shown) {
+    places += joinTexts(places.empty() ? "" : ", ", place);
+  }
+  addHelp(diagnostics, error,
+          joinTexts("looked for the file ", displayPathOf(state, localFile),
+                    " and for a package in ", places));
+  if (name.find('.') == std::string_view::npos) {
+    addNote(diagnostics, error,
+            joinTexts("a module is a file ", name, sourceSuffix, " beside this one, or a package ",
+                      packageDirectoryName, '/', name, '/', name, sourceSuffix));
+  } else {
+    addNote(diagnostics, error, "every '.' in the name of a module leads into a directory");
+  }
+}
+
+bool importLocalModule(LoaderState& state, const Import& import, Id<SearchRoot> root,
+                       std::string_view name, const std::string& file) {
+  if (const Id<Module>* known = state.modulesByPath.find(file)) {
+    return recordTarget(state, import, *known);
+  }
+  Text moduleName = qualifiedChildName(state, root, name);
+  return loadTarget(state, import, addImportedModule(state, file, root, moduleName));
+}
+
+bool importPackage(LoaderState& state, const Import& import, std::string_view name,
+                   const PackageSearch& search) {
+  CompilationContext& context = state.context;
+  std::string_view first = name.substr(0, name.find('.'));
+  std::string shownDirectory = joinTexts(displayPathOf(state, search.directory), '/');
+  std::string rootFile = joinAndNormalize(search.directory, joinTexts(first, sourceSuffix));
+  if (!isVfsFile(context.vfs, rootFile)) {
+    Id<Diagnostic> error = reportError(
+        context.diagnostics, import.location,
+        joinTexts("the package '", first, "' in ", shownDirectory, " has no root file"));
+    addNote(context.diagnostics, error,
+            joinTexts("the root file is missing: ", displayPathOf(state, rootFile)));
+    return false;
+  }
+  if (first != name) {
+    Id<Diagnostic> error = reportError(context.diagnostics, import.location,
+                                       joinTexts('\'', name, "' is inside the package '", first,
+                                                 "', which is imported as a whole"));
+    addNote(context.diagnostics, error,
+            joinTexts("write 'import ", first, "' or 'from ", first, " import ...'; what ", first,
+                      sourceSuffix, " declares can be used"));
+    return false;
+  }
+  Id<SearchRoot> importer = context.modules[import.module].searchRoot;
+  if (const Id<Module>* known = state.modulesByPath.find(rootFile)) {
+    checkPackageDependency(state, importer, context.modules[*known].searchRoot, import.location);
+    return recordTarget(state, import, *known);
+  }
+  Id<SearchRoot> root = addImportRecord(context, internText(first), search.directory);
+  context.searchRoots[root].parent = search.parent;
+  Id<Module> target = addImportedModule(state, rootFile, root, internText(first));
+  if (!target) return false;
+  context.searchRoots[root].rootModule = target;
+  bool succeeded = loadTarget(state, import, target);
+  checkPackageDependency(state, importer, root, import.location);
+  return succeeded;
+}
+
+bool reportReservedName(LoaderState& state, const Import& import, std::string_view name) {
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  Id<Diagnostic> error =
+      reportError(diagnostics, import.location,
+                  joinTexts('\'', name, "' belongs to the library and cannot be imported"));
+  addNote(diagnostics, error,
+          "modules of the library are imported by their bare name, as in 'import files'");
+  return false;
+}
+
+/// An import of a module of the program or of a package.
+bool resolveProgramImport(LoaderState& state, const Import& import, std::string_view name) {
+  CompilationContext& context = state.context;
+  DiagnosticStore& diagnostics = context.diagnostics;
+  if (name.starts_with('.')) {
+    std::string_view bare = name.substr(std::min(name.find_first_not_of('.'), name.size()));
+    Id<Diagnostic> error =
+        reportError(diagnostics, import.location,
+                    joinTexts('\'', name,
+                              "' must not begin with a '.': names of modules count from "
+                              "the directory of the main file or package"));
+    addNote(diagnostics, error, joinTexts("write '", bare, '\''));
+    return false;
+  }
+  if (name.starts_with(libraryPrefix) || name == coreModuleName) {
+    return reportReservedName(state, import, name);
+  }
+  Id<SearchRoot> root = context.modules[import.module].searchRoot;
+  std::string_view first = name.substr(0, name.find('.'));
+  std::string localFile = moduleFilePath(context.searchRoots[root].directory, name);
+  bool isLocal = isVfsFile(context.vfs, localFile);
+  PackageSearch search = findPackage(state, root, first);
+  if (first == name && isBuiltinLibraryName(state, name)) {
+    if (!isLocal && search.directory.empty()) {
+      recordMissedPaths(state, import.module, search, localFile);
+      return importLibraryModule(state, import, name);
+    }
+    Id<Diagnostic> error =
+        reportError(diagnostics, import.location,
+                    joinTexts('\'', name, "' can mean the module of the library or ",
+                              isLocal ? displayPathOf(state, localFile)
+                                      : joinTexts(displayPathOf(state, search.directory), '/')));
+    addNote(diagnostics, error, "give the module of the program another name");
+    return false;
+  }
+  if (isLocal) return importLocalModule(state, import, root, name, localFile);
+  recordMissedPaths(state, import.module, search, localFile);
+  if (!search.directory.empty()) return importPackage(state, import, name, search);
+  reportNotFound(state, import, name, search, localFile);
+  return false;
+}
+
+}  // namespace
+
+Text qualifiedChildName(const LoaderState& state, Id<SearchRoot> root, std::string_view name) {
+  const SearchRoot& row = state.context.searchRoots[root];
+  return internText(row.rootModule ? joinTexts(row.name, '.', name) : std::string(name));
+}
+
+bool resolveImport(LoaderState& state, Id<Module> module, size_t position) {
+  const Module& row = state.context.modules[module];
+  const SyntaxNode& node = state.context.tree.nodes[row.imports[position]];
+  Import import{.module = module, .position = position, .location = node.location};
+  return row.isStandard ? resolveLibraryImport(state, import, node.text)
+                        : resolveProgramImport(state, import, node.text);
+}
+
+}  // namespace rung

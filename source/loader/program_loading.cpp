@@ -1,0 +1,262 @@
+#include "loader/program_loading.h"
+
+#include "frontend/parser.h"
+#include "loader/comptime_passes.h"
+#include "loader/declaration_tables.h"
+#include "loader/import_resolution.h"
+#include "loader/module_order.h"
+#include "loader/packages.h"
+#include "model/declaration_queries.h"
+#include "support/names.h"
+#include "support/product.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view coreRootFile = "core.rg";
+/// What `check`, `ir` and `query` need to know of the run-time library.
+constexpr std::string_view declarationsModuleName = "core.check.declarations";
+constexpr std::string_view declarationsFile = "<lib>/core/check/declarations.rg";
+
+void reportUnreadable(LoaderState& state, std::string_view path) {
+  reportError(state.context.diagnostics, noLocation, joinTexts("cannot read ", path));
+}
+
+/// Parses a file and evaluates its compile-time code.
+Id<SyntaxNode> parseModuleSource(LoaderState& state, Id<SourceFile> file) {
+  CompilationContext& context = state.context;
+  const SourceFile& source = context.diagnostics.files[file];
+  int32_t firstNode = context.tree.nodes.size();
+  scanTokens(context.diagnostics, {.file = file, .text = source.contents}, state.tokens);
+  Id<SyntaxNode> root = parseModule(context.diagnostics, context.tree, state.tokens, file);
+  runComptimePasses(context, source.path, root, firstNode);
+  return root;
+}
+
+/// The implicit module also holds the items of the other files directly in the core directory.
+void addCoreFiles(LoaderState& state, Id<Module> module) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> root = context.modules[module].rootNode;
+  std::span<const Id<SyntaxNode>> own = childList(context.tree, root);
+  std::vector<Id<SyntaxNode>> items(own.begin(), own.end());
+  std::optional<std::vector<std::string>> entries = listVfsDirectory(context.vfs, coreDirectory);
+  for (const std::string& entry : entries.value_or(std::vector<std::string>())) {
+    if (!entry.ends_with(sourceSuffix) || entry == coreRootFile) continue;
+    std::string path = joinTexts(coreFilePrefix, entry);
+    std::string contents = readVfsFile(context.vfs, path).value_or("");
+    Id<SourceFile> file = registerModuleSource(state, path, path, std::move(contents));
+    if (!file) return;
+    context.modules[module].files.push_back(file);
+    Id<SyntaxNode> fileRoot = parseModuleSource(state, file);
+    if (context.tree.nodes[fileRoot].intValue == 1) continue;
+    std::span<const Id<SyntaxNode>> added = childList(context.tree, fileRoot);
+    items.insert(items.end(), added.begin(), added.end());
+  }
+  setChildList(context.tree, root, items);
+}
+
+void takePackageHeader(LoaderState& state, Id<Module> module) {
+  CompilationContext& context = state.context;
+  const Module& row = context.modules[module];
+  Id<SyntaxNode> header = context.tree.nodes[row.rootNode].childC;
+  if (!header || row.isStandard) return;
+  if (row.isMain || context.searchRoots[row.searchRoot].rootModule == module) {
+    return applyPackageHeader(state, module, header);
+  }
+  const SyntaxNode& node = context.tree.nodes[header];
+  Id<Diagnostic> error =
+      reportError(context.diagnostics, node.location,
+                  joinTexts("the line 'package ", node.text, "' does not belong in this file"));
+  addNote(context.diagnostics, error,
+          "only the main file and the root file of a package describe a package");
+}
+
+void processModule(LoaderState& state, Id<Module> module) {
+  CompilationContext& context = state.context;
+  Module& row = context.modules[module];
+  row.rootNode = parseModuleSource(state, row.file);
+  row.loadState = LoadState::Parsed;
+  Id<SyntaxNode> condition = context.tree.nodes[row.rootNode].childA;
+  if (condition && row.isMain && !row.isStandard) {
+    reportError(context.diagnostics, context.tree.nodes[condition].location,
+                "the main file cannot be switched off by a 'when' line");
+  }
+  if (isLibraryModule(context, module) && row.name == coreModuleName) {
+    addCoreFiles(state, module);
+  } else {
+    takePackageHeader(state, module);
+  }
+  orderTopLevelItems(state, row.rootNode);
+  for (Id<SyntaxNode> import : secondChildList(context.tree, row.rootNode)) {
+    row.imports.push_back(import);
+    row.importedModules.emplace_back();
+  }
+  for (Id<SyntaxNode> item : childList(context.tree, row.rootNode)) {
+    const SyntaxNode& node = context.tree.nodes[item];
+    if (node.kind == NodeKind::TypeDecl && node.childC) {
+      state.fileLists.push_back({.declaration = item, .module = module, .targets = {}});
+    }
+  }
+}
+
+/// The module that every program has without importing it. False when the library lacks it.
+bool loadImplicitModule(LoaderState& state) {
+  bool isWhole = state.codeGenerationMode;
+  std::string path =
+      isWhole ? joinTexts(coreFilePrefix, coreRootFile) : std::string(declarationsFile);
+  std::optional<std::string> contents = readVfsFile(state.context.vfs, path);
+  if (!contents) {
+    reportError(state.context.diagnostics, noLocation,
+                joinTexts("the built-in library is missing: cannot read ", path));
+    return false;
+  }
+  Id<Module> module =
+      addStandardModule(state, internText(isWhole ? coreModuleName : declarationsModuleName), path,
+                        std::move(*contents));
+  if (!module) return false;
+  state.implicitImport =
+      addImportRecord(state.context, internText(coreModuleName), std::string(coreDirectory));
+  state.context.modules[module].searchRoot = state.implicitImport;
+  return loadModule(state, module);
+}
+
+/// The file's name up to its last full stop.
+std::string_view mainModuleName(std::string_view path) {
+  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
+  return name.substr(0, name.rfind('.'));
+}
+
+void collectImportClosures(CompilationContext& context) {
+  for (Id<Module> id : context.moduleOrder) {
+    Module& module = context.modules[id];
+    auto addDependency = [&](Id<Module> dependency) { module.importClosure.add(dependency); };
+    for (Id<Module> target : module.importedModules) {
+      if (!target) continue;
+      addDependency(target);
+      for (Id<Module> further : context.modules[target].importClosure) addDependency(further);
+    }
+  }
+}
+
+void warnUnusedDefines(CompilationContext& context) {
+  const TargetRecord& target = context.target;
+  for (const auto& [name, value] : target.defineValues) {
+    if (target.definesRead.valueOr(name, false)) continue;
+    bool isSetting = std::find(std::begin(androidSettingNames), std::end(androidSettingNames),
+                               name.view()) != std::end(androidSettingNames);
+    if (target.platform == Platform::Android && isSetting) continue;
+    reportWarning(context.diagnostics, noLocation,
+                  joinTexts("nothing in the program reads '", name, "', which '-D' defines"));
+  }
+}
+
+}  // namespace
+
+std::string moduleFilePath(std::string_view directory, std::string_view name) {
+  std::string path(name);
+  std::replace(path.begin(), path.end(), '.', '/');
+  return joinAndNormalize(directory, path + std::string(sourceSuffix));
+}
+
+std::string displayPathOf(const LoaderState& state, std::string_view path) {
+  if (state.rootDirectory != currentDirectory &&
+      path.starts_with(joinTexts(state.rootDirectory, '/'))) {
+    path.remove_prefix(state.rootDirectory.size() + 1);
+  }
+  return std::string(path);
+}
+
+std::string describePlace(const LoaderState& state, SourceLocation location) {
+  return joinTexts(state.context.diagnostics.files[fileOf(location)].name, ':', lineOf(location));
+}
+
+Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::string name,
+                                    std::string contents) {
+  if (state.isFull) return {};
+  uint64_t hash = hashFnv1a(hashOffsetBasis, contents);
+  const std::string* override = state.sourceOverrides.find(path);
+  if (override != nullptr) contents = *override;
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  Id<SourceFile> file =
+      addSourceFile(diagnostics, std::move(path), std::move(name), std::move(contents));
+  state.isFull = !file;
+  if (!file) return {};
+  diagnostics.files[file].silenced = override != nullptr;
+  state.context.fileContentHashes[file] = hash;
+  return file;
+}
+
+Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<SearchRoot> root,
+                             Text name) {
+  std::optional<std::string> contents = readVfsFile(state.context.vfs, path);
+  if (!contents) {
+    reportUnreadable(state, path);
+    return {};
+  }
+  Id<SourceFile> file =
+      registerModuleSource(state, path, displayPathOf(state, path), std::move(*contents));
+  if (!file) return {};
+  Id<Module> module = addModuleRecord(state.context, name, file, false);
+  Module& row = state.context.modules[module];
+  row.isCached = state.context.diagnostics.files[file].silenced;
+  row.path = path;
+  row.searchRoot = root;
+  state.modulesByPath.add(path, module);
+  return module;
+}
+
+Id<Module> addStandardModule(LoaderState& state, Text name, std::string path,
+                             std::string contents) {
+  Id<SourceFile> file = registerModuleSource(state, path, path, std::move(contents));
+  if (!file) return {};
+  Id<Module> module = addModuleRecord(state.context, name, file, true);
+  state.context.modules[module].isCached = state.context.diagnostics.files[file].silenced;
+  state.standardModules.add(name, module);
+  return module;
+}
+
+bool loadModule(LoaderState& state, Id<Module> module) {
+  state.loadingStack.push_back(module);
+  processModule(state, module);
+  Module& row = state.context.modules[module];
+  bool succeeded = true;
+  for (size_t i = 0; i < row.imports.size(); i++) succeeded &= resolveImport(state, module, i);
+  state.loadingStack.pop_back();
+  row.loadState = LoadState::Loaded;
+  state.context.moduleOrder.push_back(module);
+  return succeeded;
+}
+
+bool loadProgram(LoaderState& state, std::string_view mainPath) {
+  CompilationContext& context = state.context;
+  std::string path = normalizePath(mainPath);
+  state.rootDirectory = directoryOf(path);
+  std::optional<std::string> contents = readVfsFile(context.vfs, mainPath);
+  if (!contents) {
+    reportUnreadable(state, mainPath);
+    return false;
+  }
+  Id<SourceFile> file = addSourceFile(context.diagnostics, std::string(mainPath),
+                                      std::string(mainPath), std::move(*contents));
+  bool succeeded = loadImplicitModule(state);
+  if (!state.implicitImport) return false;
+
+  state.mainImport = addImportRecord(context, {}, state.rootDirectory);
+  Id<Module> main = addModuleRecord(context, internText(mainModuleName(mainPath)), file, false);
+  Module& row = context.modules[main];
+  row.isMain = true;
+  row.searchRoot = state.mainImport;
+  row.path = path;
+  state.modulesByPath.add(path, main);
+  succeeded &= loadModule(state, main);
+  succeeded &= resolveFileLists(state);
+
+  collectImportClosures(context);
+  buildDeclarationTables(state);
+  checkUnusedDependencies(state);
+  assignModuleSymbols(context);
+  warnUnusedDefines(context);
+  return succeeded && context.diagnostics.errorCount == 0;
+}
+
+}  // namespace rung
