@@ -59,8 +59,8 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       slot = findNamedParameter(state, target, row.text);
       if (slot == count)
         reportCheckError(state, row.secondLocation,
-                         joinTexts(qualifiedFunctionName(context, function),
-                                   " has no parameter '", row.text, "'"));
+                         joinTexts(qualifiedFunctionName(context, function), " has no parameter '",
+                                   row.text, "'"));
     }
     if (slot == count) {
       checkExpression(state, value);
@@ -83,10 +83,9 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     if (slots[slot] || !parameter.isRequired ||
         !isParameterFlagClear(context, target.parameters[slot]))
       continue;
-    Id<Diagnostic> error =
-        reportCheckError(state, nodeOf(state, call).location,
-                         joinTexts("missing argument '", parameter.name, "' of ",
-                                   qualifiedFunctionName(context, function)));
+    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
+                                            joinTexts("missing argument '", parameter.name, "' of ",
+                                                      qualifiedFunctionName(context, function)));
     addCheckHelp(state, error, "only parameters that are declared with a value may be left out");
     accepted = false;
   }
@@ -109,9 +108,8 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
                         std::string_view label) {
   size_t count = callArguments(state, call).size();
   if (count >= size_t(minimum) && count <= size_t(maximum)) return true;
-  std::string wanted = minimum == maximum
-                           ? countText(size_t(minimum))
-                           : joinTexts(minimum, " to ", maximum, " arguments");
+  std::string wanted = minimum == maximum ? countText(size_t(minimum))
+                                          : joinTexts(minimum, " to ", maximum, " arguments");
   reportCheckError(state, nodeOf(state, call).location,
                    joinTexts(label, " takes ", wanted, ", not ", count));
   checkArgumentValues(state, call);

@@ -46,8 +46,7 @@ Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Ty
   int64_t length = checkLength(state, nodeOf(state, node).childB);
   const auto arrayOf = [&](Id<Type> element) {
     if (isInvalid(state, element)) return invalidType;
-    return internType(context.types,
-                      {.kind = TypeKind::Array, .first = element, .count = length});
+    return internType(context.types, {.kind = TypeKind::Array, .first = element, .count = length});
   };
 
   Id<SyntaxNode> first = elements[0];
@@ -70,9 +69,9 @@ Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Ty
   for (Id<SyntaxNode> next : elements.subspan(1))
     checkExpressionAs(state, next, element, elementLabel);
   if (elements.size() > 1 && int64_t(elements.size()) != length)
-    reportCheckError(state, nodeOf(state, node).location,
-                     joinTexts("the array has ", elements.size(), " elements, but the length ",
-                               length));
+    reportCheckError(
+        state, nodeOf(state, node).location,
+        joinTexts("the array has ", elements.size(), " elements, but the length ", length));
   return arrayOf(element);
 }
 

@@ -128,16 +128,16 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   bool isBitwise = isShift || row.operation == TokenKind::Ampersand ||
                    row.operation == TokenKind::Bar || row.operation == TokenKind::Caret;
   if (isBitwise ? !isIntegerType(context, type) : !isNumericType(context, type)) {
-    reportCheckError(state, row.location,
-                     joinTexts("'", operatorText(row.operation), "=' does not take ",
-                               typeName(context, type)));
+    reportCheckError(
+        state, row.location,
+        joinTexts("'", operatorText(row.operation), "=' does not take ", typeName(context, type)));
     checkExpression(state, value);
   } else if (isShift) {
     Id<Type> count = checkExpression(state, value, type);
     if (!isInvalid(state, count) && !isIntegerType(context, count))
-      reportCheckError(state, nodeOf(state, value).location,
-                       joinTexts("the shift count must be a whole number, not ",
-                                 typeName(context, count)));
+      reportCheckError(
+          state, nodeOf(state, value).location,
+          joinTexts("the shift count must be a whole number, not ", typeName(context, count)));
   } else {
     checkExpressionAs(state, value, type, "the value behind the operator");
   }
@@ -218,8 +218,8 @@ void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement)
     return declareFailedTargets(state, targets);
   }
 
-  Id<Local> temporary = addLocalRow(
-      context, internText(joinTexts(targetsPrefix, statement.index)), valueLocation, type);
+  Id<Local> temporary = addLocalRow(context, internText(joinTexts(targetsPrefix, statement.index)),
+                                    valueLocation, type);
   addParameterToScope(state, temporary);
   Id<SyntaxNode> first =
       newAssignment(state, newTemporaryName(state, temporary, valueLocation), value, location);

@@ -24,9 +24,9 @@ Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
     return invalidType;
   }
   if (!hasKind(state, value, TypeKind::Interface)) {
-    reportCheckError(state, nodeOf(state, row.childA).location,
-                     joinTexts("'as' needs a value of an interface, not of ",
-                               typeName(context, value)));
+    reportCheckError(
+        state, nodeOf(state, row.childA).location,
+        joinTexts("'as' needs a value of an interface, not of ", typeName(context, value)));
     return invalidType;
   }
   const Type& wanted = rowOf(state, type);

@@ -52,9 +52,9 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
   const SyntaxNode& row = nodeOf(state, pattern);
   if (row.kind == NodeKind::RangeExpr) {
     if (!isInvalid(state, subject) && !isIntegerType(state.context, subject))
-      reportCheckError(state, row.location,
-                       joinTexts("a range needs a whole number, not ",
-                                 typeName(state.context, subject)));
+      reportCheckError(
+          state, row.location,
+          joinTexts("a range needs a whole number, not ", typeName(state.context, subject)));
     checkCasePattern(state, row.childA, subject);
     checkCasePattern(state, row.childB, subject);
     setNodeType(state, pattern, subject);

@@ -30,8 +30,7 @@ Id<Type> requireNumeric(CheckerState& state, Id<SyntaxNode> call, Id<Type> type,
 }
 
 Id<Type> checkFloatArguments(CheckerState& state, Id<SyntaxNode> call, std::string_view name) {
-  Id<Type> type =
-      unifyArgumentTypes(state, call, floatType, joinTexts("the argument of ", name));
+  Id<Type> type = unifyArgumentTypes(state, call, floatType, joinTexts("the argument of ", name));
   if (isInvalid(state, type) || isFloatType(state.context, type)) return type;
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, call).location,
@@ -154,9 +153,9 @@ Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, Buil
       Id<Type> type =
           requireNumeric(state, call, checkNumericArguments(state, call, expected, name), name);
       if (!isInvalid(state, type) && isUnsignedIntegerType(state.context, type))
-        reportCheckWarning(state, location,
-                           joinTexts("abs does nothing: ", typeName(state.context, type),
-                                     " is never negative"));
+        reportCheckWarning(
+            state, location,
+            joinTexts("abs does nothing: ", typeName(state.context, type), " is never negative"));
       return type;
     }
     case Builtin::Sqrt:

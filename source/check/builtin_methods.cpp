@@ -46,8 +46,8 @@ void requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<Syntax
     return;
   }
   const SyntaxNode& row = nodeOf(state, receiver);
-  bool inTuple = row.kind == NodeKind::IndexExpr &&
-                 isTupleType(state.context, typeOf(state, row.childA));
+  bool inTuple =
+      row.kind == NodeKind::IndexExpr && isTupleType(state.context, typeOf(state, row.childA));
   bool isField = row.kind == NodeKind::MemberExpr &&
                  factsOf(state, receiver).resolution == NodeResolution::Field;
   if (inTuple || isField) {
@@ -152,8 +152,7 @@ Id<Type> checkCollectionMethod(CheckerState& state, Id<SyntaxNode> call, Builtin
         Id<Diagnostic> error =
             reportCheckError(state, nodeOf(state, call).location,
                              joinTexts(typeName(state.context, first), " has no order to sort by"));
-        addCheckNote(state, error,
-                     "a record gets one by a function 'less_than(other) -> bool'");
+        addCheckNote(state, error, "a record gets one by a function 'less_than(other) -> bool'");
       }
       return nothingType;
     case Builtin::ListCopy:
@@ -187,9 +186,11 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
                        joinTexts(typeName(state.context, receiver), " has no function '",
                                  nodeOf(state, callee).text, "'"));
   if (hasKind(state, receiver, TypeKind::Nullable))
-    addCheckNote(state, error, "the value may be null; 'if name := value:' gives it a name when it is not");
+    addCheckNote(state, error,
+                 "the value may be null; 'if name := value:' gives it a name when it is not");
   if (hasKind(state, receiver, TypeKind::Weak))
-    addCheckNote(state, error, "the object may be gone; 'if name := value:' gives it a name when it is not");
+    addCheckNote(state, error,
+                 "the object may be gone; 'if name := value:' gives it a name when it is not");
 }
 
 }  // namespace
@@ -221,13 +222,16 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
     requireWritableReceiver(state, call, nodeOf(state, callee).childA, name);
 
   switch (receiver.kind) {
-    case TypeKind::F32: checkFixedArguments(state, call, {}, name); return builtinType(TypeKind::U32);
-    case TypeKind::F64: checkFixedArguments(state, call, {}, name); return builtinType(TypeKind::U64);
+    case TypeKind::F32:
+      checkFixedArguments(state, call, {}, name);
+      return builtinType(TypeKind::U32);
+    case TypeKind::F64:
+      checkFixedArguments(state, call, {}, name);
+      return builtinType(TypeKind::U64);
     case TypeKind::String: return checkStringMethod(state, call, method, name);
     case TypeKind::Nullable:
-      checkFixedArguments(state, call,
-                          {method == Builtin::NullableOrDefault ? receiver.first : stringType},
-                          name);
+      checkFixedArguments(
+          state, call, {method == Builtin::NullableOrDefault ? receiver.first : stringType}, name);
       return receiver.first;
     case TypeKind::Outcome: return checkOutcomeMethod(state, call, method, name, receiver.first);
     default: return checkCollectionMethod(state, call, method, name, receiverType);

@@ -26,8 +26,7 @@ bool isReservedFunctionName(Text name) { return name == constructorName || name 
 template <typename... Notes>
 Id<Type> rejectCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> at,
                     std::string message, const Notes&... notes) {
-  Id<Diagnostic> error =
-      reportCheckError(state, nodeOf(state, at).location, std::move(message));
+  Id<Diagnostic> error = reportCheckError(state, nodeOf(state, at).location, std::move(message));
   (addCheckNote(state, error, notes), ...);
   checkArgumentValues(state, call);
   return invalidType;
@@ -46,8 +45,8 @@ Id<Type> checkNullCall(CheckerState& state, Id<SyntaxNode> call) {
   Id<Type> type = resolveTypeExpr(state, operand, TypeMode::Other).type;
   if (isInvalid(state, type)) return invalidType;
   if (hasKind(state, type, TypeKind::Nullable)) {
-    reportCheckError(state, location, joinTexts(typeName(state.context, type),
-                                                " can be null already"));
+    reportCheckError(state, location,
+                     joinTexts(typeName(state.context, type), " can be null already"));
     return invalidType;
   }
   setNodeResolution(state, call, NodeResolution::EmptyNullable);
@@ -68,8 +67,8 @@ Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
   row.isUsed = true;
   std::string_view kind = row.isParameter ? "parameter" : "local";
   if (!state.context.builtinNames.functions.contains(row.name))
-    return rejectCall(state, call, callee, joinTexts("the ", kind, " '", row.name,
-                                                     "' cannot be called"));
+    return rejectCall(state, call, callee,
+                      joinTexts("the ", kind, " '", row.name, "' cannot be called"));
   return rejectCall(state, call, callee,
                     joinTexts("'", row.name, "' is the ", kind, " of line ", lineOf(row.location),
                               " here, which hides the function ", row.name),
@@ -86,8 +85,7 @@ Id<Type> checkTypeWordCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
     setNodeResolution(state, call, NodeResolution::BuiltinFunction);
     factsOf(state, call).builtin = Builtin::FloatFromBits;
     checkFixedArguments(state, call,
-                        {builtinType(kind == TypeKind::F32 ? TypeKind::U32 : TypeKind::U64)},
-                        name);
+                        {builtinType(kind == TypeKind::F32 ? TypeKind::U32 : TypeKind::U64)}, name);
     return type;
   }
   std::string word = typeName(state.context, type);
@@ -109,12 +107,12 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
   bool needsObject =
       row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.usesNoReceiver;
   if (needsObject || isReservedFunctionName(name))
-    return rejectCall(state, call, callee, joinTexts("'", name, "' needs an object"),
-                      isReservedFunctionName(name)
-                          ? joinTexts("it is called by itself when an object of ", owner,
-                                      name == constructorName ? " begins" : " ends")
-                          : joinTexts("make a ", owner, " and call ", name, " on it: value.", name,
-                                      "(...)"));
+    return rejectCall(
+        state, call, callee, joinTexts("'", name, "' needs an object"),
+        isReservedFunctionName(name)
+            ? joinTexts("it is called by itself when an object of ", owner,
+                        name == constructorName ? " begins" : " ends")
+            : joinTexts("make a ", owner, " and call ", name, " on it: value.", name, "(...)"));
   checkRestrictedFunctionUse(state, callee, declaration, function);
   checkDeclaration(state, declaration);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
@@ -140,8 +138,9 @@ Id<Type> checkLibraryAvailable(CheckerState& state, Id<SyntaxNode> call, Id<Decl
   const Declaration& row = state.context.declarations[block];
   if (!row.options.optional)
     reportCheckError(state, nodeOf(state, call).location,
-                     joinTexts(row.name, " is always available; write optional=true in its "
-                                         "parentheses to run without it"));
+                     joinTexts(row.name,
+                               " is always available; write optional=true in its "
+                               "parentheses to run without it"));
   checkFixedArguments(state, call, {}, availableName);
   setNodeResolution(state, call, NodeResolution::LibraryAvailable);
   factsOf(state, call).declaration = block;
@@ -163,10 +162,10 @@ Id<Type> checkLibraryResolve(CheckerState& state, Id<SyntaxNode> call, Id<Declar
                     row.kind == TypeKind::UWord ||
                     (isHandle && !state.context.declarations[row.declaration].isNumberHandle);
     if (!accepted) {
-      Id<Diagnostic> error = reportCheckError(
-          state, nodeOf(state, value).location,
-          joinTexts("the argument of resolve must be int or a handle, not ",
-                    typeName(state.context, type)));
+      Id<Diagnostic> error =
+          reportCheckError(state, nodeOf(state, value).location,
+                           joinTexts("the argument of resolve must be int or a handle, not ",
+                                     typeName(state.context, type)));
       if (isHandle) addCheckNote(state, error, "this handle is a plain number, not a pointer");
     }
   }
@@ -215,8 +214,8 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
   Id<Declaration> declaration = rowOf(state, firstMemberType(context, receiver)).declaration;
   Id<Function> function = findMethodByName(context, declaration, name);
   if (!function || isReservedFunctionName(name)) {
-    std::string message = joinTexts(qualifiedName(context, declaration), " has no function '",
-                                    name, "'");
+    std::string message =
+        joinTexts(qualifiedName(context, declaration), " has no function '", name, "'");
     if (!findMemberByName(context, declaration, name))
       return rejectCall(state, call, callee, std::move(message));
     return rejectCall(state, call, callee, std::move(message),
@@ -263,6 +262,15 @@ bool beginsWithModule(CheckerState& state, Id<SyntaxNode> node) {
 }
 
 Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee) {
+  Id<Declaration> owner = resolveQualifiedName(state, nodeOf(state, callee).childA).declaration;
+  if (owner) {
+    const Declaration& row = state.context.declarations[owner];
+    return rejectCall(
+        state, call, callee,
+        joinTexts("the functions of ", row.name,
+                  " cannot be called through the name of its module"),
+        joinTexts("write: from ", state.context.modules[row.module].name, " import ", row.name));
+  }
   TypeExprResult named = resolveTypeExpr(state, callee, TypeMode::Other);
   Id<Type> type = named.type;
   if (isInvalid(state, type)) {
@@ -294,8 +302,8 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
     bool onFreshValue = false;
     if (kind == DeclarationKind::Record) {
       checkDeclaration(state, declaration);
-      onFreshValue = isMadeByDefaults(state, declaration) &&
-                     findMethodByName(context, declaration, name);
+      onFreshValue =
+          isMadeByDefaults(state, declaration) && findMethodByName(context, declaration, name);
     }
     if (onFreshValue) {
       Id<SyntaxNode> made =
@@ -322,8 +330,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
     nodeOf(state, callee).childA = receiver;
     type = typeOf(state, receiver);
   }
-  if (isFlaggedDeclTypeA(context, type))
-    return checkParallelObjectCall(state, call, callee, type);
+  if (isFlaggedDeclTypeA(context, type)) return checkParallelObjectCall(state, call, callee, type);
   switch (rowOf(state, type).kind) {
     case TypeKind::Struct:
     case TypeKind::Reference: return checkValueMethodCall(state, call, type);
@@ -357,8 +364,7 @@ void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<Sy
       continue;
     SourceLocation location = nodeOf(state, call).location;
     if (derivesFromFixedLibraryType(context, parameter.type)) {
-      const Declaration& record =
-          context.declarations[rowOf(state, parameter.type).declaration];
+      const Declaration& record = context.declarations[rowOf(state, parameter.type).declaration];
       if (!record.constructor) continue;
       for (Id<Parameter> needed : context.functions[record.constructor].parameters) {
         if (!context.parameters[needed].isRequired) continue;

@@ -6,9 +6,10 @@
 #include "check/function_bodies.h"
 #include "check/imports.h"
 #include "check/interface_checks.h"
+#include "check/member_types.h"
 #include "check/naming_conventions.h"
 #include "check/reference_declarations.h"
-#include "model/declaration_queries.h"
+#include "model/type_queries.h"
 
 namespace rung {
 namespace {
@@ -30,7 +31,7 @@ void checkMissingConstructor(CheckerState& state, const Declaration& record) {
   if (record.constructor) return;
   for (Id<Member> id : record.members) {
     const Member& member = state.context.members[id];
-    if (!member.isRequired) continue;
+    if (!member.isRequired || isInvalidType(state.context, member.type)) continue;
     Id<Diagnostic> error = reportCheckError(
         state, member.location, joinTexts("nothing gives the field '", member.name, "' a value"));
     addCheckNote(state, error,
@@ -60,6 +61,7 @@ void checkProgram(CheckerState& state) {
     declarations.insert(declarations.end(), list.begin(), list.end());
   }
   for (Id<Declaration> declaration : declarations) checkDeclaration(state, declaration);
+  checkHoldingCycles(state);
   for (Id<Declaration> declaration : declarations) {
     const Declaration& row = context.declarations[declaration];
     if (row.kind != DeclarationKind::Record && row.kind != DeclarationKind::ReferenceRecord)

@@ -4,8 +4,7 @@
 
 namespace rung {
 
-Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location,
-                                std::string message) {
+Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message) {
   return reportError(state.context.diagnostics, location, std::move(message));
 }
 
@@ -26,8 +25,7 @@ void reportNamingError(CheckerState& state, SourceLocation location, std::string
                        Text name, std::string_view rule) {
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts(kind, " '", name, "' must be written ", rule));
-  addCheckNote(state, error,
-               "declarations are written UpperCamelCase, all other names snake_case");
+  addCheckNote(state, error, "declarations are written UpperCamelCase, all other names snake_case");
 }
 
 void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node) {

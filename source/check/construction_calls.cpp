@@ -30,9 +30,9 @@ Id<Type> checkStructValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
       member = record.members[i];
     }
     if (!member) {
-      reportCheckError(state, nodeOf(state, value).location,
-                       joinTexts(qualifiedName(context, declaration),
-                                 " has no field for this argument"));
+      reportCheckError(
+          state, nodeOf(state, value).location,
+          joinTexts(qualifiedName(context, declaration), " has no field for this argument"));
       checkExpression(state, value);
       continue;
     }
@@ -43,9 +43,9 @@ Id<Type> checkStructValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
   for (Id<Member> member : record.members) {
     const Member& field = context.members[member];
     if (field.isRequired && !slots[size_t(field.position)])
-      reportCheckError(state, nodeOf(state, call).location,
-                       joinTexts("missing field '", field.name, "' of ",
-                                 qualifiedName(context, declaration)));
+      reportCheckError(
+          state, nodeOf(state, call).location,
+          joinTexts("missing field '", field.name, "' of ", qualifiedName(context, declaration)));
   }
   setCallArguments(context, call, slots);
   return record.valueType;
@@ -89,10 +89,9 @@ Id<Type> checkConstructorCall(CheckerState& state, Id<SyntaxNode> call,
   const Declaration& row = state.context.declarations[declaration];
   if (!isDeclarationVisible(state, declaration)) {
     Text user = state.context.declarations[state.position.lookupDeclaration].name;
-    Id<Diagnostic> error =
-        reportCheckError(state, nodeOf(state, nodeOf(state, call).childA).location,
-                         joinTexts(row.name, " cannot be used in ", user,
-                                   ", which is declared before it"));
+    Id<Diagnostic> error = reportCheckError(
+        state, nodeOf(state, nodeOf(state, call).childA).location,
+        joinTexts(row.name, " cannot be used in ", user, ", which is declared before it"));
     addCheckHelp(state, error, "two declarations cannot need each other");
     addCheckNote(state, error, joinTexts("move ", row.name, " up"));
   }
@@ -104,8 +103,9 @@ Id<Type> checkConstructorCall(CheckerState& state, Id<SyntaxNode> call,
     case DeclarationKind::Interface:
     case DeclarationKind::Callback:
       reportCheckError(state, nodeOf(state, call).location,
-                       joinTexts("no value of ", row.name, " can be made; make one of a record "
-                                                           "that names it in parentheses"));
+                       joinTexts("no value of ", row.name,
+                                 " can be made; make one of a record "
+                                 "that names it in parentheses"));
       break;
     default:
       reportCheckError(state, nodeOf(state, call).location,

@@ -26,17 +26,17 @@ Id<Type> checkCharacterConversion(CheckerState& state, Id<SyntaxNode> call, Id<S
       reportCheckError(state, row.location, "char(...) takes a text of exactly one character");
       return invalidType;
     }
-    ConstantValue constant{.tag = ConstantTag::Character, .type = charType,
-                           .value = int64_t(decoded.character)};
+    ConstantValue constant{
+        .tag = ConstantTag::Character, .type = charType, .value = int64_t(decoded.character)};
     return recordConstantValue(state, constant, call, charType);
   }
   Id<Type> type = checkExpression(state, value, intType);
   if (isInvalid(state, type) || hasKind(state, type, TypeKind::String) ||
       isIntegerType(state.context, type))
     return recordConversion(state, call, charType);
-  reportCheckError(state, row.location,
-                   joinTexts("char(...) takes a text or a whole number, not ",
-                             typeName(state.context, type)));
+  reportCheckError(
+      state, row.location,
+      joinTexts("char(...) takes a text or a whole number, not ", typeName(state.context, type)));
   return invalidType;
 }
 

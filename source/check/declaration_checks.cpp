@@ -100,7 +100,7 @@ void checkMemberField(CheckerState& state, Id<Declaration> owner, Id<Member> id)
     }
   }
   if (kind != DeclarationKind::ForeignStruct) {
-    checkMemberTypeRules(state, id, owner, member.type);
+    checkMemberTypeRules(state, id, owner);
   } else if (!isInvalidType(context, member.type) && !isForeignMemberType(context, member.type)) {
     reportCheckError(state, member.location,
                      joinTexts("a foreign struct cannot hold ", typeName(context, member.type)));

@@ -59,10 +59,10 @@ Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> exp
     return expected;
   }
   if (Id<Type> common = unifyBranchTypes(state.context, first, second)) return common;
-  reportCheckError(state, row.location,
-                   joinTexts("the two values have different types: ",
-                             typeName(state.context, first), " and ",
-                             typeName(state.context, second)));
+  reportCheckError(
+      state, row.location,
+      joinTexts("the two values have different types: ", typeName(state.context, first), " and ",
+                typeName(state.context, second)));
   return invalidType;
 }
 
@@ -94,9 +94,9 @@ Id<Type> checkList(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) 
 
 void checkKeyType(CheckerState& state, Id<SyntaxNode> key, Id<Type> type) {
   if (isInvalid(state, type) || isHashableType(state.context, type)) return;
-  Id<Diagnostic> error = reportCheckError(
-      state, nodeOf(state, key).location,
-      joinTexts(typeName(state.context, type), " cannot be the key of a map"));
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, key).location,
+                       joinTexts(typeName(state.context, type), " cannot be the key of a map"));
   addCheckNote(state, error,
                "keys are bool, integers, char, string, and tuples or records of these");
 }
@@ -300,7 +300,8 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
   }
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
-  addCheckNote(state, error, "a record has the text that its function 'to_text() -> string' returns");
+  addCheckNote(state, error,
+               "a record has the text that its function 'to_text() -> string' returns");
 }
 
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
@@ -335,9 +336,9 @@ Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
     return type;
   }
   std::string number = overflow ? "the number" : std::to_string(value);
-  reportCheckError(state, row.location,
-                   joinTexts(negated ? "-" : "", number, " does not fit into ",
-                             typeName(context, type)));
+  reportCheckError(
+      state, row.location,
+      joinTexts(negated ? "-" : "", number, " does not fit into ", typeName(context, type)));
   return type;
 }
 
@@ -369,9 +370,9 @@ Id<Diagnostic> reportMissingSecondFunction(CheckerState& state, SourceLocation l
       state, location,
       joinTexts(qualifiedName(state.context, declaration), " has no event '", name, "'"));
   if (findMethodByName(state.context, declaration, name))
-    addCheckNote(state, error,
-                 joinTexts("'", name, "' is a function; an event is declared with 'event ", name,
-                           "(...)'"));
+    addCheckNote(
+        state, error,
+        joinTexts("'", name, "' is a function; an event is declared with 'event ", name, "(...)'"));
   return error;
 }
 

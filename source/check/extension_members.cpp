@@ -5,9 +5,8 @@
 
 namespace rung {
 
-void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node,
-                              Id<Declaration> declaration, std::string_view description,
-                              Id<Module> module) {
+void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration,
+                              std::string_view description, Id<Module> module) {
   CompilationContext& context = state.context;
   if (!module || module == state.position.module) return;
   const Module& user = context.modules[state.position.module];
@@ -26,8 +25,8 @@ void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node,
     Id<SearchRoot> root = context.modules[module].searchRoot;
     Text package = root ? context.searchRoots[root].name : Text{};
     Id<Diagnostic> error = reportCheckError(
-        state, location, joinTexts(description, " of ", record, " can be used only inside the package ",
-                                   package));
+        state, location,
+        joinTexts(description, " of ", record, " can be used only inside the package ", package));
     addCheckHelp(state, error, "members that an 'extend' block adds belong to its package");
     return;
   }

@@ -67,8 +67,7 @@ Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
       return checkRangeIteration(state, loop, source);
   }
   Id<Declaration> declaration = declarationOfNameNode(state, source);
-  if (declaration &&
-      state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
+  if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
     factsOf(state, source).declaration = declaration;
     setNodeResolution(state, source, NodeResolution::Declaration);

@@ -29,10 +29,10 @@ Id<Type> checkTupleIndex(CheckerState& state, Id<SyntaxNode> node, Id<Type> tupl
   int64_t count = int64_t(members.size());
   int64_t position = constant.value < 0 ? constant.value + count : constant.value;
   if (position < 0 || position >= count) {
-    reportCheckError(state, location,
-                     joinTexts("there is no position ", constant.value, " in ",
-                               typeName(context, tuple), ", which has ", count,
-                               count == 1 ? " element" : " elements"));
+    reportCheckError(
+        state, location,
+        joinTexts("there is no position ", constant.value, " in ", typeName(context, tuple),
+                  ", which has ", count, count == 1 ? " element" : " elements"));
     return invalidType;
   }
   Id<Member> member = members[size_t(position)];
@@ -74,9 +74,9 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
     case TypeKind::Array: {
       Id<Type> index = checkExpression(state, row.childB, intType);
       if (!isInvalid(state, index) && !isIntegerType(context, index))
-        reportCheckError(state, nodeOf(state, row.childB).location,
-                         joinTexts("the position must be a whole number, not ",
-                                   typeName(context, index)));
+        reportCheckError(
+            state, nodeOf(state, row.childB).location,
+            joinTexts("the position must be a whole number, not ", typeName(context, index)));
       return container.kind == TypeKind::String ? charType : container.first;
     }
     case TypeKind::Map:
@@ -104,18 +104,18 @@ Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
     case TypeKind::String: {
       Id<Type> item = checkExpression(state, row.childA);
       if (!isInvalid(state, item) && item != stringType && item != charType)
-        reportCheckError(state, nodeOf(state, row.childA).location,
-                         joinTexts("a text holds characters and texts, not ",
-                                   typeName(context, item)));
+        reportCheckError(
+            state, nodeOf(state, row.childA).location,
+            joinTexts("a text holds characters and texts, not ", typeName(context, item)));
       break;
     }
     case TypeKind::List:
     case TypeKind::Array:
       checkExpressionAs(state, row.childA, container.first, "the element");
       if (!isEqualityComparableType(context, container.first))
-        reportCheckError(state, row.location,
-                         joinTexts("the elements of ", typeName(context, type),
-                                   " cannot be compared"));
+        reportCheckError(
+            state, row.location,
+            joinTexts("the elements of ", typeName(context, type), " cannot be compared"));
       break;
     case TypeKind::Map: checkExpressionAs(state, row.childA, container.first, keyLabel); break;
     default:

@@ -77,7 +77,8 @@ std::string describeSignatureMismatch(CheckerState& state, Id<Function> function
   const Function& own = context.functions[function];
   const Function& wanted = context.functions[required];
   if (own.parameters.size() != wanted.parameters.size()) {
-    return joinTexts("the interface has ", wanted.parameters.size(), " parameters, not ",
+    return joinTexts("the function needs ", wanted.parameters.size(),
+                     wanted.parameters.size() == 1 ? " parameter" : " parameters", ", not ",
                      own.parameters.size());
   }
   for (size_t i = 0; i < own.parameters.size(); i++) {

@@ -43,11 +43,11 @@ Id<Type> namedDeclarationType(CheckerState& state, Id<Declaration> declaration,
   if (!type) return {};
   if (!isDeclarationVisible(state, declaration)) {
     std::string name = qualifiedName(context, declaration);
-    Id<Diagnostic> error = reportCheckError(
-        state, location,
-        joinTexts(name, " cannot be used in ",
-                  qualifiedName(context, state.position.lookupDeclaration),
-                  ", which is declared before it"));
+    Id<Diagnostic> error =
+        reportCheckError(state, location,
+                         joinTexts(name, " cannot be used in ",
+                                   qualifiedName(context, state.position.lookupDeclaration),
+                                   ", which is declared before it"));
     addCheckNote(state, error, joinTexts("move ", name, " up"));
   }
   checkDeclaration(state, declaration);

@@ -14,7 +14,8 @@ namespace {
 template <typename... Notes>
 Id<Type> rejectAccess(CheckerState& state, Id<SyntaxNode> access, std::string message,
                       const Notes&... notes) {
-  Id<Diagnostic> error = reportCheckError(state, nodeOf(state, access).location, std::move(message));
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, access).location, std::move(message));
   (addCheckNote(state, error, notes), ...);
   return invalidType;
 }
@@ -50,9 +51,9 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   if (Id<Member> member = findMemberByName(context, declaration, name)) {
     const Member& field = context.members[member];
     if (!field.constant)
-      return rejectAccess(state, access,
-                          joinTexts(record.name, memberSeparator, name,
-                                    " is no constant; read it from a value"));
+      return rejectAccess(
+          state, access,
+          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"));
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);
@@ -70,8 +71,7 @@ Id<Type> checkBlockMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   if (findNestedDeclaration(state.context, declaration, name))
     return rejectAccess(state, access, joinTexts(full, " is a type, not a value"));
   if (findMethodByName(state.context, declaration, name))
-    return rejectAccess(state, access,
-                        joinTexts(full, " is a function; call it: ", full, "(...)"));
+    return rejectAccess(state, access, joinTexts(full, " is a function; call it: ", full, "(...)"));
   return rejectAccess(state, access, joinTexts(block.name, " has no '", name, "'"));
 }
 
@@ -99,8 +99,8 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   Id<Member> member = findMemberByName(context, record, name);
   if (!member) {
     if (!findMethodByName(context, record, name))
-      return rejectAccess(state, access, joinTexts(qualifiedName(context, record),
-                                                   " has no field '", name, "'"));
+      return rejectAccess(state, access,
+                          joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
     return rejectAccess(state, access,
                         joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
   }
@@ -125,27 +125,28 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
     return joinTexts(typeName(context, type), " has no field '", name, "'");
   };
   if (isTupleType(context, type))
-    return rejectAccess(state, access, hasNoField(), "an element of a tuple is read by its position: pair[0]");
+    return rejectAccess(state, access, hasNoField(),
+                        "an element of a tuple is read by its position: pair[0]");
   if (isFlaggedDeclTypeB(context, type)) {
     receiver = insertWrapperFieldAccess(state, receiver);
     nodeOf(state, access).childA = receiver;
     type = typeOf(state, receiver);
   }
   if (isFlaggedDeclTypeA(context, type))
-    return rejectAccess(state, access,
-                        joinTexts("the fields of ", typeName(context, type), " cannot be read"),
-                        "the object lives on another thread; give it a function that returns the field");
+    return rejectAccess(
+        state, access, joinTexts("the fields of ", typeName(context, type), " cannot be read"),
+        "the object lives on another thread; give it a function that returns the field");
   switch (rowOf(state, type).kind) {
     case TypeKind::Nullable:
       return rejectAccess(state, access,
                           joinTexts("the value may be null: it is ", typeName(context, type)),
                           "'if name := value:' gives it a name when it is not");
     case TypeKind::Weak:
-      return rejectAccess(state, access,
-                          joinTexts("the object may be gone: it is ", typeName(context, type)),
-                          joinTexts("'if object := value:' gives it a name when it is not; then read "
-                                    "object.",
-                                    name));
+      return rejectAccess(
+          state, access, joinTexts("the object may be gone: it is ", typeName(context, type)),
+          joinTexts("'if object := value:' gives it a name when it is not; then read "
+                    "object.",
+                    name));
     case TypeKind::Struct:
     case TypeKind::Reference: return checkRecordField(state, access, type);
     default: return rejectAccess(state, access, hasNoField());
@@ -169,8 +170,9 @@ Id<Type> checkMemberAccess(CheckerState& state, Id<SyntaxNode> access) {
     return context.declarations[declaration].kind;
   };
   const auto hasNoMembers = [&](Id<Declaration> declaration) {
-    return rejectAccess(state, access, joinTexts("nothing can be read from the type ",
-                                                 context.declarations[declaration].name));
+    return rejectAccess(
+        state, access,
+        joinTexts("nothing can be read from the type ", context.declarations[declaration].name));
   };
 
   if (isKind(state, receiver, NodeKind::MemberExpr)) {

@@ -17,14 +17,15 @@ struct FieldRules {
   CheckerState& state;
   Id<Member> member;
   Id<Declaration> owner;
-  Set<Id<Type>> tuples;  // looked at already
+  Set<Id<Type>> tuples{};  // looked at already
+  bool holdsItself = false;
 
   void report(std::string_view rule, std::string_view note) {
     reportMemberTypeError(state, member, owner, rule, note);
   }
   void reportLater(Id<Declaration> later, std::string_view note) {
     const CompilationContext& context = state.context;
-    report(joinTexts(context.declarations[later].name, " stands behind ",
+    report(joinTexts(context.declarations[later].name, " is not declared before ",
                      context.declarations[owner].name),
            note);
   }
@@ -50,6 +51,7 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
   if (isFlaggedDeclTypeB(context, id)) return;
   Text name = context.declarations[type.declaration].name;
   if (type.declaration == rules.owner) {
+    if (std::exchange(rules.holdsItself, true)) return;
     return rules.report(joinTexts(name, " would hold itself"),
                         joinTexts("for a link back write @", name,
                                   ", and keep the objects in a pool(", name, ") elsewhere"));
@@ -96,12 +98,83 @@ void applyRules(FieldRules& rules, Id<Type> id) {
   }
 }
 
+/// The records and structs that values of a type keep alive, also through tuples and the records
+/// that the compiler makes. Foreign structs may hold lists of
+/// themselves: `byValue` leaves out what stands behind a pointer.
+void collectHeld(const CompilationContext& context, Id<Type> id, bool byValue,
+                 std::vector<Id<Declaration>>& held, Set<Id<Type>>& tuples) {
+  if (isInvalidType(context, id)) return;
+  const Type& type = context.types[id];
+  auto collect = [&](Id<Type> part) { collectHeld(context, part, byValue, held, tuples); };
+  switch (type.kind) {
+    case TypeKind::Array: return collect(type.first);
+    case TypeKind::List:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Channel:
+    case TypeKind::Pool:
+      if (!byValue) collect(type.first);
+      return;
+    case TypeKind::Map: collect(type.first); return collect(type.second);
+    case TypeKind::Struct:
+    case TypeKind::Reference:
+      if (context.declarations[type.declaration].node) {
+        held.push_back(type.declaration);
+      } else if (tuples.add(id)) {
+        for (Id<Type> element : memberTypesOf(context, id)) collect(element);
+      }
+      return;
+    default: return;
+  }
+}
+
+struct HoldingWalk {
+  CheckerState& state;
+  Column<Declaration, CheckState> walked;
+};
+
+void walkHeld(HoldingWalk& walk, Id<Declaration> id) {
+  CompilationContext& context = walk.state.context;
+  const Declaration& declaration = context.declarations[id];
+  bool isForeign = declaration.kind == DeclarationKind::ForeignStruct;
+  walk.walked[id] = CheckState::Running;
+  for (Id<Member> member : declaration.members) {
+    std::vector<Id<Declaration>> held;
+    Set<Id<Type>> tuples;
+    collectHeld(context, context.members[member].type, isForeign, held, tuples);
+    for (Id<Declaration> next : held) {
+      if (walk.walked[next] == CheckState::Unchecked) walkHeld(walk, next);
+      // Other records that name themselves have been reported with their field.
+      if (walk.walked[next] != CheckState::Running || (next == id && !isForeign)) continue;
+      Text name = declaration.name;
+      reportMemberTypeError(walk.state, member, id,
+                            next == id ? joinTexts(name, " would hold itself")
+                                       : joinTexts(name, " would hold itself through ",
+                                                   context.declarations[next].name),
+                            {});
+      context.members[member].type = invalidType;
+      break;
+    }
+  }
+  walk.walked[id] = CheckState::Checked;
+}
+
 }  // namespace
 
-void checkMemberTypeRules(CheckerState& state, Id<Member> member, Id<Declaration> declaration,
-                          Id<Type> type) {
+void checkMemberTypeRules(CheckerState& state, Id<Member> member, Id<Declaration> declaration) {
+  Id<Type> type = state.context.members[member].type;
+  int64_t errors = state.context.diagnostics.errorCount;
   FieldRules rules{state, member, declaration};
   applyRules(rules, type);
+  if (state.context.diagnostics.errorCount != errors)
+    state.context.members[member].type = invalidType;
+}
+
+void checkHoldingCycles(CheckerState& state) {
+  HoldingWalk walk{state, {state.context.declarations.size(), CheckState::Unchecked}};
+  for (Id<Declaration> id : state.context.declarations.ids()) {
+    if (walk.walked[id] == CheckState::Unchecked) walkHeld(walk, id);
+  }
 }
 
 void reportMemberTypeError(CheckerState& state, Id<Member> member, Id<Declaration> declaration,

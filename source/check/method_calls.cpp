@@ -21,9 +21,9 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
   for (Id<Function> event : context.declarations[record].events) {
     if (context.functions[event].name == name)
-      addCheckNote(state, error, joinTexts("'", name, "' is an event; only ",
-                                           context.declarations[record].name, " can 'emit ", name,
-                                           "(...)'"));
+      addCheckNote(state, error,
+                   joinTexts("'", name, "' is an event; only ", context.declarations[record].name,
+                             " can 'emit ", name, "(...)'"));
   }
 }
 
@@ -32,9 +32,9 @@ void recordReceiverPlace(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
                          Id<Function> function) {
   state.lastRejectedFieldAccess = {};
   PlaceResult place = analyzePlace(state, receiver, false);
-  bool isPlace = place.isPlace || (isKind(state, receiver, NodeKind::CallExpr) &&
-                                   factsOf(state, receiver).resolution ==
-                                       NodeResolution::ConstructorCall);
+  bool isPlace =
+      place.isPlace || (isKind(state, receiver, NodeKind::CallExpr) &&
+                        factsOf(state, receiver).resolution == NodeResolution::ConstructorCall);
   if (isPlace) setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
   state.valueReceiverCalls.push_back(
       {.call = call,
@@ -111,12 +111,13 @@ Id<Type> functionResultType(CheckerState& state, Id<Function> function, SourceLo
     checkFunctionBody(state, function);
   if (!row.isResultKnown && row.bodyState == CheckState::Running) {
     if (returnsValue(state, row.bodyNode)) {
-      Id<Diagnostic> error =
-          reportCheckError(state, location,
-                           joinTexts("the result of ", qualifiedFunctionName(state.context, function),
-                                     " is not known yet"));
-      addCheckNote(state, error,
-                   "a function that returns a value and calls itself needs a written result: '-> T'");
+      Id<Diagnostic> error = reportCheckError(
+          state, location,
+          joinTexts("the result of ", qualifiedFunctionName(state.context, function),
+                    " is not known yet"));
+      addCheckNote(
+          state, error,
+          "a function that returns a value and calls itself needs a written result: '-> T'");
       row.resultType = invalidType;
     } else {
       row.resultType = nothingType;
@@ -134,7 +135,8 @@ Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declarati
 }
 
 void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver) {
-  if (local && state.context.locals[local].isParameter) state.context.locals[local].isWritten = true;
+  if (local && state.context.locals[local].isParameter)
+    state.context.locals[local].isWritten = true;
   if (receiver) markFunctionMutatesReceiver(state);
 }
 

@@ -114,9 +114,8 @@ Id<Type> checkNamedCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> expec
   if (name == sharedWord) return checkSharedCall(state, call);
   std::string_view advice = adviceForTypeWord(name);
   if (!advice.empty()) {
-    Id<Diagnostic> error =
-        reportCheckError(state, nodeOf(state, call).location,
-                         joinTexts("'", name, "' is a type and makes no value"));
+    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
+                                            joinTexts("'", name, "' is a type and makes no value"));
     addCheckNote(state, error, advice);
     if (kind) checkArgumentValues(state, call);
     return invalidType;
@@ -139,10 +138,9 @@ Id<Type> sharedCellType(CheckerState& state, Id<Type> type, SourceLocation locat
   if (isInvalid(state, type)) return invalidType;
   if (isTransferableType(context, type, false, false)) return internSharedCellType(context, type);
   std::string part = typeDescription(context, type);
-  Id<Diagnostic> error =
-      reportCheckError(state, location,
-                       joinTexts(part.empty() ? typeName(context, type) : part,
-                                 " cannot be shared between threads"));
+  Id<Diagnostic> error = reportCheckError(state, location,
+                                          joinTexts(part.empty() ? typeName(context, type) : part,
+                                                    " cannot be shared between threads"));
   addCheckNote(state, error, transferNote);
   return invalidType;
 }

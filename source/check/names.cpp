@@ -41,17 +41,17 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
     std::string_view member = declaration.enumerationMembers.empty()
                                   ? std::string_view("name")
                                   : declaration.enumerationMembers.front().name.view();
-    reportCheckError(state, location,
-                     joinTexts("'", name, "' is an enumeration; write a member: ", name, ".",
-                               member));
+    reportCheckError(
+        state, location,
+        joinTexts("'", name, "' is an enumeration; write a member: ", name, ".", member));
     return invalidType;
   }
   bool isBlock = declaration.kind == DeclarationKind::ForeignBlock ||
                  declaration.kind == DeclarationKind::PublicBlock;
-  Id<Diagnostic> error =
-      reportCheckError(state, location,
-                       joinTexts("'", name, isBlock ? "' is a block of functions, not a value"
-                                                    : "' is a type, not a value"));
+  Id<Diagnostic> error = reportCheckError(
+      state, location,
+      joinTexts("'", name,
+                isBlock ? "' is a block of functions, not a value" : "' is a type, not a value"));
   if (!isBlock) addCheckNote(state, error, joinTexts("'", name, "(...)' makes a value of it"));
   return invalidType;
 }
@@ -90,7 +90,8 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
                      joinTexts("'", name, "' is a built-in function, not a value"));
     return invalidType;
   }
-  if (context.builtinNames.types.contains(name)) {
+  if (context.builtinNames.types.contains(name) || name == anyReferenceName ||
+      name == registrationWord) {
     reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
     return invalidType;
   }
@@ -191,7 +192,8 @@ QualifiedName resolveQualifiedName(CheckerState& state, Id<SyntaxNode> node) {
                                " can be used only inside its package"));
     return {.reported = true};
   }
-  std::vector<Id<Declaration>>& referenced = context.modules[state.position.module].referencedDeclarations;
+  std::vector<Id<Declaration>>& referenced =
+      context.modules[state.position.module].referencedDeclarations;
   if (std::ranges::find(referenced, found) == referenced.end()) referenced.push_back(found);
   return {.declaration = found};
 }

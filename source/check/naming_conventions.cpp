@@ -8,8 +8,8 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view camelCaseRule = "must be written UpperCamelCase";
-constexpr std::string_view snakeCaseRule = "must be written snake_case";
+constexpr std::string_view camelCaseRule = "UpperCamelCase";
+constexpr std::string_view snakeCaseRule = "snake_case";
 
 bool isLower(char c) { return c >= 'a' && c <= 'z'; }
 bool isUpper(char c) { return c >= 'A' && c <= 'Z'; }

@@ -222,16 +222,17 @@ void checkCapture(CheckerState& state, const NestedBody& body, Id<Local> capture
   if (!found) return;
   Text record = context.declarations[body.declaration].name;
   if (found == body.declaration) {
-    Id<Diagnostic> error =
-        reportCheckError(state, location,
-                         joinTexts(kind, " of ", record, " cannot use '", local.name,
-                                   "', which holds a ", record));
-    addCheckNote(state, error, joinTexts("the objects of ", record, " could keep each other alive"));
+    Id<Diagnostic> error = reportCheckError(
+        state, location,
+        joinTexts(kind, " of ", record, " cannot use '", local.name, "', which holds a ", record));
+    addCheckNote(state, error,
+                 joinTexts("the objects of ", record, " could keep each other alive"));
     return;
   }
   Text other = context.declarations[found].name;
-  Id<Diagnostic> error = reportCheckError(
-      state, location, joinTexts(kind, " of ", record, " cannot use '", local.name,
+  Id<Diagnostic> error =
+      reportCheckError(state, location,
+                       joinTexts(kind, " of ", record, " cannot use '", local.name,
                                  "', which holds a ", other, ", declared behind ", record));
   addCheckHelp(state, error, joinTexts("declare ", other, " before ", record));
 }
@@ -257,12 +258,12 @@ void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
   }
   body.environmentType = internTupleType(context, environment);
   if (!body.isTargeted()) return;
-  body.hiddenMember = addMember(context, body.declaration,
-                                internText(joinTexts(handlerPrefix, id.index)),
-                                nodeOf(state, body.node).location, {});
+  body.hiddenMember =
+      addMember(context, body.declaration, internText(joinTexts(handlerPrefix, id.index)),
+                nodeOf(state, body.node).location, {});
   context.members[body.hiddenMember].type =
-      internType(context.types, {.kind = TypeKind::Pool,
-                                 .first = internBoxType(context, body.environmentType)});
+      internType(context.types,
+                 {.kind = TypeKind::Pool, .first = internBoxType(context, body.environmentType)});
 }
 
 }  // namespace rung

@@ -29,22 +29,22 @@ ElementSource checkSubLists(CheckerState& state, Id<SyntaxNode> call) {
   SourceLocation location = nodeOf(state, call).location;
   if (hasKind(state, list, TypeKind::List)) {
     if (arguments.size() == 1 && nodeOf(state, arguments[0]).text.empty()) {
-      Id<Type> groups =
-          typeOver(state, TypeKind::List, typeOver(state, TypeKind::List, intType));
+      Id<Type> groups = typeOver(state, TypeKind::List, typeOver(state, TypeKind::List, intType));
       checkExpressionAs(state, nodeOf(state, arguments[0]).childA, isChunks ? intType : groups,
                         isChunks ? "the size of the chunks" : "the groups");
       setNodeType(state, call, list);
       setNodeType(state, callee, list);
       return {isChunks ? ParallelSource::Chunks : ParallelSource::Groups, list, {}};
     }
-    Id<Diagnostic> error = reportCheckError(
-        state, location, isChunks ? "chunks(...) takes the number of elements in a chunk"
+    Id<Diagnostic> error =
+        reportCheckError(state, location,
+                         isChunks ? "chunks(...) takes the number of elements in a chunk"
                                   : "groups(...) takes a list of lists of positions");
     addCheckNote(state, error, isChunks ? "list.chunks(100)" : "list.groups([[0, 2], [1, 3]])");
   } else if (!isInvalid(state, list)) {
-    reportCheckError(state, location,
-                     joinTexts("'", name, "' is a function of lists, not of ",
-                               typeName(context, list)));
+    reportCheckError(
+        state, location,
+        joinTexts("'", name, "' is a function of lists, not of ", typeName(context, list)));
   }
   checkArgumentValues(state, call);
   return {};

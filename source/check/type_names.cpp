@@ -82,10 +82,9 @@ bool requireTypeExpression(CheckerState& state, Id<SyntaxNode> node, std::string
 
 void checkPointerSizedTypeUse(CheckerState& state, Id<Type> type, Id<SyntaxNode> node) {
   if (!isPointerSizedType(state.context, type) || enclosingBlock(state)) return;
-  Id<Diagnostic> error =
-      reportCheckError(state, nodeOf(state, node).location,
-                       joinTexts(typeName(state.context, type),
-                                 " is allowed only inside a foreign block"));
+  Id<Diagnostic> error = reportCheckError(
+      state, nodeOf(state, node).location,
+      joinTexts(typeName(state.context, type), " is allowed only inside a foreign block"));
   addCheckNote(state, error, "programs use int, which converts by itself");
 }
 
@@ -121,10 +120,10 @@ bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node) {
       std::span<const Id<SyntaxNode>> arguments = childList(context.tree, node);
       if (arguments.size() != 1 || !nodeOf(state, arguments[0]).text.empty()) return false;
       const SyntaxNode& callee = nodeOf(state, row.childA);
-      bool isForm = callee.kind == NodeKind::NullExpr ||
-                    (isNonLocalName(state, row.childA) &&
-                     (callee.text == poolWord || callee.text == channelWord ||
-                      callee.text == sharedWord));
+      bool isForm =
+          callee.kind == NodeKind::NullExpr ||
+          (isNonLocalName(state, row.childA) &&
+           (callee.text == poolWord || callee.text == channelWord || callee.text == sharedWord));
       return isForm && isTypeExpr(state, nodeOf(state, arguments[0]).childA);
     }
     case NodeKind::UnaryExpr:

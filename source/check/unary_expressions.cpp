@@ -57,9 +57,9 @@ Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
                        joinTexts("'*' copies no value out of ", typeName(context, type)));
   Id<Declaration> record = rowOf(state, type).declaration;
   if (hasKind(state, type, TypeKind::Reference) && context.declarations[record].node)
-    addCheckHelp(state, error, joinTexts(context.declarations[record].name,
-                                         " is a reference record, because ",
-                                         referenceReasonText(state, record)));
+    addCheckHelp(state, error,
+                 joinTexts(context.declarations[record].name, " is a reference record, because ",
+                           referenceReasonText(state, record)));
   return invalidType;
 }
 
@@ -93,8 +93,7 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
     return invalidType;
   }
   if (isNumericType(context, type)) return type;
-  reportCheckError(state, location,
-                   joinTexts("'-' needs a number, not ", typeName(context, type)));
+  reportCheckError(state, location, joinTexts("'-' needs a number, not ", typeName(context, type)));
   return invalidType;
 }
 

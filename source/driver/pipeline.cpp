@@ -1,6 +1,8 @@
 #include "driver/pipeline.h"
 
+#include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
+#include "driver/mid_level_phases.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "loader/program_loading.h"
@@ -69,8 +71,18 @@ int64_t runPipeline(TargetBuild& build) {
     printDiagnosticsSummary(build);
     return 1;
   }
-  printDiagnosticsSummary(build);
-  return options.mode == BuildMode::CheckOnly ? 0 : 1;
+  CheckerState checker(context);
+  checker.isLibraryBuild = options.buildLibrary;
+  checkProgram(checker);
+  markPhase(build.timer, "check");
+  if (build.diagnostics->errorCount > 0) {
+    printDiagnosticsSummary(build);
+    return 1;
+  }
+
+  IrProgram program;
+  if (std::optional<int64_t> code = runMidLevelPhases(build, program)) return *code;
+  return 1;
 }
 
 }  // namespace rung

@@ -30,6 +30,7 @@ struct LexerState {
   std::string buffer{};        // digits of a number, characters of a string
   int64_t brokenLine = 0;      // the last line with characters that no token can hold
   char strayCharacter = '\0';  // the last of them
+  size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
 
   bool atEnd() const { return cursor >= text.size(); }
   /// The byte `ahead` of the cursor, 0 behind the end.
@@ -121,23 +122,28 @@ void applyIndentWidth(LexerState& state, int64_t width, bool hasTab) {
   std::vector<int64_t>& indents = state.indents;
   if (width > indents.back()) {
     int64_t expected = indents.back() + 4;
-    indents.push_back(width);
-    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || width != expected;
-    if (!hasTab && width != expected) {
+    // What stands below a line that fits no block is measured against that line in vain.
+    bool isWrong = !hasTab && width != expected;
+    if (isWrong && (state.irregularLevel == 0 || state.irregularLevel != indents.size() - 1)) {
       reportLexError(
           state, indentation,
           joinTexts("expected an indentation of ", expected, " spaces, but found ", width));
     }
+    indents.push_back(width);
+    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || isWrong;
     return;
   }
   while (width < indents.back()) {
     int64_t closed = indents.back();
     indents.pop_back();
+    if (state.irregularLevel == indents.size()) state.irregularLevel = 0;
     addToken(state, TokenKind::Dedent, newLocation(state.file, state.line, width + 1, 1));
     if (width > indents.back()) {
       reportLexError(state, indentation,
                      joinTexts("an indentation of ", width, " spaces fits no block above; use ",
                                indents.back(), " or ", closed));
+      state.irregularLevel = indents.size();
+      state.brokenLine = state.line;
       indents.push_back(width);
     }
   }
@@ -443,9 +449,9 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
       state.cursor++;
     } else if (c == '\n') {
       if (!isTriple) {
-        reportLexError(state, begin,
-                       "this string is not closed in its line; a string over several lines stands "
-                       "between '\"\"\"'");
+        reportLexError(
+            state, begin,
+            "this string is not closed in its line; one over several lines needs triple quotes");
         break;
       }
       state.buffer += c;
@@ -528,6 +534,12 @@ void rejectCharacter(LexerState& state, std::string message) {
   state.cursor++;
 }
 
+/// Whether a value ends directly before the cursor.
+bool isBehindValue(const LexerState& state) {
+  char previous = state.cursor > state.lineStart ? state.text[state.cursor - 1] : ' ';
+  return isNamePart(previous) || previous == ')' || previous == ']';
+}
+
 void scanOperator(LexerState& state) {
   char next = state.peek(1);
   switch (state.peek()) {
@@ -571,6 +583,9 @@ void scanOperator(LexerState& state) {
       return rejectCharacter(state, "'!' has no meaning alone; write 'not'");
     case '.':
       if (next == '.') return emitToken(state, TokenKind::DotDot, 2);
+      if (isDigit(next) && isBehindValue(state)) {
+        return rejectCharacter(state, "an element is read by its number in brackets: value[0]");
+      }
       if (isDigit(next)) {
         return rejectCharacter(state, "a number must not begin with '.'; write '0' before it");
       }

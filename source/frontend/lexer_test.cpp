@@ -129,8 +129,7 @@ TEST(Lexer, ReportsAndGoesOn) {
        "1:1 a whole number must not begin with '0'\n1:7 'a' must not follow a number directly\n"
        "1:12 'e' must not follow a number directly\n"},
       {"\"a\nb", "\"a\" \\n b \\n $",
-       "1:1 this string is not closed in its line; a string over several lines stands between "
-       "'\"\"\"'\n"},
+       "1:1 this string is not closed in its line; one over several lines needs triple quotes\n"},
       {"\"\"\"a\nb\\", "\"a\nb\" \\n $",
        "1:1 this string is not closed; write '\"\"\"' behind it\n"},
       {R"("\q\u{D800}\u{1234567}\u")", "\"}\" \\n $",

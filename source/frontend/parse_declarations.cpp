@@ -66,6 +66,13 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
       reportParseError(state, "leave out 'self': every function of a record has it anyway");
       break;
     }
+    if (currentKind(state) >= TokenKind::IntegerLiteral &&
+        currentKind(state) <= TokenKind::FormatStringLiteral) {
+      reportParseError(
+          state, joinTexts("expected the name of a parameter, but found ", describeToken(state),
+                           "; calls belong in the body of a function"));
+      break;
+    }
     Text name = expectName(state, "the name of a parameter");
     if (name.empty()) break;
     if (!acceptToken(state, TokenKind::Assign)) {
@@ -558,6 +565,12 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         return parseExtension(state);
       }
       if (rejectUnsupportedWordPair(state)) return {};
+      if (peekToken(state, 2) == TokenKind::Colon) {
+        reportParseError(state,
+                         joinTexts("leave out '", word, "': a record begins with its name, '",
+                                   tokenAhead(state, 1).text, ":'"));
+        return {};
+      }
     }
     if (next == TokenKind::Colon || next == TokenKind::InKeyword ||
         (next == TokenKind::LeftParen && hasDeclarationName(token))) {

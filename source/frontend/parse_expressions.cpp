@@ -102,6 +102,7 @@ Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& s
                     .tree = state.tree,
                     .tokens = tokens,
                     .file = state.file,
+                    .isSegment = true,
                     .nesting = state.nesting};
   // A segment without an expression was reported by the lexer.
   bool isEmpty = segment.text.view().find_first_not_of(' ') == std::string_view::npos;
@@ -301,21 +302,21 @@ Id<SyntaxNode> parseWordName(ParserState& state) {
   return name;
 }
 
-/// Whether the token before the current one is of the kind and touches it, as in "||".
-bool isDoubled(const ParserState& state, TokenKind kind) {
-  if (state.position == 0) return false;
-  const Token& previous = state.tokens.tokens[state.position - 1];
-  SourceLocation location = currentLocation(state);
-  return previous.kind == kind && lineOf(previous.location) == lineOf(location) &&
-         columnOf(previous.location) + 1 == columnOf(location);
+/// Whether the token at a position is the second half of an operator written twice, as in "||".
+bool isDoubled(const ParserState& state, size_t position, TokenKind kind) {
+  if (position == 0) return false;
+  const Token& first = state.tokens.tokens[position - 1];
+  const Token& second = state.tokens.tokens[position];
+  return first.kind == kind && second.kind == kind &&
+         lineOf(first.location) == lineOf(second.location) &&
+         columnOf(first.location) + 1 == columnOf(second.location);
 }
 
 void reportMissingExpression(ParserState& state) {
-  if (atToken(state, TokenKind::Bar) && isDoubled(state, TokenKind::Bar)) {
+  if (isDoubled(state, state.position, TokenKind::Bar)) {
     return reportParseError(state, "write 'or' for '||'");
   }
-  if (isDoubled(state, TokenKind::Minus) && state.position > 1 &&
-      state.tokens.tokens[state.position - 2].kind == TokenKind::Minus) {
+  if (state.position > 0 && isDoubled(state, state.position - 1, TokenKind::Minus)) {
     return reportParseError(state, "there is no '--'; write '-= 1'");
   }
   if (atToken(state, TokenKind::LeftBrace)) {
@@ -439,7 +440,7 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
   TokenKind operation = currentKind(state);
   switch (operation) {
     case TokenKind::Plus:
-      reportParseError(state, isDoubled(state, TokenKind::Plus)
+      reportParseError(state, isDoubled(state, state.position, TokenKind::Plus)
                                   ? "there is no '++'; write '+= 1'"
                                   : "there is no '+' before a single value; leave it out");
       return {};
@@ -513,8 +514,7 @@ Id<SyntaxNode> parseOperators(ParserState& state, int level) {
     if (found == 0 || found < level) break;
     int32_t leftHeight = state.height;
     auto [kind, operation] = takeOperator(state);
-    if (operation == TokenKind::Ampersand && atToken(state, operation) &&
-        isDoubled(state, operation)) {
+    if (operation == TokenKind::Ampersand && isDoubled(state, state.position, operation)) {
       reportParseError(state, "write 'and' for '&&'");
       return {};
     }

@@ -4,6 +4,9 @@
 namespace rung {
 namespace {
 
+constexpr const char* eventCallMessage =
+    "'emit' needs the name of an event of this record and its arguments: emit name(...)";
+
 constexpr bool isAugmentedAssignment(TokenKind kind) {
   return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
 }
@@ -15,6 +18,10 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   }
   switch (currentKind(state)) {
     case TokenKind::Name:
+      if (value.text == callStatementWord) {
+        reportParseError(state, eventCallMessage);
+        return false;
+      }
       if (peekToken(state, 1) == TokenKind::Assign) {
         reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
                                           currentToken(state).text, " = ...' declares a variable"));
@@ -232,9 +239,7 @@ bool isCallOf(ParserState& state, Id<SyntaxNode> expression, NodeKind callee,
 Id<SyntaxNode> parseWordCall(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> call = parseExpression(state);
-  if (!call || !isCallOf(state, call, NodeKind::NameExpr,
-                         "'emit' needs the name of an event of this record and its arguments: "
-                         "emit name(...)")) {
+  if (!call || !isCallOf(state, call, NodeKind::NameExpr, eventCallMessage)) {
     return {};
   }
   Id<SyntaxNode> statement = newNode(state, NodeKind::WordCallStmt, location);

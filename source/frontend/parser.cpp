@@ -26,6 +26,7 @@ std::string describeToken(const ParserState& state) {
   constexpr size_t longestName = 60;
   const Token& token = currentToken(state);
   std::string_view kind = tokenKindText(token.kind);
+  if (state.isSegment && token.kind == TokenKind::EndOfInput) return "'}'";
   if (token.kind != TokenKind::Name || token.text.view().size() > longestName) {
     return std::string(kind);
   }
@@ -64,7 +65,8 @@ void skipStatement(ParserState& state) {
 
 /// Whether the current line is a further branch of a broken statement that began with `first`.
 bool atFurtherBranch(const ParserState& state, TokenKind first) {
-  return (first == TokenKind::IfKeyword || first == TokenKind::CompileTimeKeyword) &&
+  return (first == TokenKind::IfKeyword || first == TokenKind::ElseIfKeyword ||
+          first == TokenKind::CompileTimeKeyword) &&
          (atToken(state, TokenKind::ElseIfKeyword) || atToken(state, TokenKind::ElseKeyword));
 }
 

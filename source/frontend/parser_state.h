@@ -22,9 +22,10 @@ struct ParserState {
   const TokenTable& tokens;
   Id<SourceFile> file{};
   size_t position = 0;
-  bool panic = false;   // an error was reported, and the broken statement is not skipped yet
-  int32_t nesting = 0;  // expressions, blocks and declarations around the current token
-  int32_t height = 0;   // levels of nodes in the expression that was read last
+  bool panic = false;      // an error was reported, and the broken statement is not skipped yet
+  bool isSegment = false;  // the tokens stand between the braces of a format string
+  int32_t nesting = 0;     // expressions, blocks and declarations around the current token
+  int32_t height = 0;      // levels of nodes in the expression that was read last
   std::vector<Id<SyntaxNode>> pending{};  // the open node lists, one behind the other
 
   SyntaxNode& node(Id<SyntaxNode> id) { return tree.nodes[id]; }

@@ -317,13 +317,30 @@ void reportMarkedCallFindings(FlowState& state) {
   }
 }
 
+/// Functions with a finding of their own, and those that call them. What such a function stores or
+/// changes shows in its callers again.
+Set<Id<IrFunction>> findFaultyFunctions(const FlowState& state) {
+  Set<Id<IrFunction>> faulty;
+  for (bool hasGrown = true; hasGrown;) {
+    hasGrown = false;
+    for (const auto& entry : state.sharedCellModifications) {
+      const FlowSite& site = entry.value;
+      if (!site.callee || faulty.contains(site.callee)) hasGrown |= faulty.add(site.function);
+    }
+  }
+  return faulty;
+}
+
 /// What comes out of shared cells must stay as it is, and where it is.
 void reportFlaggedOriginFindings(FlowState& state) {
+  Set<Id<IrFunction>> faulty = findFaultyFunctions(state);
   for (const auto& entry : state.sharedCellModifications) {
     const FlowSite& site = entry.value;
-    Id<Diagnostic> error =
-        reportError(state.context.diagnostics, state.program.nodes[entry.key].location,
-                    "this changes the value in a shared cell");
+    if (site.callee && faulty.contains(site.callee)) continue;
+    bool isStored = state.sharedCellStores.contains(entry.key);
+    Id<Diagnostic> error = reportError(state.context.diagnostics, site.location,
+                                       joinTexts("this changes the value in a shared cell",
+                                                 isStored ? " or keeps a part of it" : ""));
     if (site.callee && site.calleeBit == opaqueCalleeBit) {
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, site.callee), " may do anything"));
@@ -331,7 +348,7 @@ void reportFlaggedOriginFindings(FlowState& state) {
       addModificationChain(state, error, site.callee, site.calleeBit);
     }
     addNote(state.context.diagnostics, error,
-            "all threads read it; copy the value out with *cell and change the copy");
+            "all threads read it; copy the value out with *cell and use the copy");
   }
   for (Id<IrNode> node : state.sharedCellStores) {
     if (state.sharedCellModifications.contains(node)) continue;

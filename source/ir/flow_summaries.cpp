@@ -173,8 +173,10 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask, Id<I
                         int calleeBit) {
   SourceLocation location = state.program.nodes[node].location;
   if ((mask & sharedCellOrigin) != 0) {
-    state.sharedCellModifications.add(
-        node, {.location = location, .callee = callee, .calleeBit = calleeBit});
+    state.sharedCellModifications.add(node, {.function = state.function,
+                                             .location = location,
+                                             .callee = callee,
+                                             .calleeBit = calleeBit});
   }
   FlowSummary& summary = currentSummary(state);
   OriginMask added = mask & ~summary.modified;

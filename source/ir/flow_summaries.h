@@ -46,6 +46,7 @@ struct FlowSummary {
 
 /// The call through which an effect came first.
 struct FlowSite {
+  Id<IrFunction> function{};  // that holds the call
   SourceLocation location{};
   Id<IrFunction> callee{};          // none: the function does it itself
   int calleeBit = 0;                // modifications: the bit of the callee that caused it

@@ -150,6 +150,11 @@ int32_t newValue(PathState& state, bool isOwn) {
   return int32_t(state.tracked.size()) - 1;
 }
 
+/// Gives a local a value that nothing else has yet.
+void setNewValue(const Search& search, PathState& state, Id<IrLocal> local, bool isOwn) {
+  if (search.isCounted[size_t(local.index)]) setValue(search, state, local, newValue(state, isOwn));
+}
+
 /// Gives one reference of the local's value away.
 void takeReference(Search& search, PathState& state, Id<IrNode> node, Id<IrLocal> local,
                    bool isRelease) {
@@ -197,7 +202,7 @@ void followBuiltin(Search& search, PathState& state, Id<IrNode> id) {
     fillAddressedLocal(search, state, operands[i]);
   }
   if (node.destination) {
-    setValue(search, state, node.destination, newValue(state, transfer.givesReference));
+    setNewValue(search, state, node.destination, transfer.givesReference);
   }
 }
 
@@ -229,12 +234,11 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
       }
       return;
     case IrNodeKind::Release: return takeReference(search, state, id, operands[0], true);
-    case IrNodeKind::Load: {
-      int32_t value = newValue(state, false);
-      setValue(search, state, result, value);
-      state.loaded[operands[0]] = value;
+    case IrNodeKind::Load:
+      if (!search.isCounted[size_t(result.index)]) return;
+      setNewValue(search, state, result, false);
+      state.loaded[operands[0]] = valueOf(state, result);
       return;
-    }
     case IrNodeKind::Store:
       takeReference(search, state, id, operands[1], false);
       // The place gives up what it held; whoever has read it has to release it.
@@ -250,7 +254,7 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
     case IrNodeKind::CallForeign:
     case IrNodeKind::CallValue:
       for (Id<IrLocal> operand : operands) fillAddressedLocal(search, state, operand);
-      if (result) setValue(search, state, result, newValue(state, true));
+      if (result) setNewValue(search, state, result, true);
       return;
     case IrNodeKind::Builtin: return followBuiltin(search, state, id);
     case IrNodeKind::HasValue: state.tests[result] = {valueOf(state, operands[0]), true}; return;
@@ -268,7 +272,7 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
       return;
     default: break;
   }
-  if (result) setValue(search, state, result, newValue(state, false));
+  if (result) setNewValue(search, state, result, false);
 }
 
 /// On the way where a nullable is null it holds nothing.

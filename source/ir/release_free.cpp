@@ -1,11 +1,12 @@
 #include "ir/release_free.h"
 
+#include "ir/analysis_state.h"
 #include "ir/ir_functions.h"
 
 namespace rung {
 namespace {
 
-/// Operations that never release a reference, nor run code of the program that could.
+/// Operations that never release a reference.
 bool isReleaseFreeOperation(BuiltinOperation operation) {
   switch (operation) {
     case BuiltinOperation::Print:
@@ -56,6 +57,17 @@ void clear(ReleaseSearch& search, Id<IrFunction> function) {
   if (std::exchange(search.isFree[function], false)) search.cleared.push_back(function);
 }
 
+/// Texts and comparisons of records are functions of the program.
+bool runsRecordFunctions(const ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> node) {
+  const IrProgram& program = search.state.program;
+  for (Id<IrLocal> operand : irOperands(program, node)) {
+    if (containsStructType(search.state.context, irLocalType(program, function, operand))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 void scanNode(ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> id) {
   const IrProgram& program = search.state.program;
   const IrNode& node = program.nodes[id];
@@ -81,7 +93,14 @@ void scanNode(ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> id) {
     case IrNodeKind::CallForeign:
     case IrNodeKind::Unused: return clear(search, function);
     case IrNodeKind::Builtin:
-      if (!isReleaseFreeOperation(node.builtin)) clear(search, function);
+      if (!isReleaseFreeOperation(node.builtin) || runsRecordFunctions(search, function, id)) {
+        clear(search, function);
+      }
+      return;
+    case IrNodeKind::Binary:
+    case IrNodeKind::Unary:
+    case IrNodeKind::Compare:
+      if (runsRecordFunctions(search, function, id)) clear(search, function);
       return;
     default: return;
   }

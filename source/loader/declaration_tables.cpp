@@ -81,7 +81,8 @@ Id<Function> addFunctionRow(CompilationContext& context, Id<Declaration> owner, 
                              .externalName = node.secondText,
                              .slotIndex = int32_t(node.intValue) - 1,
                              .hasBody = bool(node.childB),
-                             .isEvent = hasNodeFlag(node, NodeFlag::EventFunction)});
+                             .isEvent = hasNodeFlag(node, NodeFlag::EventFunction),
+                             .isResultKnown = hasNodeFlag(node, NodeFlag::HasResult)});
   for (Id<SyntaxNode> child : childList(context.tree, id)) {
     const SyntaxNode& parameter = context.tree.nodes[child];
     context.functions[function].parameters.push_back(
@@ -430,8 +431,9 @@ void reportMissingBody(TableBuilder& builder, const Function& function) {
                   joinTexts("the function '", owner.name, '.', function.name, "' has no body"));
   if (owner.extensionModules.empty()) {
     addNote(context.diagnostics, error,
-            joinTexts("write ':' behind it and the body below it, or list a module that has it: '",
-                      owner.name, " in module:' here and 'extend ", owner.name, ":' there"));
+            joinTexts("write ':' behind it and the body below it; when another module has the body, "
+                      "list that module: '",
+                      owner.name, " in module:'"));
     return;
   }
   std::string modules;

@@ -153,8 +153,9 @@ void applyPackageHeader(LoaderState& state, Id<Module> module, Id<SyntaxNode> he
     addNote(context.diagnostics, error,
             joinTexts("name the package '", root.name, "', or the directory and its root file ",
                       node.text));
+  } else {
+    root.name = node.text;
   }
-  root.name = node.text;
   root.hasHeader = true;
   root.version = node.secondText;
   root.headerLocation = node.location;

@@ -34,17 +34,19 @@ struct Function {
   bool hasBody = false;
   bool isEvent = false;
   bool isAddedByExtension = false;  // written in an extension block of `module`
+  bool mayLackBody = false;         // its body is in a cached unit
   // Functions whose body is left out because a cached unit has the code:
-  bool usesNoReceiver = false;  // the body does without "self"
-  bool hasNestedBody = false;   // the body holds a "start:" or "on" block, or "&self"
-  Id<Module> module{};              // the module of the extension that wrote or completed it
-  int32_t extensionPosition = -1;   // that block's index among its module's items
+  bool usesNoReceiver = false;     // the body does without "self"
+  bool hasNestedBody = false;      // the body holds a "start:" or "on" block, or "&self"
+  Id<Module> module{};             // the module of the extension that wrote or completed it
+  int32_t extensionPosition = -1;  // that block's index among its module's items
 
   // Written by the checker.
   Id<Type> resultType{};
   Id<Type> declaredResultType{};  // foreign functions: without registration and output parameters
-  bool isResultKnown = false;     // final: returned values are checked against it
-  bool keepsCallbacks = false;    // foreign functions: the result is a registration
+  bool isResultKnown = false;   // final: returned values are checked against it. Set by the loader
+                                // when a result is written
+  bool keepsCallbacks = false;  // foreign functions: the result is a registration
   CheckState bodyState{};
   std::vector<Id<SyntaxNode>> returnValues;  // for an inferred result; none for a bare return
   Id<Member> firstEventMember{};             // events: the first of their four hidden members

@@ -1,0 +1,3 @@
+Document in layout:
+    title = ""
+    render() -> string

@@ -1,0 +1,42 @@
+# Functions that work on an element in place must leave the container as it is.
+
+interface Store:
+    fill()
+
+Item:
+    values = [1]
+
+    grow(items=[Item]):
+        items.push(Item())
+
+    grow_far(store=Store):
+        store.fill()
+
+    read(items=[Item]) -> int:
+        return length(items) + self.values[0]
+
+    append(value=int):
+        self.values.push(value)
+
+Box(Store):
+    items = [Item]
+    by_name = ["a": Item()]
+
+    fill():
+        self.items.push(Item())
+
+    work():
+        self.items[0].append(1)
+        self.items[0].grow(self.items)  # error: this call works on an element of a [Item] and may add elements to such a container or remove them
+        self.by_name["a"].append(2)
+        self.by_name["a"].grow(self.items)
+
+Main:
+    init(args=[string]):
+        items = [Item(), Item()]
+        print(items[0].read(items))
+        items[1].append(3)
+        items[0].grow(items)  # error: this call works on an element of a [Item] and may add elements to such a container or remove them
+        box = Box()
+        box.work()
+        items[0].grow_far(box)  # error: this call works on an element of a [Item] and may add elements to such a container or remove them

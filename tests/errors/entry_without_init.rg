@@ -1,0 +1,2 @@
+Main:  # error: Main needs the function init(args=[string])
+    count = 0

@@ -1,0 +1,3 @@
+Main:
+    init(arguments=[string]):  # error: Main needs the function init(args=[string])
+        print(arguments)

@@ -1,0 +1,17 @@
+Limits:
+    great = 3000000000
+
+enum Color:
+    red
+    green = 10
+    blue
+    red  # error: the member 'red' is there already
+    black = 11  # error: the value 11 belongs to 'blue' already
+    white = 2147483648  # error: 2147483648 does not fit into i32
+    grey = "a"  # error: the value of an enumeration member must be a constant whole number
+    pink = Limits.great  # error: the value of an enumeration member must fit i32
+    brown = length("ab")  # error: the value of an enumeration member must be a constant whole number
+
+Main:
+    init(args=[string]):
+        print(args, Color.red)

@@ -1,0 +1,21 @@
+Button:
+    event clicked(x=int, label=string)
+    press():
+        emit clicked(1, "a")
+
+Window:
+    watch(button=&Button):
+        on button.clicked(x=int):  # error: the event Button.clicked has 2 parameters, not 1
+            print(x)
+        on button.clicked(y=int, label=int):  # error: parameter 1 of Button.clicked is called 'x'  # error: parameter 'label' of Button.clicked has the type string, not int
+            print(label)
+        on button.clicked(x, label=string):  # error: parameter 1 of Button.clicked is called 'x'
+            print(label)
+        on button.clicked():
+            print("clicked")
+        on button.pressed(x=int):  # error: Button has no event 'pressed'
+            print(x)
+
+Main:
+    init(args=[string]):
+        print(args)

@@ -1,0 +1,16 @@
+import shapes  # error: the import 'shapes' is never used
+import tools.files
+import tools.files as disk  # error: the import 'tools.files' is never used
+import tools.numbers  # error: the import 'tools.numbers' is never used
+import shapes as form  # error: the import 'shapes' is never used
+from shapes import Circle, Square, Missing  # error: the import 'Circle' is never used  # error: the import 'Square' is never used  # error: the module shapes has no 'Missing'
+from shapes import Circle as Round, Line as Main  # error: the name 'Main' is already taken
+from shapes import Line  # error: the name 'Line' is already taken
+from tools.numbers import Sum as Total, Sum as Total  # error: the import 'Total' is never used  # error: the import 'Total' is never used
+
+Line:
+    x = 0
+
+Main:
+    init(args=[string]):
+        print(args, files.Reader.size, Round().radius, Line().x)

@@ -1,0 +1,8 @@
+Circle:
+    radius = 1.0
+
+Square:
+    side = 1.0
+
+Line:
+    length = 1.0

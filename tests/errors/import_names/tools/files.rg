@@ -1,0 +1,2 @@
+Reader:
+    size = 1

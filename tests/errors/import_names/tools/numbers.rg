@@ -1,0 +1,2 @@
+Sum:
+    value = 1

@@ -1,0 +1,18 @@
+# Imports that lead nowhere, or back.
+
+import missing  # error: there is no module named 'missing'
+import tools.missing  # error: there is no module named 'tools.missing'
+import .tools  # error: '.tools' must not begin with a '.': names of modules count from the directory of the main file or package
+import std.files  # error: 'std.files' belongs to the library and cannot be imported
+import core  # error: 'core' belongs to the library and cannot be imported
+import files  # error: 'files' can mean the module of the library or files.rg
+import first
+import main  # error: importing 'main' closes a ring of modules that import each other
+import geometry.points  # error: 'geometry.points' is inside the package 'geometry', which is imported as a whole
+import empty  # error: the package 'empty' in packages/empty/ has no root file
+from tools.points import Point
+import tools.points as points
+
+Main:
+    init(args=[string]):
+        pass

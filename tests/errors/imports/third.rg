@@ -1,0 +1,1 @@
+import first  # error: importing 'first' closes a ring of modules that import each other

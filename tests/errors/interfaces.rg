@@ -1,0 +1,41 @@
+interface Named:
+    name() -> string
+
+interface Shape(Named):
+    area(scale=float, exact=true) -> float
+    grow(by=int)
+
+interface Loop(Loop):  # error: an interface cannot build on itself
+    turn()
+
+Circle(Shape):
+    name() -> string:
+        return "circle"
+    area(scale=float, exact=bool) -> float:  # error: Circle.area differs from the function of Shape
+        return scale
+    grow(by=int, more=int):  # error: Circle.grow differs from the function of Shape
+        print(by, more)
+
+Square(Shape, Named):  # error: Square lacks the function 'name' of Named
+    area(factor=float, exact=true) -> float:  # error: Square.area differs from the function of Shape
+        print(factor, exact)
+        return 1.0
+    grow(by=float):  # error: Square.grow differs from the function of Shape
+        print(by)
+
+Line(Named, Circle, int, Unknown):  # error: Line can only name interfaces and callback types here  # error: Line can only name interfaces and callback types here  # error: undeclared name 'Unknown'
+    name() -> int:  # error: Line.name differs from the function of Named
+        return 3
+
+Good(Shape):
+    name():
+        return "good"
+    area(scale=float, exact=true) -> float:
+        print(exact)
+        return scale
+    grow(by=int):
+        print(by)
+
+Main:
+    init(args=[string]):
+        print(args)

@@ -1,0 +1,12 @@
+enum Color:
+    red
+
+Limits:
+    size = 3
+
+Circle:
+    radius = 1.0
+    area() -> float:
+        return self.radius
+    unit() -> int:
+        return 1

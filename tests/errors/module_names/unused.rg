@@ -1,0 +1,2 @@
+Nothing:
+    x = 1

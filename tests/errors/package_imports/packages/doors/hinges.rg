@@ -1,0 +1,2 @@
+Hinge:
+    size = 1

@@ -1,0 +1,1 @@
+package colors "0.3"

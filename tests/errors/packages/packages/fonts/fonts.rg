@@ -1,0 +1,1 @@
+package fonts "2"

@@ -1,0 +1,3 @@
+package shapes "1.1.9"
+
+import corners

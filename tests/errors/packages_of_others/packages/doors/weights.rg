@@ -1,0 +1,4 @@
+from doors import Door
+
+extend Door:
+    weight = 3

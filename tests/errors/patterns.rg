@@ -1,0 +1,24 @@
+enum Color:
+    red
+    green
+
+Main:
+    init(args=[string]):
+        count = length(args)
+        match count:
+            case 1..3:
+                print("few")
+            case count:  # error: the pattern must be a constant
+                print("same")
+            case "a":  # error: the pattern must be int, not string
+                print("text")
+            case 1.5..2:  # error: the pattern must be int, not float
+                print("float")
+        match "a":
+            case "a".."b":  # error: a range needs a whole number, not string
+                print("range")
+            case "c":
+                print("c")
+        match Color.red:  # warning: not every member of Color has a case
+            case Color.red:
+                print("red")
