@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "analysis/call_graph.h"
+#include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
@@ -42,6 +44,8 @@ TEST_P(LoweringTest, GivesWellFormedIr) {
     ASSERT_TRUE(loadProgram(loader, path));
     CheckerState checker(context);
     checkProgram(checker);
+    checkCallGraphProperty(context);
+    inferVariableFlags(context);
     ASSERT_EQ(diagnostics.errorCount, 0);
     IrProgram program;
     LoweringState lowering{.context = context,

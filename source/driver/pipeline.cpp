@@ -1,5 +1,7 @@
 #include "driver/pipeline.h"
 
+#include "analysis/call_graph.h"
+#include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
 #include "driver/mid_level_phases.h"
@@ -75,6 +77,11 @@ int64_t runPipeline(TargetBuild& build) {
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
   markPhase(build.timer, "check");
+  if (build.diagnostics->errorCount == 0) {
+    checkCallGraphProperty(context);
+    markPhase(build.timer, "call graph");
+  }
+  if (build.diagnostics->errorCount == 0) inferVariableFlags(context);
   if (build.diagnostics->errorCount > 0) {
     printDiagnosticsSummary(build);
     return 1;

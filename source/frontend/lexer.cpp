@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "support/utf8.h"
 
@@ -12,7 +13,7 @@ namespace {
 struct OpenBracket {
   char character;
   int64_t line;
-  size_t token;  // the one behind it
+  int32_t token;  // the one behind it
 };
 
 struct LexerState {
@@ -71,7 +72,7 @@ std::string quotedCharacter(const LexerState& state) {
 
 Token& addToken(LexerState& state, Token token) {
   token.isReported = state.line == state.brokenLine;
-  return state.table.tokens.emplace_back(token);
+  return state.table.tokens[state.table.tokens.add(token)];
 }
 Token& addToken(LexerState& state, TokenKind kind, SourceLocation location) {
   return addToken(state, Token{.location = location, .kind = kind});
@@ -96,7 +97,7 @@ void emitDoubled(LexerState& state, TokenKind assignment, TokenKind plain) {
 
 bool lastTokenIsReal(const LexerState& state) {
   if (state.table.tokens.empty()) return false;
-  TokenKind kind = state.table.tokens.back().kind;
+  TokenKind kind = state.table.tokens.last().kind;
   return kind != TokenKind::Newline && kind != TokenKind::Indent && kind != TokenKind::Dedent;
 }
 
@@ -342,9 +343,9 @@ void scanEscape(LexerState& state, bool isTriple) {
 }
 
 void addSegment(LexerState& state, Token& token, FormatSegment segment) {
-  uint64_t first = token.segmentCount() == 0 ? state.table.segments.size() : token.firstSegment();
-  token.value = first | (token.segmentCount() + 1) << 32;
-  state.table.segments.push_back(segment);
+  int32_t first = token.segmentCount() == 0 ? state.table.segments.size() : token.firstSegment();
+  token.value = uint64_t(first) | uint64_t(token.segmentCount() + 1) << 32;
+  state.table.segments.add(segment);
 }
 
 void addTextSegment(LexerState& state, Token& token, SourceLocation location) {
@@ -517,7 +518,7 @@ void closeBracket(LexerState& state, TokenKind kind, char opener) {
                   state.brackets.back().character, "' of line ", state.brackets.back().line));
   }
   emitToken(state, kind, 1);
-  state.table.tokens.back().isReported = !fits;
+  state.table.tokens.last().isReported = !fits;
 }
 
 /// Reports the character at the cursor, once for each line.

@@ -3,10 +3,10 @@
 #include <bit>
 #include <cstdint>
 #include <string_view>
-#include <vector>
 
 #include "frontend/diagnostics.h"
 #include "frontend/token_kind.h"
+#include "support/table.h"
 #include "support/text.h"
 
 namespace rung {
@@ -23,8 +23,8 @@ struct Token {
   bool isReported = false;       // an error stands here or before it on the line: parsers add none
 
   double floatValue() const { return std::bit_cast<double>(value); }
-  size_t firstSegment() const { return value & 0xffff'ffff; }
-  size_t segmentCount() const { return value >> 32; }
+  int32_t firstSegment() const { return int32_t(value & 0xffff'ffff); }
+  int32_t segmentCount() const { return int32_t(value >> 32); }
 };
 
 /// A piece of a format string.
@@ -35,11 +35,11 @@ struct FormatSegment {
 };
 
 struct TokenTable {
-  std::vector<Token> tokens;  // the last one is EndOfInput
-  std::vector<FormatSegment> segments;
+  Table<Token> tokens;  // the last one is EndOfInput
+  Table<FormatSegment> segments;
   /// The first token behind the outermost bracket that is never closed, which was reported. No line
   /// ends behind it, so that the parser has nothing to add. The number of tokens when all is well.
-  size_t unclosedFrom = 0;
+  int32_t unclosedFrom = 0;
 };
 
 /// A source text and where it begins in its file.

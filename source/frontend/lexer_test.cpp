@@ -42,8 +42,8 @@ struct Scan {
         case TokenKind::StringLiteral: result += joinTexts('"', token.text, '"'); break;
         case TokenKind::FormatStringLiteral:
           result += 'f';
-          for (size_t i = 0; i < token.segmentCount(); i++) {
-            const FormatSegment& segment = table.segments[token.firstSegment() + i];
+          for (int32_t i = 0; i < token.segmentCount(); i++) {
+            const FormatSegment& segment = table.segments[{token.firstSegment() + i}];
             result += segment.isExpression ? joinTexts('{', segment.text, '}')
                                            : joinTexts('"', segment.text, '"');
           }
@@ -152,17 +152,17 @@ TEST(Lexer, ReportsAndGoesOn) {
 
 TEST(Lexer, LocatesInBytes) {
   auto columnOfLast = [](const Scan& scan) {
-    return columnOf(scan.table.tokens[scan.table.tokens.size() - 3].location);
+    return columnOf(scan.table.tokens[{scan.table.tokens.size() - 3}].location);
   };
   EXPECT_EQ(columnOfLast(Scan("\"é\" x")), 6);
   EXPECT_EQ(columnOfLast(Scan("\"\xff\" x")), 7);  // the replacement character takes three bytes
-  EXPECT_EQ(lengthOf(Scan("123abc").table.tokens[0].location), 6);
-  EXPECT_EQ(lengthOf(Scan(std::string(5000, 'a')).table.tokens[0].location), maximumLength);
+  EXPECT_EQ(lengthOf(Scan("123abc").table.tokens[{0}].location), 6);
+  EXPECT_EQ(lengthOf(Scan(std::string(5000, 'a')).table.tokens[{0}].location), maximumLength);
 
   Scan fragment("a\n b", 9, true);
   EXPECT_EQ(fragment.tokens(), "a b $");
-  EXPECT_EQ(columnOf(fragment.table.tokens[0].location), 10);
-  EXPECT_EQ(columnOf(fragment.table.tokens[1].location), 2);
+  EXPECT_EQ(columnOf(fragment.table.tokens[{0}].location), 10);
+  EXPECT_EQ(columnOf(fragment.table.tokens[{1}].location), 2);
 }
 
 }  // namespace

@@ -121,8 +121,8 @@ Id<SyntaxNode> parseFormatString(ParserState& state) {
   Id<SyntaxNode> string = newNode(state, NodeKind::FormatStringExpr, token.location);
   advance(state);
   NodeList parts(state);
-  for (size_t i = 0; i < token.segmentCount(); i++) {
-    const FormatSegment& segment = state.tokens.segments[token.firstSegment() + i];
+  for (int32_t i = 0; i < token.segmentCount(); i++) {
+    const FormatSegment& segment = state.tokens.segments[{token.firstSegment() + i}];
     if (segment.isExpression) {
       parts.addExpression(parseSegmentExpression(state, segment));
     } else {
@@ -240,7 +240,7 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
 /// Whether "parallel [" begins a comprehension: a "for" stands directly inside the brackets.
 bool isComprehension(const ParserState& state) {
   int64_t depth = 0;
-  for (size_t ahead = 1;; ahead++) {
+  for (int32_t ahead = 1;; ahead++) {
     switch (peekToken(state, ahead)) {
       case TokenKind::LeftParen:
       case TokenKind::LeftBracket: depth++; break;
@@ -303,10 +303,10 @@ Id<SyntaxNode> parseWordName(ParserState& state) {
 }
 
 /// Whether the token at a position is the second half of an operator written twice, as in "||".
-bool isDoubled(const ParserState& state, size_t position, TokenKind kind) {
+bool isDoubled(const ParserState& state, int32_t position, TokenKind kind) {
   if (position == 0) return false;
-  const Token& first = state.tokens.tokens[position - 1];
-  const Token& second = state.tokens.tokens[position];
+  const Token& first = state.tokens.tokens[{position - 1}];
+  const Token& second = state.tokens.tokens[{position}];
   return first.kind == kind && second.kind == kind &&
          lineOf(first.location) == lineOf(second.location) &&
          columnOf(first.location) + 1 == columnOf(second.location);

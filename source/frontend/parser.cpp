@@ -162,7 +162,7 @@ namespace {
 /// is a compile-time conditional.
 Id<SyntaxNode> parseModuleCondition(ParserState& state) {
   int64_t depth = 0;
-  for (size_t ahead = 1;; ahead++) {
+  for (int32_t ahead = 1;; ahead++) {
     switch (peekToken(state, ahead)) {
       case TokenKind::LeftParen:
       case TokenKind::LeftBracket:

@@ -21,7 +21,7 @@ struct ParserState {
   SyntaxTree& tree;
   const TokenTable& tokens;
   Id<SourceFile> file{};
-  size_t position = 0;
+  int32_t position = 0;
   bool panic = false;      // an error was reported, and the broken statement is not skipped yet
   bool isSegment = false;  // the tokens stand between the braces of a format string
   int32_t nesting = 0;     // expressions, blocks and declarations around the current token
@@ -34,20 +34,20 @@ struct ParserState {
 // --- Tokens ---
 
 inline const Token& currentToken(const ParserState& state) {
-  return state.tokens.tokens[state.position];
+  return state.tokens.tokens[{state.position}];
 }
 inline TokenKind currentKind(const ParserState& state) { return currentToken(state).kind; }
 inline SourceLocation currentLocation(const ParserState& state) {
   return currentToken(state).location;
 }
 inline SourceLocation previousLocation(const ParserState& state) {
-  return state.tokens.tokens[state.position == 0 ? 0 : state.position - 1].location;
+  return state.tokens.tokens[{std::max(state.position - 1, 0)}].location;
 }
 /// The token `ahead` places on, at most the last one.
-inline const Token& tokenAhead(const ParserState& state, size_t ahead) {
-  return state.tokens.tokens[std::min(state.position + ahead, state.tokens.tokens.size() - 1)];
+inline const Token& tokenAhead(const ParserState& state, int32_t ahead) {
+  return state.tokens.tokens[{std::min(state.position + ahead, state.tokens.tokens.size() - 1)}];
 }
-inline TokenKind peekToken(const ParserState& state, size_t ahead) {
+inline TokenKind peekToken(const ParserState& state, int32_t ahead) {
   return tokenAhead(state, ahead).kind;
 }
 /// Never moves past the last token.
@@ -60,7 +60,7 @@ inline bool acceptToken(ParserState& state, TokenKind kind) {
   advance(state);
   return true;
 }
-inline bool isNameTextAt(const ParserState& state, std::string_view text, size_t ahead = 0) {
+inline bool isNameTextAt(const ParserState& state, std::string_view text, int32_t ahead = 0) {
   const Token& token = tokenAhead(state, ahead);
   return token.kind == TokenKind::Name && token.text == text;
 }

@@ -244,7 +244,10 @@ void checkContractArgumentAliases(FlowState& state, const LoopReport& report) {
       continue;
     }
     const Parameter& parameter = state.context.parameters[id];
-    if (parameter.isReadOnly) continue;
+    // Behind the receiver, the parameters have the numbers from 1.
+    OriginMask changes = identityBit(size_t(position)) | reachBit(size_t(position));
+    bool isChanged = (state.summaries[report.target].modified & changes) != 0;
+    if (parameter.isReadOnly && !isChanged) continue;
     Id<Diagnostic> error =
         reportError(state.context.diagnostics, syntax.location,
                     joinTexts("'&", variable.text, "' cannot be passed to ",

@@ -18,8 +18,17 @@ constexpr std::string_view coreRootFile = "core.rg";
 constexpr std::string_view declarationsModuleName = "core.check.declarations";
 constexpr std::string_view declarationsFile = "<lib>/core/check/declarations.rg";
 
-void reportUnreadable(LoaderState& state, std::string_view path) {
-  reportError(state.context.diagnostics, noLocation, joinTexts("cannot read ", path));
+/// Keeps the tokens and nodes of a file within their tables.
+constexpr size_t maximumSourceSize = size_t(128) << 20;
+
+/// The text of a file of the program. None, with an error, when it cannot be read.
+std::optional<std::string> readSource(LoaderState& state, std::string_view path) {
+  std::optional<std::string> contents = readVfsFile(state.context.vfs, path);
+  if (contents && contents->size() <= maximumSourceSize) return contents;
+  reportError(state.context.diagnostics, noLocation,
+              contents ? joinTexts(path, " is too large for a source file")
+                       : joinTexts("cannot read ", path));
+  return std::nullopt;
 }
 
 /// Parses a file and evaluates its compile-time code.
@@ -188,11 +197,8 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
 
 Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<SearchRoot> root,
                              Text name) {
-  std::optional<std::string> contents = readVfsFile(state.context.vfs, path);
-  if (!contents) {
-    reportUnreadable(state, path);
-    return {};
-  }
+  std::optional<std::string> contents = readSource(state, path);
+  if (!contents) return {};
   Id<SourceFile> file =
       registerModuleSource(state, path, displayPathOf(state, path), std::move(*contents));
   if (!file) return {};
@@ -231,11 +237,8 @@ bool loadProgram(LoaderState& state, std::string_view mainPath) {
   CompilationContext& context = state.context;
   std::string path = normalizePath(mainPath);
   state.rootDirectory = directoryOf(path);
-  std::optional<std::string> contents = readVfsFile(context.vfs, mainPath);
-  if (!contents) {
-    reportUnreadable(state, mainPath);
-    return false;
-  }
+  std::optional<std::string> contents = readSource(state, mainPath);
+  if (!contents) return false;
   Id<SourceFile> file = addSourceFile(context.diagnostics, std::string(mainPath),
                                       std::string(mainPath), std::move(*contents));
   bool succeeded = loadImplicitModule(state);

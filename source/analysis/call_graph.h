@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "model/compilation_context.h"
+
+namespace rung {
+
+/// A function or nested body, with what it calls. Nested bodies stand behind all functions.
+struct CallGraphItem {
+  std::vector<std::pair<int32_t, SourceLocation>> targets;
+  bool isMarked = false;  // it may wait
+  int32_t source = -1;    // the item that it calls and that may wait; -1: it waits itself
+  SourceLocation markLocation{};
+  std::string reason;  // of an item that waits itself
+};
+
+struct CallGraphState {
+  explicit CallGraphState(CompilationContext& checked) : context(checked) {}
+
+  CompilationContext& context;
+  std::vector<CallGraphItem> items{};
+  Map<Id<Function>, std::vector<Id<Function>>> implementations{};  // of functions of interfaces
+  Map<Text, Id<Function>> libraryFunctions{};                      // by "Record.function"
+};
+
+/// Finds every function that may let other tasks run, directly or through what it calls, and marks
+/// it. Reports those that stand where nothing may wait.
+void checkCallGraphProperty(CompilationContext& context);
+
+// For the reports.
+
+const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
+                                                          Id<Function> function);
+bool isAffectedFunction(CallGraphState& state, Id<Function> function);
+void reportCallGraphViolations(CallGraphState& state);
+/// A function of the host page that waits: its text holds `await`.
+bool isAwaitingHostFunction(const CompilationContext& context, Id<Function> function);
+
+}  // namespace rung

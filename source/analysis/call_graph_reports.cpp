@@ -1,0 +1,159 @@
+#include "analysis/call_graph.h"
+#include "frontend/contextual_words.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumHelpLines = 12;
+
+std::string callGraphItemName(const CallGraphState& state, int32_t item) {
+  const CompilationContext& context = state.context;
+  if (item < context.functions.size()) return qualifiedFunctionName(context, {item});
+  const NestedBody& body = context.nestedBodies[{item - context.functions.size()}];
+  std::string function = qualifiedFunctionName(context, body.function);
+  if (!body.isTargeted()) return "the start block in " + function;
+  return joinTexts("the handler of ", context.functions[body.event].name, " in ", function);
+}
+
+std::string fileLineText(const CallGraphState& state, SourceLocation location) {
+  Id<SourceFile> file = fileOf(location);
+  const Table<SourceFile>& files = state.context.diagnostics.files;
+  if (!file || file.index >= files.size()) return "an unknown place";
+  return joinTexts(files[file].name, ':', lineOf(location));
+}
+
+bool isLibraryItem(const CallGraphState& state, int32_t item) {
+  if (item >= state.context.functions.size()) return false;
+  Id<Declaration> owner = state.context.functions[{item}].owner;
+  return owner && isStandardModule(state.context, state.context.declarations[owner].module);
+}
+
+/// Follows the calls from an item to what waits.
+void addUseChainNotes(CallGraphState& state, Id<Diagnostic> error, int32_t item) {
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  for (int line = 0; line < maximumHelpLines; line++) {
+    const CallGraphItem& row = state.items[size_t(item)];
+    std::string place = fileLineText(state, row.markLocation);
+    if (row.source < 0) {
+      addHelp(diagnostics, error,
+              joinTexts(callGraphItemName(state, item), " waits at ", place, ": ", row.reason));
+      return;
+    }
+    bool isLibrary = isLibraryItem(state, row.source);
+    addHelp(
+        diagnostics, error,
+        joinTexts(callGraphItemName(state, item), " calls ", callGraphItemName(state, row.source),
+                  " at ", place, isLibrary ? ", which waits" : ""));
+    if (isLibrary) return;
+    item = row.source;
+  }
+}
+
+void reportFunctionUse(CallGraphState& state, Id<Function> function, std::string message) {
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  Id<Diagnostic> error =
+      reportError(diagnostics, state.context.functions[function].location, std::move(message));
+  addUseChainNotes(state, error, function.index);
+  addNote(diagnostics, error,
+          "other tasks would run while its caller is in the middle of something");
+}
+
+/// Whether the record may be reported: its text is here and it is none of the library.
+bool isReportable(const CallGraphState& state, Id<Function> function) {
+  return function && state.items[size_t(function.index)].isMarked &&
+         !state.context.functions[function].mayLackBody;
+}
+
+void reportMarkedFunction(CallGraphState& state, Id<Function> function) {
+  if (!isReportable(state, function)) return;
+  reportFunctionUse(state, function,
+                    joinTexts(qualifiedFunctionName(state.context, function),
+                              " is called by the host page and must not wait"));
+}
+
+void checkParallelLoops(CallGraphState& state) {
+  const CompilationContext& context = state.context;
+  for (Id<SyntaxNode> loop : context.perElementCallNodes) {
+    Id<SyntaxNode> call = nodeChildB(context, loop);
+    Id<Function> function = context.nodeInfo[call].function;
+    if (!function || !isAffectedFunction(state, function)) continue;
+    Id<Diagnostic> error =
+        reportError(context.diagnostics, nodeLocation(context, call),
+                    joinTexts("a parallel loop cannot call ",
+                              qualifiedFunctionName(context, function), ", which may wait"));
+    if (state.items[size_t(function.index)].isMarked) {
+      addUseChainNotes(state, error, function.index);
+    }
+    addNote(context.diagnostics, error, "the calls of a parallel loop run to their end");
+  }
+}
+
+void checkSpecialFunctions(CallGraphState& state) {
+  const CompilationContext& context = state.context;
+  for (Id<Function> id : context.functions.ids()) {
+    const Function& function = context.functions[id];
+    if (!isReportable(state, id) || !function.owner) continue;
+    const Declaration& owner = context.declarations[function.owner];
+    if (isLibraryModule(context, owner.module) ||
+        (owner.kind != DeclarationKind::Record && owner.kind != DeclarationKind::ReferenceRecord)) {
+      continue;
+    }
+    if (function.name == destructorName) {
+      reportFunctionUse(state, id, "destroy must not wait");
+    } else if (function.name == toTextName || function.name == equalsName ||
+               function.name == lessThanName) {
+      reportFunctionUse(state, id, joinTexts(function.name, " must not wait"));
+    }
+  }
+}
+
+/// A callback of a block with a function that waits may wait, too.
+bool hasExemptingFunction(const CallGraphState& state, Id<Declaration> callback) {
+  Id<Declaration> block = state.context.declarations[callback].parent;
+  if (!block) return false;
+  for (Id<Function> function : state.context.declarations[block].functions) {
+    if (isAwaitingHostFunction(state.context, function)) return true;
+  }
+  return false;
+}
+
+void checkHostEntries(CallGraphState& state) {
+  const CompilationContext& context = state.context;
+  for (Id<Declaration> id : context.declarations.ids()) {
+    const Declaration& declaration = context.declarations[id];
+    switch (declaration.kind) {
+      case DeclarationKind::Callback:
+        if (!declaration.callbackInterface || hasExemptingFunction(state, id)) break;
+        for (Id<Function> function :
+             interfaceImplementations(state, declaration.callbackFunction)) {
+          reportMarkedFunction(state, function);
+        }
+        break;
+      case DeclarationKind::PublicBlock:
+        for (Id<Function> function : declaration.functions) reportMarkedFunction(state, function);
+        break;
+      case DeclarationKind::Record:
+      case DeclarationKind::ReferenceRecord:
+        for (Id<Declaration> interface : declaration.interfaces) {
+          if (declarationKindOf(context, interface) != DeclarationKind::Callback ||
+              hasExemptingFunction(state, interface)) {
+            continue;
+          }
+          reportMarkedFunction(state, findMethodByName(context, id, bindingFunctionName));
+        }
+        break;
+      default: break;
+    }
+  }
+}
+
+}  // namespace
+
+void reportCallGraphViolations(CallGraphState& state) {
+  checkParallelLoops(state);
+  checkSpecialFunctions(state);
+  if (state.context.target.platform == Platform::Web) checkHostEntries(state);
+}
+
+}  // namespace rung

@@ -1,0 +1,226 @@
+#include "analysis/variable_flags.h"
+
+#include <algorithm>
+
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumAncestors = 4096;
+
+struct FlagInferenceState {
+  CompilationContext& context;
+  Column<SyntaxNode, Id<SyntaxNode>> parents{};
+  Map<Id<SyntaxNode>, Id<Parameter>> parameterOfArgument{};
+  Map<Id<Local>, std::vector<Id<SyntaxNode>>> uses{};  // of the candidates
+};
+
+void findParents(FlagInferenceState& state) {
+  const SyntaxTree& tree = state.context.tree;
+  state.parents.growTo(tree.nodes.size(), {});
+  for (Id<SyntaxNode> id : tree.nodes.ids()) {
+    const SyntaxNode& node = tree.nodes[id];
+    for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
+      if (child) state.parents[child] = id;
+    }
+    for (std::span<const Id<SyntaxNode>> list : {childList(tree, id), secondChildList(tree, id)}) {
+      for (Id<SyntaxNode> child : list) {
+        if (child) state.parents[child] = id;
+      }
+    }
+  }
+}
+
+void mapArguments(FlagInferenceState& state) {
+  const CompilationContext& context = state.context;
+  for (Id<SyntaxNode> id : context.tree.nodes.ids()) {
+    if (nodeKind(context, id) != NodeKind::CallExpr) continue;
+    const NodeInfo& info = context.nodeInfo[id];
+    Id<Function> function{};
+    if (info.resolution == NodeResolution::FunctionCall) function = info.function;
+    if (info.resolution == NodeResolution::ConstructorCall && info.declaration) {
+      function = context.declarations[info.declaration].constructor;
+    }
+    if (!function) continue;
+    int position = 0;
+    for (Id<Parameter> parameter : context.functions[function].parameters) {
+      if (Id<SyntaxNode> argument = argumentForParameter(context, id, position++)) {
+        state.parameterOfArgument[argument] = parameter;
+      }
+    }
+  }
+}
+
+void collectNestedMethodNames(const CompilationContext& context, Id<Declaration> declaration,
+                              Set<Text>& names) {
+  for (Id<Declaration> interface : context.declarations[declaration].interfaces) {
+    for (Id<Function> function : context.declarations[interface].functions) {
+      names.add(context.functions[function].name);
+    }
+    collectNestedMethodNames(context, interface, names);
+  }
+}
+
+void collectFlagCandidates(FlagInferenceState& state) {
+  CompilationContext& context = state.context;
+  // Tasks get values of their own.
+  Set<Id<Function>> started;
+  for (Id<SyntaxNode> id : context.tree.nodes.ids()) {
+    if (nodeKind(context, id) != NodeKind::PrefixExpressionStmt) continue;
+    if (Id<SyntaxNode> call = nodeChildA(context, id)) started.add(context.nodeInfo[call].function);
+  }
+  for (Id<Function> id : context.functions.ids()) {
+    const Function& function = context.functions[id];
+    if (!function.owner) continue;
+    DeclarationKind kind = declarationKindOf(context, function.owner);
+    if (kind != DeclarationKind::Record && kind != DeclarationKind::ReferenceRecord) continue;
+    if (function.mayLackBody) continue;  // its flags are known already
+    if (!function.bodyNode || started.contains(id) || function.isEvent) continue;
+    // Functions of interfaces are called without knowing which record answers.
+    Set<Text> names;
+    collectNestedMethodNames(context, function.owner, names);
+    if (names.contains(function.name)) continue;
+    for (Id<Parameter> parameter : function.parameters) {
+      Parameter& row = context.parameters[parameter];
+      if (!row.local || !row.type || !isPlainDeclType(context, row.type) ||
+          context.locals[row.local].storageType) {
+        continue;
+      }
+      row.isReadOnly = true;
+      state.uses.add(row.local, {});
+    }
+  }
+  for (Id<SyntaxNode> id : context.tree.nodes.ids()) {
+    if (nodeKind(context, id) != NodeKind::NameExpr) continue;
+    const NodeInfo& info = context.nodeInfo[id];
+    if (info.resolution != NodeResolution::Local) continue;
+    if (std::vector<Id<SyntaxNode>>* uses = state.uses.find(info.local)) uses->push_back(id);
+  }
+}
+
+/// The value of a node is only read where it stands.
+bool isReadOnlyUse(const FlagInferenceState& state, Id<SyntaxNode> node) {
+  const CompilationContext& context = state.context;
+  Id<SyntaxNode> parent = state.parents[node];
+  if (!parent) return false;
+  const SyntaxNode& syntax = context.tree.nodes[parent];
+  switch (syntax.kind) {
+    case NodeKind::MemberExpr: return syntax.childA == node;
+    case NodeKind::UnaryExpr: return syntax.operation == TokenKind::Star;
+    case NodeKind::BinaryExpr:
+      return syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual ||
+             syntax.operation == TokenKind::IsKeyword;
+    case NodeKind::IsNotExpr:
+    case NodeKind::FormatStringExpr: return true;
+    case NodeKind::ArgumentExpr: {
+      if (Id<SyntaxNode> call = state.parents[parent]) {
+        const NodeInfo& info = context.nodeInfo[call];
+        if (info.resolution == NodeResolution::BuiltinFunction &&
+            (info.builtin == Builtin::Print || info.builtin == Builtin::ToText)) {
+          return true;
+        }
+      }
+      const Id<Parameter>* parameter = state.parameterOfArgument.find(node);
+      return parameter != nullptr && context.parameters[*parameter].isReadOnly;
+    }
+    default: return false;
+  }
+}
+
+bool isInNestedBody(const FlagInferenceState& state, Id<SyntaxNode> node) {
+  for (int step = 0; step < maximumAncestors; step++) {
+    node = state.parents[node];
+    if (!node) return false;
+    NodeKind kind = nodeKind(state.context, node);
+    if (kind == NodeKind::FunctionDecl) return false;
+    if (kind == NodeKind::PrefixBlockStmt || kind == NodeKind::WordCallBlockStmt) return true;
+  }
+  return false;
+}
+
+/// Takes the flag from every parameter that some use needs as a reference. One that loses it can
+/// take it from those that are passed to it.
+void clearChangedParameters(FlagInferenceState& state) {
+  CompilationContext& context = state.context;
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (Parameter& parameter : context.parameters) {
+      if (!parameter.isReadOnly || context.functions[parameter.function].mayLackBody) continue;
+      const std::vector<Id<SyntaxNode>>* uses = state.uses.find(parameter.local);
+      if (uses == nullptr) continue;
+      bool isRead = std::all_of(uses->begin(), uses->end(), [&](Id<SyntaxNode> use) {
+        return isReadOnlyUse(state, use) && !isInNestedBody(state, use);
+      });
+      if (isRead) continue;
+      parameter.isReadOnly = false;
+      hasChanged = true;
+    }
+  }
+}
+
+void checkReceiver(FlagInferenceState& state, Id<SyntaxNode> node) {
+  const CompilationContext& context = state.context;
+  const NodeInfo& info = context.nodeInfo[node];
+  if (info.resolution != NodeResolution::Receiver || !info.type ||
+      typeKindOf(context, info.type) != TypeKind::Reference) {
+    return;
+  }
+  const Declaration& declaration = context.declarations[context.types[info.type].declaration];
+  if (!declaration.node) return;
+  if (Id<SyntaxNode> parent = state.parents[node]) {
+    const SyntaxNode& syntax = context.tree.nodes[parent];
+    if (syntax.kind == NodeKind::MemberExpr && syntax.childA == node) return;
+    if (syntax.kind == NodeKind::UnaryExpr && syntax.operation == TokenKind::Ampersand) return;
+  }
+  Id<Diagnostic> error =
+      reportError(context.diagnostics, nodeLocation(context, node),
+                  joinTexts(declaration.name, " is only used through references"));
+  addNote(context.diagnostics, error, "write &self for a reference to this object");
+}
+
+void checkAddress(FlagInferenceState& state, Id<SyntaxNode> node) {
+  CompilationContext& context = state.context;
+  Id<SyntaxNode> operand = nodeChildA(context, node);
+  if (!operand) return;
+  const NodeInfo& info = context.nodeInfo[operand];
+  if (!info.type || !isPlainDeclStructType(context, info.type)) return;
+  if (isReadOnlyUse(state, node)) {
+    return setNodeFact(context.nodeInfo[node], NodeFact::ReadOnlyAddress);
+  }
+  NodeKind kind = nodeKind(context, operand);
+  if (kind == NodeKind::NameExpr && info.resolution == NodeResolution::Local) {
+    // The variable lives on as long as somebody refers to it.
+    Local& local = context.locals[info.local];
+    local.storageType = internDeclaredType(context, local.type);
+    return;
+  }
+  bool isField = kind == NodeKind::MemberExpr && info.resolution == NodeResolution::Field;
+  if (!isField && kind != NodeKind::IndexExpr) return;
+  Id<Diagnostic> error =
+      reportError(context.diagnostics, nodeLocation(context, node),
+                  "a reference to a field or element may only be read, not kept");
+  addNote(context.diagnostics, error, "copy the value into a local and refer to that");
+}
+
+}  // namespace
+
+void inferVariableFlags(CompilationContext& context) {
+  FlagInferenceState state{context};
+  findParents(state);
+  mapArguments(state);
+  collectFlagCandidates(state);
+  clearChangedParameters(state);
+  for (const Parameter& parameter : context.parameters) {
+    if (parameter.local) context.locals[parameter.local].isReadOnlyParameter = parameter.isReadOnly;
+  }
+  for (Id<SyntaxNode> node : context.tree.nodes.ids()) {
+    const SyntaxNode& syntax = context.tree.nodes[node];
+    if (syntax.kind == NodeKind::ReceiverExpr) checkReceiver(state, node);
+    if (syntax.kind == NodeKind::UnaryExpr && syntax.operation == TokenKind::Ampersand) {
+      checkAddress(state, node);
+    }
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,484 @@
+#include "codegen/register_allocator.h"
+
+#include <algorithm>
+
+namespace rung {
+namespace {
+
+constexpr int64_t maximumWeight = (int64_t(1) << 40) - 1;
+constexpr int maximumWeightedDepth = 6;
+
+/// A value that wants a register, or several that a phi joins. The first of them stands for all.
+struct Candidate {
+  Id<LirNode> node{};
+  int root = 0;
+  std::vector<LiveRange> ranges;  // sorted, apart from each other
+  int64_t weight = 0;             // how often it is used, loops counted
+  bool isFloat = false;
+  bool crossesCall = false;
+  int preferred = noRegister;
+  std::vector<int> hints;        // candidates whose register would save a move
+  std::vector<int> separations;  // candidates whose register would cost one
+  int result = noRegister;
+
+  // While the ranges of a block are collected.
+  int definedAt = -1;
+  int lastUsedAt = -1;
+  bool isMentioned = false;
+};
+
+struct BlockPositions {
+  int start = 0;
+  int end = 0;
+};
+
+/// One set of candidates for each block.
+struct LiveSets {
+  size_t wordCount = 0;
+  std::vector<uint64_t> words;
+
+  LiveSets(size_t blocks, size_t values)
+      : wordCount((values + 63) / 64), words(blocks * wordCount) {}
+  uint64_t& word(size_t block, size_t index) { return words[block * wordCount + index]; }
+  bool has(size_t block, int value) { return word(block, size_t(value) / 64) >> (value % 64) & 1; }
+  void add(size_t block, int value) {
+    word(block, size_t(value) / 64) |= uint64_t(1) << (value % 64);
+  }
+};
+
+struct AllocationState {
+  RegisterAllocator& allocator;
+  const LowIrModule& module;
+  const std::vector<Id<LirBlock>>& blocks;
+  const FunctionShape& shape;
+  const RegisterLists& registers;
+  std::vector<Candidate> candidates;
+  std::vector<BlockPositions> positions;
+  std::vector<int> callPoints;  // doubled positions, odd when last uses are spared
+  std::vector<std::vector<LiveRange>> occupied[2];  // by class and register
+
+  int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
+  Candidate* find(Id<LirNode> node) {
+    int index = indexOf(node);
+    return index < 0 ? nullptr : &candidates[size_t(index)];
+  }
+  int rootOf(int index) {
+    while (candidates[size_t(index)].root != index) {
+      int& root = candidates[size_t(index)].root;
+      root = candidates[size_t(root)].root;
+      index = root;
+    }
+    return index;
+  }
+  std::span<const Id<LirNode>> nodesOf(size_t block) const {
+    return module.blocks[blocks[block]].nodes;
+  }
+};
+
+/// Calls `use` with every value that the node reads, those behind folded operands included.
+template <typename Use>
+void forEachRead(const RegisterAllocator& allocator, const LirNode& node, const Use& use) {
+  auto visit = [&allocator, &use](Id<LirNode> value, const auto& self) -> void {
+    use(value);
+    for (Id<LirNode> tied : allocator.ties[value]) {
+      if (tied) self(tied, self);
+    }
+  };
+  for (Id<LirNode> value : lirUsedValues(allocator.module, node)) visit(value, visit);
+}
+
+template <typename Use>
+void forEachCandidateRead(AllocationState& state, const LirNode& node, const Use& use) {
+  forEachRead(state.allocator, node, [&state, &use](Id<LirNode> value) {
+    if (Candidate* candidate = state.find(value)) use(*candidate);
+  });
+}
+
+/// How a call at this position ends the lives of values. Twice the position, and 1 more when its
+/// last uses do not live across it. -1 for other nodes.
+int callPointOf(const CallRules& rules, const LirNode& node, int position) {
+  if (isCall(node.kind)) {
+    bool isPlatform = LirCallConvention(node.code) != LirCallConvention::Own;
+    bool sparesLastUses = !rules.lastUsesCross && !(rules.platformArgumentsCross && isPlatform);
+    return position * 2 + sparesLastUses;
+  }
+  bool isSystemCall =
+      node.kind == LirOpKind::Intrinsic && intrinsicKind(node) == LirIntrinsicKind::SystemCall;
+  return isSystemCall ? position * 2 : -1;
+}
+
+/// Liveness at the ends of the blocks, and positions for all nodes.
+struct Liveness {
+  LiveSets in;
+  LiveSets out;
+};
+
+Liveness computeLiveness(AllocationState& state) {
+  size_t blockCount = state.blocks.size();
+  size_t count = state.candidates.size();
+  Map<Id<LirBlock>, size_t> positionOfBlock;
+  for (size_t block = 0; block < blockCount; block++)
+    positionOfBlock.add(state.blocks[block], block);
+  LiveSets used(blockCount, count);
+  LiveSets defined(blockCount, count);
+  Liveness live{{blockCount, count}, {blockCount, count}};
+  for (size_t block = 0; block < blockCount; block++) {
+    for (Id<LirNode> id : state.nodesOf(block)) {
+      const LirNode& node = state.module.nodes[id];
+      if (node.kind == LirOpKind::Phi) {
+        std::span<const Id<LirNode>> values = lirOperands(state.module, node);
+        for (size_t i = 0; i < values.size(); i++) {
+          int value = state.indexOf(values[i]);
+          size_t* source = positionOfBlock.find(lirBlocks(state.module, node)[i]);
+          if (value >= 0 && source != nullptr) live.out.add(*source, value);
+        }
+      } else {
+        forEachCandidateRead(state, node, [&](const Candidate& candidate) {
+          int value = int(&candidate - state.candidates.data());
+          if (!defined.has(block, value)) used.add(block, value);
+        });
+      }
+      if (int own = state.indexOf(id); own >= 0) defined.add(block, own);
+    }
+  }
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (size_t block = blockCount; block-- > 0;) {
+      for (size_t i = 0; i < live.in.wordCount; i++) {
+        uint64_t& out = live.out.word(block, i);
+        for (int successor : state.shape.successors[block]) {
+          out |= live.in.word(size_t(successor), i);
+        }
+        uint64_t in = used.word(block, i) | (out & ~defined.word(block, i));
+        changed |= std::exchange(live.in.word(block, i), in) != in;
+      }
+    }
+  }
+  return live;
+}
+
+/// Collects ranges, weights and calls block by block.
+void collectRanges(AllocationState& state) {
+  Liveness live = computeLiveness(state);
+  std::vector<int> mentioned;
+  auto mention = [&](Candidate& candidate) {
+    if (!std::exchange(candidate.isMentioned, true)) {
+      mentioned.push_back(int(&candidate - state.candidates.data()));
+    }
+  };
+  int position = 0;
+  for (size_t block = 0; block < state.blocks.size(); block++) {
+    int blockStart = position;
+    position += 2;
+    int blockEnd = position;
+    int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
+    int64_t weight = int64_t(1) << 3 * depth;
+    for (Id<LirNode> id : state.nodesOf(block)) {
+      const LirNode& node = state.module.nodes[id];
+      Candidate* own = state.find(id);
+      int at = position;
+      if (node.kind == LirOpKind::Phi) {
+        at = blockStart;
+        for (Id<LirNode> value : lirOperands(state.module, node)) {
+          if (Candidate* incoming = state.find(value)) incoming->weight += weight;
+        }
+      } else if (node.kind == LirOpKind::Parameter) {
+        at = 0;
+      } else {
+        blockEnd = position;
+        position += 2;
+        forEachCandidateRead(state, node, [&](Candidate& candidate) {
+          candidate.weight += weight;
+          candidate.lastUsedAt = at;
+          mention(candidate);
+        });
+        if (own != nullptr) own->weight += weight;
+        int callPoint = callPointOf(state.allocator.rules, node, at);
+        if (callPoint >= 0) state.callPoints.push_back(callPoint);
+      }
+      if (own != nullptr) {
+        own->definedAt = at;
+        mention(*own);
+      }
+    }
+    for (size_t i = 0; i < live.in.wordCount; i++) {
+      uint64_t bits = live.in.word(block, i) | live.out.word(block, i);
+      for (; bits != 0; bits &= bits - 1) {
+        mention(state.candidates[i * 64 + size_t(std::countr_zero(bits))]);
+      }
+    }
+    for (int index : mentioned) {
+      Candidate& candidate = state.candidates[size_t(index)];
+      int start = candidate.definedAt >= 0 ? candidate.definedAt : blockStart;
+      int end = live.out.has(block, index) ? blockEnd + 1 : std::max(candidate.lastUsedAt, start);
+      bool isPhi =
+          candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
+      if (isPhi) end = std::max(end, blockStart + 1);
+      candidate.ranges.push_back({start, end});
+      candidate.definedAt = candidate.lastUsedAt = -1;
+      candidate.isMentioned = false;
+    }
+    mentioned.clear();
+  }
+}
+
+void markCrossings(AllocationState& state) {
+  for (Candidate& candidate : state.candidates) {
+    bool isParameter = state.module.nodes[candidate.node].kind == LirOpKind::Parameter;
+    candidate.crossesCall = isParameter && state.allocator.rules.parametersCross;
+    for (const LiveRange& range : candidate.ranges) {
+      if (candidate.crossesCall) break;
+      // The first call behind the start of the range.
+      auto point =
+          std::lower_bound(state.callPoints.begin(), state.callPoints.end(), range.start * 2 + 2);
+      candidate.crossesCall = point != state.callPoints.end() && *point <= range.end * 2;
+    }
+  }
+}
+
+/// The ranges of both in order; empty when they overlap.
+std::vector<LiveRange> joinRanges(const std::vector<LiveRange>& a,
+                                  const std::vector<LiveRange>& b) {
+  std::vector<LiveRange> joined(a.size() + b.size());
+  std::merge(a.begin(), a.end(), b.begin(), b.end(), joined.begin(),
+             [](const LiveRange& x, const LiveRange& y) { return x.start < y.start; });
+  for (size_t i = 1; i < joined.size(); i++) {
+    if (joined[i].start < joined[i - 1].end) return {};
+  }
+  return joined;
+}
+
+/// Joins phis with the values that come in, so that no move is needed on the way.
+void joinPhis(AllocationState& state) {
+  for (Id<LirBlock> block : state.blocks) {
+    for (Id<LirNode> phi : lirBlockPhis(state.module, block)) {
+      if (state.indexOf(phi) < 0) continue;
+      for (Id<LirNode> value : lirOperands(state.module, state.module.nodes[phi])) {
+        if (state.indexOf(value) < 0) continue;
+        int a = state.rootOf(state.indexOf(phi));
+        int b = state.rootOf(state.indexOf(value));
+        if (a == b) continue;
+        Candidate& first = state.candidates[size_t(std::min(a, b))];
+        Candidate& second = state.candidates[size_t(std::max(a, b))];
+        if (first.isFloat != second.isFloat) continue;
+        std::vector<LiveRange> joined = joinRanges(first.ranges, second.ranges);
+        if (joined.empty()) continue;
+        first.ranges = std::move(joined);
+        second.ranges.clear();
+        first.weight += second.weight;
+        first.crossesCall |= second.crossesCall;
+        if (first.preferred == noRegister) first.preferred = second.preferred;
+        second.root = first.root;
+      }
+    }
+  }
+}
+
+bool isCommutative(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Add:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatMultiply: return true;
+    default: return false;
+  }
+}
+
+/// Whether the result is best computed where the first operand is.
+bool worksInPlace(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Offset:
+    case LirOpKind::Subtract:
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatDivide:
+    case LirOpKind::Negate:
+    case LirOpKind::Not:
+    case LirOpKind::FloatNegate:
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return true;
+    default: return isCommutative(kind);
+  }
+}
+
+void collectHints(AllocationState& state) {
+  auto hint = [&state](Id<LirNode> node, Id<LirNode> operand) {
+    if (!operand || state.indexOf(operand) < 0) return;
+    int a = state.rootOf(state.indexOf(node));
+    int b = state.rootOf(state.indexOf(operand));
+    if (a == b) return;
+    state.candidates[size_t(a)].hints.push_back(b);
+    state.candidates[size_t(b)].hints.push_back(a);
+  };
+  for (const Candidate& candidate : state.candidates) {
+    const LirNode& node = state.module.nodes[candidate.node];
+    if (node.kind == LirOpKind::Select) hint(candidate.node, node.b);
+    if (!worksInPlace(node.kind)) continue;
+    hint(candidate.node, node.a);
+    if (isCommutative(node.kind)) {
+      hint(candidate.node, node.b);
+    } else if (node.b && state.indexOf(node.b) >= 0) {
+      int own = state.indexOf(candidate.node);
+      int other = state.indexOf(node.b);
+      state.candidates[size_t(state.rootOf(own))].separations.push_back(other);
+      state.candidates[size_t(state.rootOf(other))].separations.push_back(own);
+    }
+  }
+}
+
+bool fits(const std::vector<LiveRange>& placed, const std::vector<LiveRange>& ranges) {
+  for (const LiveRange& range : ranges) {
+    auto next =
+        std::upper_bound(placed.begin(), placed.end(), range.start,
+                         [](int start, const LiveRange& other) { return start < other.end; });
+    if (next != placed.end() && next->start < range.end) return false;
+    // Ranges of one point need the register for themselves, too.
+    if (next != placed.end() && next->start == range.start) return false;
+  }
+  return true;
+}
+
+int chooseRegister(AllocationState& state, const Candidate& candidate) {
+  const RegisterLists& lists = state.registers;
+  const std::vector<int>& saved = candidate.isFloat ? lists.savedFloats : lists.savedIntegers;
+  const std::vector<int>& scratch = candidate.isFloat ? lists.scratchFloats : lists.scratchIntegers;
+  std::vector<std::vector<LiveRange>>& occupied = state.occupied[candidate.isFloat];
+  auto contains = [](const std::vector<int>& list, int number) {
+    return std::find(list.begin(), list.end(), number) != list.end();
+  };
+  auto isUsable = [&](int number) {
+    bool allowed = contains(saved, number) || (!candidate.crossesCall && contains(scratch, number));
+    return allowed && fits(occupied[size_t(number)], candidate.ranges);
+  };
+  if (candidate.preferred != noRegister && isUsable(candidate.preferred)) {
+    return candidate.preferred;
+  }
+  for (int hint : candidate.hints) {
+    const Candidate& partner = state.candidates[size_t(state.rootOf(hint))];
+    if (partner.isFloat == candidate.isFloat && partner.result != noRegister &&
+        isUsable(partner.result)) {
+      return partner.result;
+    }
+  }
+  auto isSeparate = [&](int number) {
+    return std::none_of(candidate.separations.begin(), candidate.separations.end(), [&](int other) {
+      const Candidate& partner = state.candidates[size_t(state.rootOf(other))];
+      return partner.isFloat == candidate.isFloat && partner.result == number;
+    });
+  };
+  for (bool careful : {true, false}) {
+    for (const std::vector<int>* list : {&scratch, &saved}) {
+      if (list == &scratch && candidate.crossesCall) continue;
+      for (int number : *list) {
+        if ((!careful || isSeparate(number)) && fits(occupied[size_t(number)], candidate.ranges)) {
+          return number;
+        }
+      }
+    }
+    if (candidate.separations.empty()) break;
+  }
+  return noRegister;
+}
+
+void placeRanges(std::vector<LiveRange>& placed, const std::vector<LiveRange>& ranges) {
+  for (const LiveRange& range : ranges) {
+    auto place =
+        std::upper_bound(placed.begin(), placed.end(), range.start,
+                         [](int start, const LiveRange& other) { return start < other.start; });
+    placed.insert(place, range);
+  }
+}
+
+void chooseRegisters(AllocationState& state) {
+  std::vector<std::pair<int64_t, int>> order;
+  for (size_t i = 0; i < state.candidates.size(); i++) {
+    const Candidate& candidate = state.candidates[i];
+    if (candidate.root == int(i)) {
+      order.emplace_back(maximumWeight - std::min(candidate.weight, maximumWeight), int(i));
+    }
+  }
+  std::sort(order.begin(), order.end());
+  for (auto [weight, index] : order) {
+    Candidate& candidate = state.candidates[size_t(index)];
+    candidate.result = chooseRegister(state, candidate);
+    if (candidate.result == noRegister) continue;
+    placeRanges(state.occupied[candidate.isFloat][size_t(candidate.result)], candidate.ranges);
+  }
+}
+
+size_t registerCount(const RegisterLists& lists) {
+  int last = -1;
+  for (const std::vector<int>* list :
+       {&lists.savedIntegers, &lists.savedFloats, &lists.scratchIntegers, &lists.scratchFloats}) {
+    for (int number : *list) last = std::max(last, number);
+  }
+  return size_t(last + 1);
+}
+
+}  // namespace
+
+void growRegisterAllocator(RegisterAllocator& allocator) {
+  int32_t count = allocator.module.nodes.size();
+  allocator.ties.growTo(count, {});
+  allocator.preferredRegisters.growTo(count, noRegister);
+  allocator.candidateIndex.growTo(count, -1);
+}
+
+FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
+  FunctionShape shape{blockSuccessors(module, function), {}, {}};
+  size_t count = shape.successors.size();
+  shape.loopDepth.resize(count);
+  shape.isInnermostHeader.resize(count);
+  BlockEdges predecessors = reversedEdges(shape.successors);
+  std::vector<NaturalLoop> loops =
+      findLoops(computeDominators(shape.successors, predecessors), shape.successors, predecessors);
+  for (const NaturalLoop& loop : loops) {
+    for (size_t block = 0; block < count; block++) shape.loopDepth[block] += loop.contains[block];
+    shape.isInnermostHeader[size_t(loop.header)] =
+        std::none_of(loops.begin(), loops.end(), [&loop](const NaturalLoop& other) {
+          return other.header != loop.header && loop.contains[size_t(other.header)];
+        });
+  }
+  return shape;
+}
+
+std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction> function,
+                                   const FunctionShape& shape,
+                                   const std::vector<Id<LirNode>>& candidates,
+                                   const RegisterLists& registers) {
+  if (candidates.empty()) return {};
+  const LowIrModule& module = allocator.module;
+  AllocationState state{
+      allocator, module, module.functions[function].blocks, shape, registers, {}, {}, {}, {}};
+  for (Id<LirNode> node : candidates) {
+    int index = int(state.candidates.size());
+    allocator.candidateIndex[node] = index;
+    state.candidates.push_back(
+        {.node = node,
+         .root = index,
+         .isFloat = !allocator.singleClass && isFloat(module.nodes[node].type),
+         .preferred = allocator.preferredRegisters[node]});
+  }
+  for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
+    occupied.resize(registerCount(registers));
+  }
+  collectRanges(state);
+  markCrossings(state);
+  joinPhis(state);
+  collectHints(state);
+  chooseRegisters(state);
+  std::vector<int> result;
+  for (size_t i = 0; i < candidates.size(); i++) {
+    allocator.candidateIndex[candidates[i]] = -1;
+    result.push_back(state.candidates[size_t(state.rootOf(int(i)))].result);
+  }
+  return result;
+}
+
+}  // namespace rung

@@ -1,0 +1,139 @@
+#include "lir/control_flow.h"
+
+#include <algorithm>
+
+#include "lir/low_ir_builder.h"
+
+namespace rung {
+namespace {
+
+std::vector<int> reversePostOrder(const BlockEdges& edges) {
+  struct Visit {
+    int block = 0;
+    size_t next = 0;
+  };
+  std::vector<int> order;
+  if (edges.empty()) return order;
+  std::vector<uint8_t> visited(edges.size());
+  std::vector<Visit> stack{{0, 0}};
+  visited[0] = 1;
+  while (!stack.empty()) {
+    auto& [block, next] = stack.back();
+    const std::vector<int>& successors = edges[size_t(block)];
+    if (next == successors.size()) {
+      order.push_back(block);
+      stack.pop_back();
+      continue;
+    }
+    int successor = successors[next++];
+    if (!std::exchange(visited[size_t(successor)], 1)) stack.push_back({successor, 0});
+  }
+  std::reverse(order.begin(), order.end());
+  return order;
+}
+
+/// Marks the blocks from which `latch` can be reached without passing the header.
+void addLoopBlocks(const BlockEdges& predecessors, NaturalLoop& loop, int latch) {
+  std::vector<int> work{latch};
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    if (std::exchange(loop.contains[size_t(block)], 1)) continue;
+    loop.size++;
+    for (int predecessor : predecessors[size_t(block)]) work.push_back(predecessor);
+  }
+}
+
+}  // namespace
+
+BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function) {
+  const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  Map<Id<LirBlock>, int> positions;
+  for (size_t i = 0; i < blocks.size(); i++) positions.add(blocks[i], int(i));
+  BlockEdges successors(blocks.size());
+  for (size_t i = 0; i < blocks.size(); i++) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[i]].nodes;
+    if (nodes.empty()) continue;
+    for (Id<LirBlock> target : lirSuccessors(module, module.nodes[nodes.back()])) {
+      int position = *positions.find(target);
+      std::vector<int>& known = successors[i];
+      if (std::find(known.begin(), known.end(), position) == known.end()) known.push_back(position);
+    }
+  }
+  return successors;
+}
+
+BlockEdges reversedEdges(const BlockEdges& edges) {
+  BlockEdges reversed(edges.size());
+  for (size_t block = 0; block < edges.size(); block++) {
+    for (int successor : edges[block]) reversed[size_t(successor)].push_back(int(block));
+  }
+  return reversed;
+}
+
+bool DominatorTree::dominates(int a, int b) const {
+  while (a != b) {
+    if (b == 0 || immediate[size_t(b)] < 0) return false;
+    b = immediate[size_t(b)];
+  }
+  return true;
+}
+
+BlockEdges DominatorTree::children() const {
+  BlockEdges result(immediate.size());
+  for (int block : order) {
+    if (block != 0) result[size_t(immediate[size_t(block)])].push_back(block);
+  }
+  return result;
+}
+
+DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& predecessors) {
+  DominatorTree tree{reversePostOrder(successors), std::vector<int>(successors.size(), -1)};
+  std::vector<int>& immediate = tree.immediate;
+  std::vector<int> number(successors.size());
+  if (tree.order.empty()) return tree;
+  for (size_t i = 0; i < tree.order.size(); i++) number[size_t(tree.order[i])] = int(i);
+  immediate[0] = 0;
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (int block : tree.order) {
+      if (block == 0) continue;
+      int nearest = -1;
+      for (int predecessor : predecessors[size_t(block)]) {
+        if (immediate[size_t(predecessor)] < 0) continue;
+        int other = nearest < 0 ? predecessor : nearest;
+        nearest = predecessor;
+        while (nearest != other) {
+          while (number[size_t(nearest)] > number[size_t(other)]) {
+            nearest = immediate[size_t(nearest)];
+          }
+          while (number[size_t(other)] > number[size_t(nearest)]) {
+            other = immediate[size_t(other)];
+          }
+        }
+      }
+      changed |= std::exchange(immediate[size_t(block)], nearest) != nearest;
+    }
+  }
+  return tree;
+}
+
+std::vector<NaturalLoop> findLoops(const DominatorTree& tree, const BlockEdges& successors,
+                                   const BlockEdges& predecessors) {
+  std::vector<NaturalLoop> loops;
+  for (int latch : tree.order) {
+    for (int header : successors[size_t(latch)]) {
+      if (!tree.dominates(header, latch)) continue;
+      auto loop = std::find_if(loops.begin(), loops.end(),
+                               [header](const NaturalLoop& l) { return l.header == header; });
+      if (loop == loops.end()) {
+        loop = loops.insert(loops.end(), {header, std::vector<uint8_t>(successors.size()), 1});
+        loop->contains[size_t(header)] = 1;
+      }
+      addLoopBlocks(predecessors, *loop, latch);
+    }
+  }
+  return loops;
+}
+
+}  // namespace rung

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "lir/low_ir_module.h"
+
+namespace rung {
+
+/// For each block the blocks behind or before it, by their positions.
+using BlockEdges = std::vector<std::vector<int>>;
+
+/// The successors of each block of the function, each named once.
+BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function);
+BlockEdges reversedEdges(const BlockEdges& edges);
+
+/// Which blocks every path to a block passes. Block 0 is the entry.
+struct DominatorTree {
+  std::vector<int> order;      // reverse post-order of the blocks that can be reached
+  std::vector<int> immediate;  // the nearest dominator; -1 when the block cannot be reached
+
+  /// Whether every path to b leads through a.
+  bool dominates(int a, int b) const;
+  /// The blocks whose nearest dominator is this one, for each block, in the order of `order`.
+  BlockEdges children() const;
+};
+
+DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& predecessors);
+
+/// The blocks of a loop: its header, and all from which control comes back to it.
+struct NaturalLoop {
+  int header = 0;
+  std::vector<uint8_t> contains;  // for each block
+  int size = 0;
+};
+
+/// One loop for each header, in the order in which the headers are found.
+std::vector<NaturalLoop> findLoops(const DominatorTree& tree, const BlockEdges& successors,
+                                   const BlockEdges& predecessors);
+
+}  // namespace rung

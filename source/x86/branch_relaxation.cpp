@@ -1,0 +1,158 @@
+#include "x86/branch_relaxation.h"
+
+#include <algorithm>
+
+namespace rung {
+namespace {
+
+using Entry = CodeShift::Entry;
+
+constexpr uint8_t nearJump = 0xe9;
+constexpr uint8_t shortJump = 0xeb;
+constexpr uint8_t shortCondition = 0x70;
+
+int64_t paddingToAlign(int64_t position, int64_t alignment) {
+  return (alignment - position % alignment) % alignment;
+}
+
+void sumGains(std::vector<Entry>& entries) {
+  int64_t sum = 0;
+  for (Entry& entry : entries) {
+    entry.gainBefore = sum;
+    if (entry.isShort) sum += entry.gain;
+  }
+}
+
+std::vector<Entry> collectEntries(const Bytes& code, int64_t start,
+                                  std::span<const int64_t> jumpFixups,
+                                  std::span<const AlignmentPoint> alignmentPoints) {
+  std::vector<Entry> entries;
+  for (int64_t field : jumpFixups) {
+    if (field < start) continue;
+    bool isPlain = code[size_t(field - 1)] == nearJump;
+    entries.push_back({.position = field - (isPlain ? 1 : 2),
+                       .field = field,
+                       .target = field + 4 + int32_t(readU32(code, field)),
+                       .gain = isPlain ? 3 : 4});
+  }
+  for (const auto& [position, alignment] : alignmentPoints) {
+    if (position < start) continue;
+    // While distances are estimated, padding counts as long as it can become.
+    entries.push_back({.position = position,
+                       .target = alignment,
+                       .gain = paddingToAlign(position, alignment) - (alignment - 1),
+                       .isShort = true});
+  }
+  // Padding of no length stands before a jump at the same place.
+  std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+    return std::pair(a.position, a.field >= 0) < std::pair(b.position, b.field >= 0);
+  });
+  return entries;
+}
+
+bool canBeShort(const CodeShift& shift, const Entry& entry) {
+  int64_t end = entry.position - entry.gainBefore + 2;
+  int64_t distance = entry.target - shift.beforeTarget(entry.target) - end;
+  return distance == int8_t(distance);
+}
+
+void chooseShortJumps(CodeShift& shift) {
+  for (bool changed = true; changed;) {
+    changed = false;
+    sumGains(shift.entries);
+    for (Entry& entry : shift.entries) {
+      if (entry.isShort || !canBeShort(shift, entry)) continue;
+      entry.isShort = changed = true;
+    }
+  }
+}
+
+void fixPadding(CodeShift& shift) {
+  int64_t sum = 0;
+  for (Entry& entry : shift.entries) {
+    if (entry.field < 0) {
+      entry.gain = paddingToAlign(entry.position, entry.target) -
+                   paddingToAlign(entry.position - sum, entry.target);
+    }
+    if (entry.isShort) sum += entry.gain;
+  }
+  sumGains(shift.entries);
+}
+
+/// Appends the entry's new form and returns where the old code goes on.
+int64_t rebuildEntry(const CodeShift& shift, const Entry& entry, const Bytes& code,
+                     Bytes& rebuilt) {
+  if (entry.field < 0) {
+    int64_t old = paddingToAlign(entry.position, entry.target);
+    emitPadding(rebuilt, old - entry.gain);
+    return entry.position + old;
+  }
+  int64_t start = entry.position - entry.gainBefore;
+  int64_t target = entry.target - shift.beforeTarget(entry.target);
+  bool isPlain = code[size_t(entry.position)] == nearJump;
+  if (entry.isShort) {
+    rebuilt.push_back(isPlain ? shortJump
+                              : uint8_t(shortCondition + (code[size_t(entry.position + 1)] & 15)));
+    rebuilt.push_back(uint8_t(target - start - 2));
+  } else {
+    int64_t opcodeBytes = isPlain ? 1 : 2;
+    rebuilt.insert(rebuilt.end(), code.begin() + entry.position,
+                   code.begin() + entry.position + opcodeBytes);
+    appendRecord(rebuilt, uint32_t(target - start - opcodeBytes - 4));
+  }
+  return entry.field + 4;
+}
+
+}  // namespace
+
+int64_t CodeShift::before(int64_t position) const {
+  auto next = std::lower_bound(entries.begin(), entries.end(), position,
+                               [](const Entry& e, int64_t p) { return e.position < p; });
+  if (next == entries.begin()) return 0;
+  const Entry& last = *(next - 1);
+  return last.gainBefore + (last.isShort ? last.gain : 0);
+}
+
+int64_t CodeShift::beforeTarget(int64_t position) const {
+  int64_t shift = before(position);
+  auto entry = std::lower_bound(entries.begin(), entries.end(), position,
+                                [](const Entry& e, int64_t p) { return e.position < p; });
+  for (; entry != entries.end() && entry->position == position && entry->field < 0; ++entry) {
+    shift += entry->gain - paddingToAlign(position, entry->target);
+  }
+  return shift;
+}
+
+CodeShift relaxBranches(ObjectModule& object, int64_t start, std::span<const int64_t> jumpFixups,
+                        std::span<const AlignmentPoint> alignmentPoints) {
+  Bytes& code = object.code;
+  CodeShift shift{collectEntries(code, start, jumpFixups, alignmentPoints)};
+  if (shift.entries.empty()) return shift;
+  chooseShortJumps(shift);
+  fixPadding(shift);
+
+  Bytes rebuilt;
+  int64_t at = start;
+  for (const Entry& entry : shift.entries) {
+    rebuilt.insert(rebuilt.end(), code.begin() + at, code.begin() + entry.position);
+    at = rebuildEntry(shift, entry, code, rebuilt);
+  }
+  rebuilt.insert(rebuilt.end(), code.begin() + at, code.end());
+  code.resize(size_t(start));
+  code.insert(code.end(), rebuilt.begin(), rebuilt.end());
+
+  auto move = [&shift, start](int64_t& offset) {
+    if (offset >= start) offset -= shift.before(offset);
+  };
+  for (auto site = object.callSites.rbegin();
+       site != object.callSites.rend() && site->offset >= start; ++site) {
+    move(site->offset);
+  }
+  for (auto relocation = object.relocations.rbegin();
+       relocation != object.relocations.rend() && relocation->offset >= start; ++relocation) {
+    move(relocation->offset);
+  }
+  return shift;
+}
+
+}  // namespace rung

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "x86/x64_emitter.h"
+
+namespace rung {
+
+/// How the code of a function moved when its jumps became shorter.
+struct CodeShift {
+  /// A jump, or a place where padding stands.
+  struct Entry {
+    int64_t position = 0;
+    int64_t field = -1;      // of the jump; -1 for padding
+    int64_t target = 0;      // of the jump; for padding its alignment
+    int64_t gain = 0;        // bytes that go away here; padding can also grow
+    bool isShort = false;    // always true for padding
+    int64_t gainBefore = 0;  // of all entries in front of this one
+  };
+  std::vector<Entry> entries;
+
+  /// Bytes that go away in front of the position.
+  int64_t before(int64_t position) const;
+  /// The same for the target of a jump, which stands behind the padding at its place.
+  int64_t beforeTarget(int64_t position) const;
+};
+
+/// Shortens the jumps of the code from `start` on and pads its loops anew. Moves the symbols, the
+/// relocations and the call sites with the code.
+CodeShift relaxBranches(ObjectModule& object, int64_t start, std::span<const int64_t> jumpFixups,
+                        std::span<const AlignmentPoint> alignmentPoints);
+
+}  // namespace rung

@@ -1,0 +1,313 @@
+#include <algorithm>
+
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+// The area of a foreign call: what the callee destroys and this convention keeps, the token of the
+// switch to the system stack, the address of the callee, and the arguments.
+constexpr int32_t savedIntegers = 0;
+constexpr int32_t savedFloats = 16;
+constexpr int32_t stackToken = savedFloats + 10 * 16;
+constexpr int32_t calleeAddress = stackToken + 8;
+constexpr int32_t firstArgument = calleeAddress + 8;
+
+bool isForeignCall(const X64Generator& generator, const LirNode& call) {
+  return !generator.isWindows() && LirCallConvention(call.code) != LirCallConvention::Own;
+}
+
+const LirSignature* signatureOf(const X64Generator& generator, const LirNode& call) {
+  Id<LirSignature> signature = lirCallSignature(call);
+  return signature ? &generator.module.signatures[signature] : nullptr;
+}
+
+void emitCallOfSymbol(X64Generator& generator, Id<LirSymbol> id) {
+  if (generator.module.symbols[id].kind == LirSymbolKind::External) {
+    emitCallMemRipX64(generator.emitter, id);
+  } else {
+    emitCallRel32X64(generator.emitter, id);
+  }
+}
+
+void emitRoutineCall(X64Generator& generator, Id<LirFunction> routine) {
+  emitCallRel32X64(generator.emitter, generator.module.functions[routine].symbol);
+}
+
+void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments) {
+  X64Emitter& emitter = generator.emitter;
+  for (size_t i = 4; i < arguments.size(); i++) {
+    X64Memory place{.base = rsp, .displacement = int32_t(8 * i)};
+    if (isFloatNode(generator.at(arguments[i]))) {
+      emitSseStoreX64(emitter, floatIn(generator, arguments[i], 0), place, 8);
+    } else if (isImmediate(generator, arguments[i])) {
+      emitStoreImmX64(emitter, place, 8, int32_t(generator.at(arguments[i]).immediate));
+    } else {
+      emitStoreX64(emitter, integerIn(generator, arguments[i], rax), place, 8);
+    }
+  }
+}
+
+void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments) {
+  std::vector<RegisterMove> moves;
+  arguments = arguments.first(std::min<size_t>(arguments.size(), 4));
+  for (size_t i = 0; i < arguments.size(); i++) {
+    X64Location location = generator.locations[arguments[i]];
+    if (isFloatNode(generator.at(arguments[i]))) {
+      loadFloat(generator, int(i), arguments[i]);
+    } else if (location.kind == X64LocationKind::Register) {
+      moves.push_back({x64ArgumentRegisters[i], location.data});
+    }
+  }
+  emitParallelMovesX64(generator.emitter, std::move(moves), rax, false);
+  for (size_t i = 0; i < arguments.size(); i++) {
+    if (isFloatNode(generator.at(arguments[i])) ||
+        generator.locations[arguments[i]].kind == X64LocationKind::Register) {
+      continue;
+    }
+    loadInteger(generator, x64ArgumentRegisters[i], arguments[i]);
+  }
+}
+
+void storeCallResult(X64Generator& generator, Id<LirNode> call) {
+  const LirNode& node = generator.at(call);
+  if (hasValue(node)) storeResult(generator, call, isFloatNode(node) ? 0 : int(rax));
+}
+
+X64Memory areaSlot(const X64Generator& generator, int32_t offset) {
+  return frameSlot(generator.frame.platformArea + offset);
+}
+
+/// Saves or restores what the callee may destroy.
+template <typename IntegerMove, typename FloatMove>
+void forEachSavedRegister(const X64Generator& generator, IntegerMove moveInteger,
+                          FloatMove moveFloat) {
+  moveInteger(rdi, areaSlot(generator, savedIntegers));
+  moveInteger(rsi, areaSlot(generator, savedIntegers + 8));
+  for (int i = 0; i < 10; i++) moveFloat(6 + i, areaSlot(generator, savedFloats + i * 16));
+}
+
+/// Where the platform's convention passes each argument.
+struct PlatformPlace {
+  bool isFloat = false;
+  int reg = -1;        // -1: on the stack
+  int32_t offset = 0;  // there, in bytes
+};
+
+std::vector<PlatformPlace> platformPlaces(std::span<const LirValueType> types,
+                                          const LirSignature* signature) {
+  std::vector<PlatformPlace> places;
+  int integers = 0;
+  int floats = 0;
+  int32_t stack = 0;
+  for (size_t i = 0; i < types.size(); i++) {
+    bool isFloatArgument = isFloat(types[i]);
+    bool inMemory =
+        signature != nullptr && i < signature->inMemory.size() && signature->inMemory[i] != 0;
+    PlatformPlace place{.isFloat = isFloatArgument};
+    if (!inMemory && isFloatArgument && floats < 8) {
+      place.reg = floats++;
+    } else if (!inMemory && !isFloatArgument && integers < 6) {
+      place.reg = platformIntegerRegisters[integers++];
+    } else {
+      place.offset = stack;
+      stack += 8;
+    }
+    places.push_back(place);
+  }
+  return places;
+}
+
+/// Puts a result that comes in several registers into the buffer of the caller.
+void storeResultPieces(X64Generator& generator, const LirSignature& signature,
+                       const X64Memory& bufferAddress) {
+  X64Emitter& emitter = generator.emitter;
+  int integers = 0;
+  int floats = 0;
+  emitLoadX64(emitter, r11, bufferAddress, 8);
+  for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
+    X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
+    int size = sizeOf(signature.pieceTypes[i]);
+    if (isFloat(signature.pieceTypes[i])) {
+      emitSseStoreX64(emitter, floats++, place, size);
+    } else {
+      emitStoreX64(emitter, integers++ == 0 ? rax : rdx, place, size);
+    }
+  }
+}
+
+}  // namespace
+
+int32_t platformAreaSize(const LirNode& call) {
+  if (LirCallConvention(call.code) == LirCallConvention::Own) return 0;
+  return (firstArgument + 8 * call.operands.count + 15) & -16;
+}
+
+void selectPlatformCallX64(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  const LirNode& node = generator.at(id);
+  const LirSignature* signature = signatureOf(generator, node);
+  std::span<const Id<LirNode>> operands = lirOperands(module, node);
+  auto argumentSlot = [&generator](size_t i) {
+    return areaSlot(generator, firstArgument + 8 * int32_t(i));
+  };
+  for (size_t i = 0; i < operands.size(); i++) {
+    if (isFloatNode(generator.at(operands[i]))) {
+      emitSseStoreX64(emitter, floatIn(generator, operands[i], 0), argumentSlot(i), 8);
+    } else {
+      emitStoreX64(emitter, integerIn(generator, operands[i], rax), argumentSlot(i), 8);
+    }
+  }
+  if (node.kind == LirOpKind::CallIndirect) {
+    emitStoreX64(emitter, integerIn(generator, node.a, rax), areaSlot(generator, calleeAddress), 8);
+  }
+  forEachSavedRegister(
+      generator, [&](int reg, const X64Memory& slot) { emitStoreX64(emitter, reg, slot, 8); },
+      [&](int xmm, const X64Memory& slot) { emitMovupsStoreX64(emitter, xmm, slot); });
+  if (module.stackChecks) {
+    emitRoutineCall(generator, module.toSystemStackRoutine);
+    emitStoreX64(emitter, r11, areaSlot(generator, stackToken), 8);
+  }
+
+  std::vector<LirValueType> types;
+  auto argumentCount = size_t(lirCallArgumentCount(module, node));
+  for (size_t i = 0; i < argumentCount; i++) types.push_back(generator.at(operands[i]).type);
+  std::vector<PlatformPlace> places = platformPlaces(types, signature);
+  int floats = 0;
+  for (size_t i = 0; i < places.size(); i++) {
+    if (places[i].reg >= 0) continue;
+    emitLoadX64(emitter, rax, argumentSlot(i), 8);
+    emitStoreX64(emitter, rax, {.base = rsp, .displacement = places[i].offset}, 8);
+  }
+  for (size_t i = 0; i < places.size(); i++) {
+    if (places[i].reg < 0) continue;
+    if (places[i].isFloat) {
+      emitSseLoadX64(emitter, places[i].reg, argumentSlot(i), 8);
+      floats++;
+    } else {
+      emitLoadX64(emitter, places[i].reg, argumentSlot(i), 8);
+    }
+  }
+  emitMovImmX64(emitter, rax, floats);  // functions with a variable number of arguments look here
+  if (node.kind == LirOpKind::CallIndirect) {
+    emitLoadX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
+    emitCallRegX64(emitter, r10);
+  } else {
+    emitCallOfSymbol(generator, node.symbol);
+  }
+  recordCallSite(generator, id);
+  if (module.stackChecks) {
+    emitLoadX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitRoutineCall(generator, module.fromSystemStackRoutine);
+  }
+  forEachSavedRegister(
+      generator, [&](int reg, const X64Memory& slot) { emitLoadX64(emitter, reg, slot, 8); },
+      [&](int xmm, const X64Memory& slot) { emitMovupsLoadX64(emitter, xmm, slot); });
+  if (argumentCount < operands.size()) {
+    storeResultPieces(generator, *signature, argumentSlot(argumentCount));
+  }
+  storeCallResult(generator, id);
+}
+
+void selectCallX64(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  const LirNode& node = generator.at(id);
+  if (isForeignCall(generator, node)) return selectPlatformCallX64(generator, id);
+  std::span<const Id<LirNode>> arguments = lirOperands(module, node);
+  // On Windows foreign functions take their arguments the same way, but need a large stack.
+  bool switchesStack = module.stackChecks && LirCallConvention(node.code) != LirCallConvention::Own;
+  if (node.kind == LirOpKind::CallIndirect) loadInteger(generator, r10, node.a);
+  if (switchesStack) {
+    // The switch changes rax, rcx and r10, and moves the stack, but not the frame.
+    emitStoreX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
+    emitRoutineCall(generator, module.toSystemStackRoutine);
+    emitStoreX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitLoadX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
+  }
+  storeStackArguments(generator, arguments);
+  loadRegisterArguments(generator, arguments);
+  if (node.kind == LirOpKind::CallIndirect) {
+    emitCallRegX64(emitter, r10);
+  } else {
+    emitCallOfSymbol(generator, node.symbol);
+  }
+  recordCallSite(generator, id);
+  if (switchesStack) {
+    emitLoadX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitRoutineCall(generator, module.fromSystemStackRoutine);
+  }
+  storeCallResult(generator, id);
+}
+
+void selectReturnX64(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  const LirFunction& function = generator.module.functions[generator.function];
+  bool comesInPieces = node.a && function.signature &&
+                       !generator.module.signatures[function.signature].pieceTypes.empty();
+  if (comesInPieces) {
+    const LirSignature& signature = generator.module.signatures[function.signature];
+    int integers = 0;
+    int floats = 0;
+    loadInteger(generator, r11, node.a);
+    for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
+      X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
+      if (isFloat(signature.pieceTypes[i])) {
+        emitSseLoadX64(emitter, floats++, place, 8);
+      } else {
+        emitLoadX64(emitter, integers++ == 0 ? rax : rdx, place, 8);
+      }
+    }
+  } else if (node.a) {
+    isFloatNode(generator.at(node.a)) ? loadFloat(generator, 0, node.a)
+                                      : loadInteger(generator, rax, node.a);
+  }
+  if (generator.epilogue < 0) {
+    generator.epilogue = emitter.position();
+    emitEpilogueX64(generator);
+  } else {
+    patchRel32X64(emitter, emitJmpRel32X64(emitter), generator.epilogue);
+  }
+}
+
+void emitPlatformParametersX64(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  const LirFunction& function = module.functions[generator.function];
+  const LirSignature* signature =
+      function.signature ? &module.signatures[function.signature] : nullptr;
+  std::vector<PlatformPlace> places = platformPlaces(function.parameterTypes, signature);
+  auto slotOfParameter = [&generator](int64_t i) {
+    return frameSlot(generator.frame.platformParameters + 8 * int32_t(i));
+  };
+  for (size_t i = 0; i < places.size(); i++) {
+    const PlatformPlace& place = places[i];
+    if (place.reg < 0) {
+      emitLoadX64(emitter, rax, frameSlot(16 + place.offset), 8);
+      emitStoreX64(emitter, rax, slotOfParameter(int64_t(i)), 8);
+    } else if (place.isFloat) {
+      emitSseStoreX64(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
+    } else {
+      emitStoreX64(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
+    }
+  }
+  for (Id<LirNode> id : module.blocks[function.blocks[0]].nodes) {
+    const LirNode& node = generator.at(id);
+    if (node.kind != LirOpKind::Parameter ||
+        generator.locations[id].kind == X64LocationKind::None) {
+      continue;
+    }
+    if (isFloatNode(node)) {
+      int place = resultRegister(generator, id, 0);
+      emitSseLoadX64(emitter, place, slotOfParameter(node.immediate), 8);
+      storeResult(generator, id, place);
+    } else {
+      int place = resultRegister(generator, id, rax);
+      emitLoadX64(emitter, place, slotOfParameter(node.immediate), 8);
+      storeResult(generator, id, place);
+    }
+  }
+}
+
+}  // namespace rung

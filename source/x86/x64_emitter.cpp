@@ -1,0 +1,352 @@
+#include "x86/x64_emitter.h"
+
+namespace rung {
+namespace {
+
+/// What stands before the operands of an instruction.
+struct Opcode {
+  int prefix = 0;  // 0: none
+  bool wide = false;
+  std::initializer_list<int> bytes;
+  bool usesByteRegister = false;  // `reg`, or `rm` when it is a register
+};
+
+void emitRex(X64Emitter& emitter, const Opcode& opcode, int reg, int index, int rm) {
+  if (opcode.prefix != 0) emitByte(emitter, opcode.prefix);
+  int rex = 0x40 | opcode.wide << 3 | (reg >= 8) << 2 | (index >= 8) << 1 | (rm >= 8);
+  bool needsPlain = opcode.usesByteRegister && (reg >= 4 || rm >= 4);
+  if (rex != 0x40 || needsPlain) emitByte(emitter, rex);
+  emitBytes(emitter, opcode.bytes);
+}
+
+void emitRegOperand(X64Emitter& emitter, const Opcode& opcode, int reg, int rm) {
+  emitRex(emitter, opcode, reg, -1, rm);
+  emitByte(emitter, 0xc0 | (reg & 7) << 3 | (rm & 7));
+}
+
+/// `trailing` counts the bytes of the instruction behind the displacement.
+void emitMemOperand(X64Emitter& emitter, const Opcode& opcode, int reg, const X64Memory& memory,
+                    int trailing = 0) {
+  int regBits = (reg & 7) << 3;
+  if (memory.symbol) {
+    emitRex(emitter, opcode, reg, -1, 0);
+    emitByte(emitter, regBits | 5);
+    addRelocation(emitter.object, {.offset = emitter.position(),
+                                   .target = memory.symbol,
+                                   .addend = memory.displacement - trailing});
+    return emitWord32(emitter, 0);
+  }
+  emitRex(emitter, opcode, reg, memory.index, memory.base);
+  int base = memory.base & 7;
+  bool isByte = memory.displacement == int8_t(memory.displacement);
+  int mode = memory.displacement == 0 && base != 5 ? 0 : isByte ? 0x40 : 0x80;
+  if (memory.index >= 0) {
+    emitByte(emitter, mode | regBits | 4);
+    emitByte(emitter, memory.scale << 6 | (memory.index & 7) << 3 | base);
+  } else {
+    emitByte(emitter, mode | regBits | base);
+    if (base == 4) emitByte(emitter, 0x24);
+  }
+  if (mode == 0x40) emitByte(emitter, memory.displacement);
+  if (mode == 0x80) emitWord32(emitter, memory.displacement);
+}
+
+int floatPrefix(int size) { return size == 4 ? 0xf3 : 0xf2; }
+
+void emitRelocatedField(X64Emitter& emitter, Id<LirSymbol> symbol) {
+  addRelocation(emitter.object, {.offset = emitter.position(), .target = symbol});
+  emitWord32(emitter, 0);
+}
+
+int64_t emitJumpField(X64Emitter& emitter) {
+  int64_t field = emitter.position();
+  emitter.jumpFixups.push_back(field);
+  emitWord32(emitter, 0);
+  return field;
+}
+
+}  // namespace
+
+void emitBytes(X64Emitter& emitter, std::initializer_list<int> bytes) {
+  for (int byte : bytes) emitByte(emitter, byte);
+}
+
+void emitWord32(X64Emitter& emitter, int64_t value) {
+  appendRecord(emitter.object.code, uint32_t(value));
+}
+
+void emitImm64(X64Emitter& emitter, int64_t value) { appendRecord(emitter.object.code, value); }
+
+void patchRel32X64(X64Emitter& emitter, int64_t position, int64_t target) {
+  patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
+}
+
+void emitPadding(Bytes& code, int64_t count) {
+  static constexpr uint8_t fillers[8][8] = {
+      {0x90},
+      {0x66, 0x90},
+      {0x0f, 0x1f, 0x00},
+      {0x0f, 0x1f, 0x40, 0x00},
+      {0x0f, 0x1f, 0x44, 0x00, 0x00},
+      {0x66, 0x0f, 0x1f, 0x44, 0x00, 0x00},
+      {0x0f, 0x1f, 0x80, 0x00, 0x00, 0x00, 0x00},
+      {0x0f, 0x1f, 0x84, 0x00, 0x00, 0x00, 0x00, 0x00},
+  };
+  if (count >= 16) {
+    code.push_back(0xeb);
+    code.push_back(uint8_t(count - 2));
+    code.insert(code.end(), size_t(count - 2), 0xcc);
+    return;
+  }
+  while (count > 0) {
+    int64_t step = std::min<int64_t>(count, 8);
+    code.insert(code.end(), fillers[step - 1], fillers[step - 1] + step);
+    count -= step;
+  }
+}
+
+void emitAluRegRegX64(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide) {
+  emitRegOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 1}}, from, to);
+}
+
+void emitAluImmX64(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide) {
+  bool isByte = value == int8_t(value);
+  emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
+  isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
+}
+
+void emitAluRegMemX64(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from,
+                      bool wide) {
+  emitMemOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 3}}, to, from);
+}
+
+void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
+                      int size) {
+  bool isByte = value == int8_t(value);
+  int prefix = size == 2 ? 0x66 : 0;
+  int opcode = size == 1 ? 0x80 : isByte ? 0x83 : 0x81;
+  int trailing = size == 1 || isByte ? 1 : size == 2 ? 2 : 4;
+  emitMemOperand(emitter, {prefix, size == 8, {opcode}}, int(operation), to, trailing);
+  for (int i = 0; i < trailing; i++) emitByte(emitter, value >> i * 8);
+}
+
+void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide) {
+  emitRegOperand(emitter, {.wide = wide, .bytes = {0x85}}, b, a);
+}
+
+void emitTestByteRegX64(X64Emitter& emitter, int reg) {
+  emitRegOperand(emitter, {.bytes = {0x84}, .usesByteRegister = true}, reg, reg);
+}
+
+void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide) {
+  bool isByte = value >= 0 && value < 256;
+  emitRegOperand(
+      emitter,
+      {.wide = wide && !isByte, .bytes = {isByte ? 0xf6 : 0xf7}, .usesByteRegister = isByte}, 0,
+      reg);
+  isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
+}
+
+void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide) {
+  emitRegOperand(emitter, {.wide = wide, .bytes = {0xf7}}, int(operation), reg);
+}
+
+void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide) {
+  emitRegOperand(emitter, {.wide = wide, .bytes = {0xc1}}, int(operation), reg);
+  emitByte(emitter, count);
+}
+
+void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide) {
+  emitRegOperand(emitter, {.wide = wide, .bytes = {0xd3}}, int(operation), reg);
+}
+
+void emitImulRegRegX64(X64Emitter& emitter, int to, int from) {
+  emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
+}
+
+void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value) {
+  bool isByte = value == int8_t(value);
+  emitRegOperand(emitter, {.wide = true, .bytes = {isByte ? 0x6b : 0x69}}, to, from);
+  isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
+}
+
+void emitMovRegRegX64(X64Emitter& emitter, int to, int from) {
+  if (to != from) emitRegOperand(emitter, {.wide = true, .bytes = {0x89}}, from, to);
+}
+
+void emitMovImmX64(X64Emitter& emitter, int to, int64_t value) {
+  if (value == 0) {
+    emitRegOperand(emitter, {.bytes = {0x31}}, to, to);
+  } else if (value == int64_t(uint32_t(value))) {
+    emitRex(emitter, {.bytes = {0xb8 + (to & 7)}}, 0, -1, to);
+    emitWord32(emitter, value);
+  } else if (value == int32_t(value)) {
+    emitRegOperand(emitter, {.wide = true, .bytes = {0xc7}}, 0, to);
+    emitWord32(emitter, value);
+  } else {
+    emitRex(emitter, {.wide = true, .bytes = {0xb8 + (to & 7)}}, 0, -1, to);
+    emitImm64(emitter, value);
+  }
+}
+
+void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSigned) {
+  switch (size) {
+    case 1:
+      return emitRegOperand(
+          emitter,
+          {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}, .usesByteRegister = true}, to,
+          from);
+    case 2:
+      return emitRegOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbf : 0xb7}},
+                            to, from);
+    case 4:
+      if (isSigned) return emitRegOperand(emitter, {.wide = true, .bytes = {0x63}}, to, from);
+      return emitRegOperand(emitter, {.bytes = {0x89}}, from, to);
+    default: return emitMovRegRegX64(emitter, to, from);
+  }
+}
+
+void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from) {
+  emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
+}
+
+void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg) {
+  emitRegOperand(emitter, {.bytes = {0x0f, 0x90 + int(condition)}, .usesByteRegister = true}, 0,
+                 reg);
+}
+
+void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size, bool isSigned) {
+  switch (size) {
+    case 1:
+      return emitMemOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}},
+                            to, from);
+    case 2:
+      return emitMemOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbf : 0xb7}},
+                            to, from);
+    case 4:
+      return emitMemOperand(emitter, {.wide = isSigned, .bytes = {isSigned ? 0x63 : 0x8b}}, to,
+                            from);
+    default: return emitMemOperand(emitter, {.wide = true, .bytes = {0x8b}}, to, from);
+  }
+}
+
+void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) {
+  if (size == 1) {
+    emitMemOperand(emitter, {.bytes = {0x88}, .usesByteRegister = true}, from, to);
+  } else {
+    emitMemOperand(emitter, {size == 2 ? 0x66 : 0, size == 8, {0x89}}, from, to);
+  }
+}
+
+void emitStoreImmX64(X64Emitter& emitter, const X64Memory& to, int size, int32_t value) {
+  int trailing = std::min(size, 4);
+  emitMemOperand(emitter, {size == 2 ? 0x66 : 0, size == 8, {size == 1 ? 0xc6 : 0xc7}}, 0, to,
+                 trailing);
+  for (int i = 0; i < trailing; i++) emitByte(emitter, value >> i * 8);
+}
+
+void emitLeaX64(X64Emitter& emitter, int to, const X64Memory& address) {
+  emitMemOperand(emitter, {.wide = true, .bytes = {0x8d}}, to, address);
+}
+
+void emitPushX64(X64Emitter& emitter, int reg) {
+  emitRex(emitter, {.bytes = {0x50 + (reg & 7)}}, 0, -1, reg);
+}
+
+void emitPopX64(X64Emitter& emitter, int reg) {
+  emitRex(emitter, {.bytes = {0x58 + (reg & 7)}}, 0, -1, reg);
+}
+
+void emitCallRel32X64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+  emitByte(emitter, 0xe8);
+  emitRelocatedField(emitter, symbol);
+}
+
+void emitCallMemRipX64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+  emitMemOperand(emitter, {.bytes = {0xff}}, 2, {.symbol = symbol});
+}
+
+void emitCallRegX64(X64Emitter& emitter, int reg) {
+  emitRegOperand(emitter, {.bytes = {0xff}}, 2, reg);
+}
+
+void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+  emitByte(emitter, 0xe9);
+  emitRelocatedField(emitter, symbol);
+}
+
+void emitJmpRegX64(X64Emitter& emitter, int reg) {
+  emitRegOperand(emitter, {.bytes = {0xff}}, 4, reg);
+}
+
+int64_t emitJmpRel32X64(X64Emitter& emitter) {
+  emitByte(emitter, 0xe9);
+  return emitJumpField(emitter);
+}
+
+int64_t emitJccRel32X64(X64Emitter& emitter, X64Condition condition) {
+  emitBytes(emitter, {0x0f, 0x80 + int(condition)});
+  return emitJumpField(emitter);
+}
+
+void emitUd2(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0x0b}); }
+
+void emitSseLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size) {
+  emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x10}}, to, from);
+}
+
+void emitSseStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) {
+  emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x11}}, from, to);
+}
+
+void emitSseArithX64(X64Emitter& emitter, X64Sse operation, int to, int from, int size) {
+  emitRegOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
+}
+
+void emitSseArithMemX64(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
+                        int size) {
+  emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
+}
+
+void emitUcomisX64(X64Emitter& emitter, int a, int b, int size) {
+  emitRegOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
+}
+
+void emitCvtIntToFloatX64(X64Emitter& emitter, int to, int from, int size) {
+  emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2a}}, to, from);
+}
+
+void emitCvttFloatToIntX64(X64Emitter& emitter, int to, int from, int size) {
+  emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2c}}, to, from);
+}
+
+void emitMovapsX64(X64Emitter& emitter, int to, int from) {
+  if (to != from) emitRegOperand(emitter, {.bytes = {0x0f, 0x28}}, to, from);
+}
+
+void emitXorpsX64(X64Emitter& emitter, int to, int from) {
+  emitRegOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
+}
+
+void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size) {
+  emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x6e}}, xmm, reg);
+}
+
+void emitMovXmmToGprX64(X64Emitter& emitter, int reg, int xmm, int size) {
+  emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x7e}}, xmm, reg);
+}
+
+void emitRoundX64(X64Emitter& emitter, int to, int from, int size, int mode) {
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x3a, size == 4 ? 0x0a : 0x0b}}, to, from);
+  emitByte(emitter, mode);
+}
+
+void emitMovupsLoadX64(X64Emitter& emitter, int to, const X64Memory& from) {
+  emitMemOperand(emitter, {.bytes = {0x0f, 0x10}}, to, from);
+}
+
+void emitMovupsStoreX64(X64Emitter& emitter, int from, const X64Memory& to) {
+  emitMemOperand(emitter, {.bytes = {0x0f, 0x11}}, from, to);
+}
+
+}  // namespace rung

@@ -1,0 +1,178 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "object/object_module.h"
+
+namespace rung {
+
+/// Numbers of the integer registers; those of xmm0 to xmm15 are the same.
+enum X64Register : int {
+  rax,
+  rcx,
+  rdx,
+  rbx,
+  rsp,
+  rbp,
+  rsi,
+  rdi,
+  r8,
+  r9,
+  r10,
+  r11,
+  r12,
+  r13,
+  r14,
+  r15,
+};
+
+/// The last digit of an opcode for a condition. The lowest bit turns one into its opposite.
+enum class X64Condition : uint8_t {
+  Overflow = 0,
+  Below = 2,
+  AboveOrEqual = 3,
+  Equal = 4,
+  NotEqual = 5,
+  BelowOrEqual = 6,
+  Above = 7,
+  Sign = 8,
+  Parity = 10,
+  NoParity = 11,
+  Less = 12,
+  GreaterOrEqual = 13,
+  LessOrEqual = 14,
+  Greater = 15,
+};
+
+constexpr X64Condition opposite(X64Condition condition) {
+  return X64Condition(uint8_t(condition) ^ 1);
+}
+
+/// Operations with two operands: the digit of their opcodes.
+enum class X64Alu : uint8_t { Add = 0, Or = 1, And = 4, Subtract = 5, Xor = 6, Compare = 7 };
+enum class X64Shift : uint8_t { Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
+enum class X64Group3 : uint8_t {
+  Not = 2,
+  Negate = 3,
+  Multiply = 4,
+  SignedMultiply = 5,
+  Divide = 6,
+  SignedDivide = 7
+};
+enum class X64Sse : uint8_t {
+  SquareRoot = 0x51,
+  Add = 0x58,
+  Multiply = 0x59,
+  Convert = 0x5a,
+  Subtract = 0x5c,
+  Divide = 0x5e
+};
+
+/// base + index * 2^scale + displacement, or the address of a symbol + displacement.
+struct X64Memory {
+  int base = -1;
+  int32_t displacement = 0;
+  int index = -1;
+  int scale = 0;
+  Id<LirSymbol> symbol{};
+};
+
+/// Where padding stands so that a loop begins at a multiple of the alignment.
+struct AlignmentPoint {
+  int64_t position = 0;
+  int64_t alignment = 1;
+};
+
+/// Appends instructions to the code section of an object module. Sizes count bytes; `wide` chooses
+/// the operation on 64 bits, else on 32.
+struct X64Emitter {
+  ObjectModule& object;
+  std::vector<int64_t> jumpFixups{};  // fields of jumps that may become shorter
+  std::vector<AlignmentPoint> alignmentPoints{};
+
+  int64_t position() const { return int64_t(object.code.size()); }
+};
+
+// --- Bytes ---
+
+inline void emitByte(X64Emitter& emitter, int64_t value) {
+  emitter.object.code.push_back(uint8_t(value));
+}
+void emitBytes(X64Emitter& emitter, std::initializer_list<int> bytes);
+void emitWord32(X64Emitter& emitter, int64_t value);
+void emitImm64(X64Emitter& emitter, int64_t value);
+/// Lets the 32-bit field of a jump or call at `position` lead to `target`.
+void patchRel32X64(X64Emitter& emitter, int64_t position, int64_t target);
+/// Appends instructions that do nothing; from 16 bytes on a jump over them. At most 127 bytes.
+void emitPadding(Bytes& code, int64_t count);
+
+// --- Integers ---
+
+void emitAluRegRegX64(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide);
+void emitAluImmX64(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide);
+void emitAluRegMemX64(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from,
+                      bool wide);
+void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
+                      int size);
+void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide);
+void emitTestByteRegX64(X64Emitter& emitter, int reg);
+void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide);
+void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide);
+void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide = true);
+/// By the low bits of rcx.
+void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide);
+void emitImulRegRegX64(X64Emitter& emitter, int to, int from);
+void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value);
+void emitMovRegRegX64(X64Emitter& emitter, int to, int from);
+void emitMovImmX64(X64Emitter& emitter, int to, int64_t value);
+/// Extends the low `size` bytes of `from`.
+void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSigned);
+void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from);
+void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg);
+
+void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size,
+                 bool isSigned = false);
+void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size);
+void emitStoreImmX64(X64Emitter& emitter, const X64Memory& to, int size, int32_t value);
+void emitLeaX64(X64Emitter& emitter, int to, const X64Memory& address);
+void emitPushX64(X64Emitter& emitter, int reg);
+void emitPopX64(X64Emitter& emitter, int reg);
+
+// --- Calls and jumps ---
+
+void emitCallRel32X64(X64Emitter& emitter, Id<LirSymbol> symbol);
+/// Through the address that stands at the symbol.
+void emitCallMemRipX64(X64Emitter& emitter, Id<LirSymbol> symbol);
+void emitCallRegX64(X64Emitter& emitter, int reg);
+void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol);
+void emitJmpRegX64(X64Emitter& emitter, int reg);
+/// These two return the place of their field, for `patchRel32X64`. They may become shorter.
+int64_t emitJmpRel32X64(X64Emitter& emitter);
+int64_t emitJccRel32X64(X64Emitter& emitter, X64Condition condition);
+void emitUd2(X64Emitter& emitter);
+
+// --- Floats, of 4 or 8 bytes ---
+
+void emitSseLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size);
+void emitSseStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size);
+void emitSseArithX64(X64Emitter& emitter, X64Sse operation, int to, int from, int size);
+void emitSseArithMemX64(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
+                        int size);
+void emitUcomisX64(X64Emitter& emitter, int a, int b, int size);
+void emitCvtIntToFloatX64(X64Emitter& emitter, int to, int from, int size);
+void emitCvttFloatToIntX64(X64Emitter& emitter, int to, int from, int size);
+void emitMovapsX64(X64Emitter& emitter, int to, int from);
+void emitXorpsX64(X64Emitter& emitter, int to, int from);
+void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size);
+void emitMovXmmToGprX64(X64Emitter& emitter, int reg, int xmm, int size);
+/// Rounds downwards (9), upwards (10) or towards zero (11).
+void emitRoundX64(X64Emitter& emitter, int to, int from, int size, int mode);
+/// All 16 bytes of a register.
+void emitMovupsLoadX64(X64Emitter& emitter, int to, const X64Memory& from);
+void emitMovupsStoreX64(X64Emitter& emitter, int from, const X64Memory& to);
+
+}  // namespace rung

@@ -1,0 +1,170 @@
+#include <algorithm>
+
+#include "x86/branch_relaxation.h"
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumChain = 64;
+constexpr int64_t loopAlignment = 32;
+constexpr int64_t stubSize = 8;  // once its jump is short
+
+const std::vector<Id<LirBlock>>& blocksOf(const X64Generator& generator) {
+  return generator.module.functions[generator.function].blocks;
+}
+
+bool callsItself(const X64Generator& generator) {
+  Id<LirSymbol> own = generator.module.functions[generator.function].symbol;
+  for (Id<LirBlock> block : blocksOf(generator)) {
+    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
+      const LirNode& node = generator.at(id);
+      if (node.kind == LirOpKind::Call && node.symbol == own) return true;
+    }
+  }
+  return false;
+}
+
+/// The block to which the block only leads on; none when it does anything.
+Id<LirBlock> forwardingTarget(const X64Generator& generator, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
+  if (nodes.size() != 1 || generator.at(nodes[0]).kind != LirOpKind::Branch) return {};
+  Id<LirBlock> target = generator.at(nodes[0]).target;
+  return needsPhiMoves(generator, block, target) ? Id<LirBlock>{} : target;
+}
+
+void threadJumps(X64Generator& generator) {
+  const std::vector<Id<LirBlock>>& blocks = blocksOf(generator);
+  for (Id<LirBlock> block : blocks) {
+    Id<LirBlock> end = block;
+    int steps = 0;
+    while (block != blocks[0] && steps < maximumChain) {
+      Id<LirBlock> next = forwardingTarget(generator, end);
+      if (!next) break;
+      end = next;
+      steps++;
+    }
+    generator.redirects[block] = steps == maximumChain ? block : end;
+  }
+}
+
+/// Stands before the function. When its frame does not fit on the stack, the function jumps here;
+/// the call returns to the caller of the function, or one byte further on to go on with it.
+void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
+  X64Emitter& emitter = generator.emitter;
+  const LirFunction& function = generator.module.functions[generator.function];
+  int64_t stackArguments = std::max<int64_t>(int64_t(function.parameterTypes.size()) - 4, 0);
+  Id<LirFunction> thunk = growthThunk(generator, generator.frame.size + 8, stackArguments * 8);
+  emitCallRel32X64(emitter, generator.module.functions[thunk].symbol);
+  emitByte(emitter, 0xc3);
+  resumeJump = emitJmpRel32X64(emitter);
+}
+
+void emitBlocks(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  std::vector<Id<LirBlock>> emitted;
+  for (Id<LirBlock> block : blocksOf(generator)) {
+    if (generator.redirects[block] == block) emitted.push_back(block);
+    generator.blockOffsets[block] = -1;
+  }
+  for (size_t i = 0; i < emitted.size(); i++) {
+    Id<LirBlock> block = emitted[i];
+    generator.currentBlock = block;
+    generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
+    if (generator.isInnermostHeader[block]) {
+      emitter.alignmentPoints.push_back({emitter.position(), loopAlignment});
+      emitPadding(emitter.object.code,
+                  (loopAlignment - emitter.position() % loopAlignment) % loopAlignment);
+    }
+    generator.blockOffsets[block] = emitter.position();
+    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
+    for (Id<LirNode> node : nodes) selectInstructionX64(generator, node);
+    if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
+  }
+}
+
+int64_t offsetOf(const X64Generator& generator, Id<LirBlock> block) {
+  int64_t offset = generator.blockOffsets[block];
+  check(offset >= 0, "a jump leads to a block of the function");
+  return offset;
+}
+
+/// Makes the jumps short and corrects what else depends on places in the code.
+void relaxFunction(X64Generator& generator, int64_t start) {
+  X64Emitter& emitter = generator.emitter;
+  // Distances between places in the code, which the old code gives.
+  struct Distance {
+    int64_t field = 0;
+    int64_t target = 0;
+  };
+  std::vector<Distance> tables;
+  for (int64_t field : generator.tableAddressFields) {
+    tables.push_back({field, field + 4 + int32_t(readU32(emitter.object.code, field))});
+  }
+  CodeShift shift =
+      relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
+  auto moved = [&shift](int64_t position) { return position - shift.before(position); };
+  for (auto [field, target] : tables) patchRel32X64(emitter, moved(field), moved(target));
+  for (const TableFixup& fixup : generator.tableFixups) {
+    int64_t target = offsetOf(generator, fixup.target);
+    patchU32(emitter.object.code, moved(fixup.field),
+             uint32_t(target - shift.beforeTarget(target) - moved(fixup.table)));
+  }
+}
+
+}  // namespace
+
+void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
+  LowIrModule& module = generator.module;
+  const LirFunction& row = module.functions[function];
+  if (row.blocks.empty()) return;
+  X64Emitter& emitter = generator.emitter;
+  generator.function = function;
+  generator.shape = analyzeShape(module, function);
+  generator.redirects.growTo(module.blocks.size(), {});
+  generator.blockOffsets.growTo(module.blocks.size(), -1);
+  generator.isInLoop.growTo(module.blocks.size(), false);
+  generator.isInnermostHeader.growTo(module.blocks.size(), false);
+  bool hasLoops = callsItself(generator);
+  for (size_t i = 0; i < row.blocks.size(); i++) {
+    bool isInLoop = generator.shape.loopDepth[i] > 0;
+    generator.isInLoop[row.blocks[i]] = isInLoop;
+    generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
+    hasLoops |= isInLoop;
+  }
+  planFrameX64(generator);
+  threadJumps(generator);
+  generator.branchFixups.clear();
+  generator.tableFixups.clear();
+  generator.tableAddressFields.clear();
+  generator.epilogue = -1;
+  emitter.jumpFixups.clear();
+  emitter.alignmentPoints.clear();
+
+  bool hasStub = needsStackCheck(generator);
+  generator.functionAlignment = hasLoops ? loopAlignment : 16;
+  while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
+    emitByte(emitter, 0xcc);
+  }
+  int64_t start = emitter.position();
+  int64_t resumeJump = -1;
+  if (hasStub) emitGrowthStub(generator, resumeJump);
+  emitPrologueX64(generator);
+  emitBlocks(generator);
+
+  for (auto [field, target] : generator.branchFixups) {
+    patchRel32X64(emitter, field, offsetOf(generator, target));
+  }
+  if (hasStub) {
+    patchRel32X64(emitter, generator.checkJump, start);
+    patchRel32X64(emitter, resumeJump, generator.checkResume);
+  }
+  relaxFunction(generator, start);
+  int64_t entry = start;
+  if (hasStub) entry += emitter.object.code[size_t(start + 6)] == 0xeb ? stubSize : stubSize + 3;
+  defineSymbol(emitter.object, row.symbol, SectionKind::Code, entry);
+  emitter.object.functions.push_back(
+      {start, emitter.position(), row.text.string(), row.linkName.string()});
+}
+
+}  // namespace rung

@@ -1,0 +1,198 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "codegen/register_allocator.h"
+#include "model/target.h"
+#include "x86/x64_emitter.h"
+
+// The parts of the x86-64 back end and the state that they share.
+//
+// Functions call each other with the arguments in rcx, rdx, r8 and r9, or xmm0 to xmm3, by their
+// position, the others on the stack above 32 free bytes. They keep rbx, rbp, rsi, rdi, r12 to r15
+// and xmm6 to xmm15. No value lives in rax, rcx, rdx, r10, r11 and xmm0 to xmm3 from one operation
+// to the next. What stands in a register or slot above the width of a value is undefined.
+namespace rung {
+
+enum class X64LocationKind : uint8_t {
+  None,         // no value, or the users compute it themselves
+  Register,     // `data`: its number
+  Slot,         // 8 bytes in the frame; `data`: displacement from rbp
+  Constant,     // made anew for each use
+  StackObject,  // the value is the address rbp + `data`
+  Flags,        // a compare that its only user makes
+  Address,      // base + offset or base + index, which the loads and stores that use it fold in
+};
+
+struct X64Location {
+  X64LocationKind kind = X64LocationKind::None;
+  int32_t data = 0;
+};
+
+/// A register that the function keeps for its caller, and where.
+struct SavedRegister {
+  int number = 0;
+  int32_t displacement = 0;
+};
+
+/// What stands below rbp, from top to bottom: pushed registers, objects and slots, saved floats,
+/// the areas for foreign calls, the arguments of calls.
+struct X64Frame {
+  int32_t size = 0;  // from rbp to rsp
+  std::vector<int> pushed;
+  std::vector<SavedRegister> savedFloats;
+  int32_t platformArea = 0;  // displacements; see `selectPlatformCall`
+  int32_t platformParameters = 0;
+  bool makesCalls = false;
+  bool usesPlatformConvention = false;
+};
+
+struct BranchFixup {
+  int64_t field = 0;
+  Id<LirBlock> target{};
+};
+
+/// An entry of a jump table: the distance from the table to a block.
+struct TableFixup {
+  int64_t field = 0;
+  int64_t table = 0;
+  Id<LirBlock> target{};
+};
+
+enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
+
+struct X64Generator {
+  LowIrModule& module;
+  Platform platform = Platform::Linux;
+  X64Emitter emitter;
+  RegisterAllocator allocator{module};
+
+  // For the whole module.
+  Map<int64_t, Id<LirFunction>> growthThunks{};  // by frame size and bytes of stack arguments
+  Id<LirFunction> blockRoutines[3]{};
+  Id<LirGlobal> floatPool{};
+  Map<uint64_t, int64_t> floatPoolOffsets{};
+  int64_t functionAlignment = 16;
+
+  // The current function.
+  Id<LirFunction> function{};
+  FunctionShape shape{};
+  X64Frame frame{};
+  Column<LirNode, X64Location> locations{};
+  Column<LirNode, int32_t> useCounts{};
+  Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  Column<LirBlock, int64_t> blockOffsets{};
+  Column<LirBlock, bool> isInLoop{};
+  Column<LirBlock, bool> isInnermostHeader{};
+  Id<LirBlock> currentBlock{};
+  Id<LirBlock> nextBlock{};  // that follows in the code
+  std::vector<BranchFixup> branchFixups{};
+  std::vector<TableFixup> tableFixups{};
+  std::vector<int64_t> tableAddressFields{};  // of the instructions that load addresses of tables
+  int64_t checkJump = -1;                     // field of the jump to the growth stub
+  int64_t checkResume = 0;
+  int64_t epilogue = -1;
+
+  bool isWindows() const { return platform == Platform::Windows; }
+  /// r15 holds the address of the `RuntimeBlock`.
+  bool keepsBlockInRegister() const {
+    return module.threadContextMode && module.x64PlatformThreadPointer;
+  }
+  const LirNode& at(Id<LirNode> node) const { return module.nodes[node]; }
+};
+
+constexpr int x64ArgumentRegisters[] = {rcx, rdx, r8, r9};
+constexpr int platformIntegerRegisters[] = {rdi, rsi, rdx, rcx, r8, r9};
+
+inline bool isFloatNode(const LirNode& node) { return isFloat(node.type); }
+inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
+inline X64Memory frameSlot(int32_t displacement) {
+  return {.base = rbp, .displacement = displacement};
+}
+
+// --- Frame ---
+
+/// Decides where each value lives and lays out the frame.
+void planFrameX64(X64Generator& generator);
+bool needsStackCheck(const X64Generator& generator);
+void emitPrologueX64(X64Generator& generator);
+/// Restores the registers of the caller and returns.
+void emitEpilogueX64(X64Generator& generator);
+/// The thunk that grows the stack for the current function.
+Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes);
+void loadRuntimeBlockAddressX64(X64Generator& generator, int reg);
+/// Applies an instruction with this opcode to the thread's word for the address of its block.
+void emitThreadSlotX64(X64Generator& generator, int opcode, int reg);
+
+// --- Values ---
+
+/// The register that holds the value; `scratch`, after it was loaded there, when it has none.
+int integerIn(X64Generator& generator, Id<LirNode> value, int scratch);
+void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
+int floatIn(X64Generator& generator, Id<LirNode> value, int scratch);
+void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
+/// The register of the value, or `scratch`; `storeResult` then puts it in place.
+int resultRegister(const X64Generator& generator, Id<LirNode> value, int scratch);
+void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
+/// The operand for memory at the address. May load registers; at most the two given ones change.
+X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, int scratchBase = r10,
+                        int scratchIndex = r11);
+uint64_t floatConstantBits(const LirNode& constant);
+X64Memory floatConstant(X64Generator& generator, uint64_t bits);
+int64_t lookupFloatConstantOffset(X64Generator& generator, uint64_t bits);
+
+/// An integer constant that instructions can hold.
+bool isImmediate(const X64Generator& generator, Id<LirNode> value);
+
+// --- Instructions ---
+
+void selectInstructionX64(X64Generator& generator, Id<LirNode> node);
+/// Emits the compare and returns the condition under which it holds.
+X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compare);
+X64Condition emitFloatCompareX64(X64Generator& generator, const LirNode& compare);
+/// The second operand wherever it lives.
+void emitAluValueX64(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value,
+                     bool wide);
+void selectCondBranchX64(X64Generator& generator, const LirNode& node);
+void selectSelectX64(X64Generator& generator, Id<LirNode> node);
+void selectIntrinsicX64(X64Generator& generator, Id<LirNode> node);
+/// Makes r10 the `RuntimeBlock` of this thread.
+void emitSetContextX64(X64Generator& generator);
+void selectCallX64(X64Generator& generator, Id<LirNode> node);
+void selectReturnX64(X64Generator& generator, const LirNode& node);
+/// To foreign code on systems with a convention of its own.
+void selectPlatformCallX64(X64Generator& generator, Id<LirNode> node);
+void emitPlatformParametersX64(X64Generator& generator);
+/// Bytes of the frame that a foreign call needs besides the area for its arguments.
+int32_t platformAreaSize(const LirNode& call);
+void emitJumpToBlockX64(X64Generator& generator, Id<LirBlock> target);
+void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target);
+/// Moves what the phis of the target take from the current block.
+void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+bool needsPhiMoves(const X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+/// r10: destination, r11: source or byte, rcx: count.
+void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine);
+/// Records where a call returns to.
+void recordCallSite(X64Generator& generator, Id<LirNode> call);
+
+// --- Moves that happen all at once ---
+
+struct RegisterMove {
+  int to = 0;
+  int from = 0;
+};
+/// `spare` may be changed; no move reads or writes it.
+void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+                          bool isFloat);
+
+// --- Code behind and after the functions ---
+
+void emitRuntimeRoutinesX64(X64Generator& generator);
+Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine);
+
+void compileFunctionX64(X64Generator& generator, Id<LirFunction> function);
+
+}  // namespace rung

@@ -1,0 +1,179 @@
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+// Words of the `RuntimeBlock`.
+constexpr int32_t mainBlockWord = 848;
+constexpr int32_t threadPointerTarget = 2440;
+constexpr int32_t threadPointerOwner = 2448;
+constexpr int32_t temporaryBlockWord = 2520;
+constexpr int32_t runtimeBlockSize = 4096;
+
+// The system call that reads and sets the thread pointer.
+constexpr int archPrctl = 158;
+constexpr int setThreadPointer = 0x1002;
+constexpr int getThreadPointer = 0x1003;
+
+constexpr int loadOpcode = 0x8b;
+constexpr int storeOpcode = 0x89;
+
+void selectRounding(X64Generator& generator, Id<LirNode> id, int mode) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  int operand = floatIn(generator, lirOperand(generator.module, node, 0), 0);
+  emitRoundX64(generator.emitter, place, operand, sizeOf(node.type), mode);
+  storeResult(generator, id, place);
+}
+
+void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  std::span<const Id<LirNode>> operands = lirOperands(generator.module, generator.at(id));
+  emitPushX64(emitter, rsi);
+  emitPushX64(emitter, rdi);
+  for (size_t i = 7; i-- > 0;) {
+    if (i < operands.size()) {
+      emitPushX64(emitter, integerIn(generator, operands[i], rax));
+    } else {
+      emitBytes(emitter, {0x6a, 0});
+    }
+  }
+  for (int reg : {rax, rdi, rsi, rdx, r10, r8, r9}) emitPopX64(emitter, reg);
+  emitBytes(emitter, {0x0f, 0x05});
+  emitPopX64(emitter, rdi);
+  emitPopX64(emitter, rsi);
+  storeResult(generator, id, rax);
+}
+
+void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
+  emitMovImmX64(emitter, rdi, operation);
+  emitLeaX64(emitter, rsi, {.base = r10, .displacement = word});
+  emitMovImmX64(emitter, rax, archPrctl);
+  emitBytes(emitter, {0x0f, 0x05});
+}
+
+/// In a function that foreign code called: gives a thread without a block the main one, or the new
+/// one that the operand names.
+void selectEnterContext(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  emitThreadSlotX64(generator, loadOpcode, rax);
+  emitTestRegRegX64(emitter, rax, rax, true);
+  int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
+  if (node.operands.empty()) {
+    emitLeaX64(emitter, rax, {.symbol = module.mainRuntimeBlock});
+  } else {
+    Id<LirNode> block = lirOperand(module, node, 0);
+    loadInteger(generator, r10, block);
+    emitMovImmX64(emitter, r11, 0);
+    emitMovImmX64(emitter, rcx, runtimeBlockSize);
+    emitBlockRoutineCall(generator, BlockRoutine::Fill);
+    loadInteger(generator, rax, block);
+    emitStoreImmX64(emitter, {.base = rax, .displacement = temporaryBlockWord}, 8, 1);
+    emitLeaX64(emitter, rcx, {.symbol = module.mainRuntimeBlock});
+    emitStoreX64(emitter, rcx, {.base = rax, .displacement = mainBlockWord}, 8);
+  }
+  emitThreadSlotX64(generator, storeOpcode, rax);
+  patchRel32X64(emitter, done, emitter.position());
+}
+
+/// Takes back the block that `selectEnterContext` put in place.
+void selectLeaveContext(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  loadInteger(generator, r10, lirOperand(generator.module, node, 0));
+  emitThreadSlotX64(generator, loadOpcode, rax);
+  emitAluRegRegX64(emitter, X64Alu::Compare, rax, r10, true);
+  int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
+  emitMovImmX64(emitter, rax, 0);
+  emitThreadSlotX64(generator, storeOpcode, rax);
+  patchRel32X64(emitter, done, emitter.position());
+}
+
+void selectBlockRoutine(X64Generator& generator, const LirNode& node, BlockRoutine routine) {
+  std::span<const Id<LirNode>> operands = lirOperands(generator.module, node);
+  loadInteger(generator, r10, operands[0]);
+  loadInteger(generator, r11, operands[1]);
+  loadInteger(generator, rcx, operands[2]);
+  emitBlockRoutineCall(generator, routine);
+}
+
+}  // namespace
+
+void emitSetContextX64(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  if (generator.keepsBlockInRegister()) {
+    emitMovRegRegX64(emitter, r15, r10);
+    return emitStoreImmX64(emitter, {.base = r10, .displacement = threadPointerOwner}, 8, 1);
+  }
+  if (generator.isWindows()) return emitThreadSlotX64(generator, storeOpcode, r10);
+  // A program without the C library has no thread pointer yet.
+  emitPushX64(emitter, rdi);
+  emitPushX64(emitter, rsi);
+  emitThreadPointerCall(emitter, getThreadPointer, threadPointerOwner);
+  X64Memory owner{.base = r10, .displacement = threadPointerOwner};
+  emitLoadX64(emitter, rax, owner, 8);
+  emitTestRegRegX64(emitter, rax, rax, true);
+  int64_t hasOne = emitJccRel32X64(emitter, X64Condition::NotEqual);
+  emitThreadPointerCall(emitter, setThreadPointer, threadPointerTarget);
+  int64_t done = emitJmpRel32X64(emitter);
+  patchRel32X64(emitter, hasOne, emitter.position());
+  emitStoreImmX64(emitter, owner, 8, 1);
+  patchRel32X64(emitter, done, emitter.position());
+  emitPopX64(emitter, rsi);
+  emitPopX64(emitter, rdi);
+  emitThreadSlotX64(generator, storeOpcode, r10);
+}
+
+void selectIntrinsicX64(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  auto operand = [&](int i) { return lirOperand(generator.module, node, i); };
+  switch (intrinsicKind(node)) {
+    case LirIntrinsicKind::SquareRoot: {
+      int place = resultRegister(generator, id, 0);
+      emitSseArithX64(emitter, X64Sse::SquareRoot, place, floatIn(generator, operand(0), 0),
+                      sizeOf(node.type));
+      return storeResult(generator, id, place);
+    }
+    case LirIntrinsicKind::Floor: return selectRounding(generator, id, 9);
+    case LirIntrinsicKind::Ceiling: return selectRounding(generator, id, 10);
+    case LirIntrinsicKind::Truncate: return selectRounding(generator, id, 11);
+    case LirIntrinsicKind::FrameAddress: return storeResult(generator, id, rbp);
+    case LirIntrinsicKind::StackAddress: return storeResult(generator, id, rsp);
+    case LirIntrinsicKind::Trap: return emitUd2(emitter);
+    case LirIntrinsicKind::CopyMemory:
+      return selectBlockRoutine(generator, node, BlockRoutine::CopyForward);
+    case LirIntrinsicKind::MoveMemory:
+      return selectBlockRoutine(generator, node, BlockRoutine::CopyOverlap);
+    case LirIntrinsicKind::FillMemory:
+      return selectBlockRoutine(generator, node, BlockRoutine::Fill);
+    case LirIntrinsicKind::SystemCall: return selectSystemCall(generator, id);
+    case LirIntrinsicKind::ReadContext:
+      loadRuntimeBlockAddressX64(generator, rax);
+      return storeResult(generator, id, rax);
+    case LirIntrinsicKind::SetContext:
+      loadInteger(generator, r10, operand(0));
+      return emitSetContextX64(generator);
+    case LirIntrinsicKind::EnterContext:
+      if (!generator.keepsBlockInRegister()) selectEnterContext(generator, node);
+      return;
+    case LirIntrinsicKind::LeaveContext:
+      if (!generator.keepsBlockInRegister()) selectLeaveContext(generator, node);
+      return;
+    case LirIntrinsicKind::AtomicAdd:
+      loadInteger(generator, r10, operand(0));
+      loadInteger(generator, rax, operand(1));
+      emitBytes(emitter, {0xf0, 0x49, 0x0f, 0xc1, 0x02});  // lock xadd [r10], rax
+      return storeResult(generator, id, rax);
+    case LirIntrinsicKind::AtomicCompareAndSwap:
+      loadInteger(generator, r10, operand(0));
+      loadInteger(generator, rax, operand(1));
+      loadInteger(generator, r11, operand(2));
+      emitBytes(emitter, {0xf0, 0x4d, 0x0f, 0xb1, 0x1a});  // lock cmpxchg [r10], r11
+      return storeResult(generator, id, rax);
+    case LirIntrinsicKind::MemoryFence:
+      return emitBytes(emitter, {0x0f, 0xae, 0xf0, 0xf3, 0x90});  // mfence, pause
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,202 @@
+#include <algorithm>
+
+#include "support/text.h"
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+constexpr int32_t stackLimitOffset = 600;  // in the `RuntimeBlock`
+constexpr int32_t smallFrame = 256;        // the limit leaves room for that much
+constexpr int32_t uncheckedFrame = 128;    // of functions that call nothing
+constexpr int32_t pageSize = 4096;
+
+/// Compares the end of the new frame with the limit of the stack.
+void emitStackLimitCheck(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  int32_t needed = generator.frame.size + 8;
+  X64Memory limit{.displacement = stackLimitOffset, .symbol = generator.module.runtimeBlock};
+  if (generator.module.threadContextMode) {
+    loadRuntimeBlockAddressX64(generator, r11);
+    limit = {.base = r11, .displacement = stackLimitOffset};
+  }
+  if (needed <= smallFrame) {
+    emitAluRegMemX64(emitter, X64Alu::Compare, rsp, limit, true);
+  } else if (generator.module.threadContextMode) {
+    emitLoadX64(emitter, r11, limit, 8);
+    emitLeaX64(emitter, r11, {.base = r11, .displacement = needed});
+    emitAluRegRegX64(emitter, X64Alu::Compare, rsp, r11, true);
+  } else {
+    emitLeaX64(emitter, r11, {.base = rsp, .displacement = -needed});
+    emitAluRegMemX64(emitter, X64Alu::Compare, r11, limit, true);
+  }
+  emitBytes(emitter, {0x0f, 0x82});
+  generator.checkJump = emitter.position();
+  emitWord32(emitter, 0);
+}
+
+/// Touches each new page in order, so that the system can put memory there.
+void emitFrameAllocation(X64Emitter& emitter, int32_t size) {
+  if (size >= pageSize) {
+    emitMovImmX64(emitter, r11, size / pageSize);
+    int64_t loop = emitter.position();
+    emitAluImmX64(emitter, X64Alu::Subtract, rsp, pageSize, true);
+    emitBytes(emitter, {0x48, 0x85, 0x04, 0x24});  // test [rsp], rax
+    emitAluImmX64(emitter, X64Alu::Add, r11, -1, true);
+    emitByte(emitter, 0x75);
+    emitByte(emitter, loop - (emitter.position() + 1));
+    size %= pageSize;
+  }
+  if (size > 0) emitAluImmX64(emitter, X64Alu::Subtract, rsp, size, true);
+}
+
+struct IncomingParameter {
+  Id<LirNode> node{};
+  int64_t index = 0;
+};
+
+std::vector<IncomingParameter> parametersOf(const X64Generator& generator) {
+  std::vector<IncomingParameter> parameters;
+  for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
+    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
+      const LirNode& node = generator.at(id);
+      if (node.kind == LirOpKind::Parameter) parameters.push_back({id, node.immediate});
+    }
+  }
+  return parameters;
+}
+
+/// Moves the parameters to where the function wants them.
+void placeParameters(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  std::vector<RegisterMove> integers;
+  std::vector<RegisterMove> floats;
+  std::vector<IncomingParameter> parameters = parametersOf(generator);
+  for (const auto& [id, index] : parameters) {
+    X64Location location = generator.locations[id];
+    bool isFloat = isFloatNode(generator.at(id));
+    if (index >= 4 || location.kind == X64LocationKind::None) continue;
+    if (location.kind == X64LocationKind::Register) {
+      int from = isFloat ? int(index) : x64ArgumentRegisters[index];
+      (isFloat ? floats : integers).push_back({location.data, from});
+    } else if (isFloat) {
+      emitSseStoreX64(emitter, int(index), frameSlot(location.data), 8);
+    } else {
+      emitStoreX64(emitter, x64ArgumentRegisters[index], frameSlot(location.data), 8);
+    }
+  }
+  emitParallelMovesX64(emitter, std::move(integers), rax, false);
+  emitParallelMovesX64(emitter, std::move(floats), 4, true);
+  for (const auto& [id, index] : parameters) {
+    X64Location location = generator.locations[id];
+    if (index < 4 || location.kind != X64LocationKind::Register) continue;
+    const LirNode& node = generator.at(id);
+    X64Memory home = frameSlot(int32_t(16 + 8 * index));
+    if (isFloatNode(node)) {
+      emitSseLoadX64(emitter, location.data, home, sizeOf(node.type));
+    } else {
+      emitLoadX64(emitter, location.data, home, 8);
+    }
+  }
+}
+
+}  // namespace
+
+void emitThreadSlotX64(X64Generator& generator, int opcode, int reg) {
+  X64Emitter& emitter = generator.emitter;
+  emitByte(emitter, generator.isWindows() ? 0x65 : 0x64);
+  emitBytes(emitter, {reg >= 8 ? 0x4c : 0x48, opcode, (reg & 7) << 3 | 4, 0x25});
+  emitWord32(emitter, generator.isWindows() ? 0x28 : -8);
+}
+
+void loadRuntimeBlockAddressX64(X64Generator& generator, int reg) {
+  if (!generator.module.threadContextMode) {
+    emitLeaX64(generator.emitter, reg, {.symbol = generator.module.runtimeBlock});
+  } else if (generator.keepsBlockInRegister()) {
+    emitMovRegRegX64(generator.emitter, reg, r15);
+  } else {
+    emitThreadSlotX64(generator, 0x8b, reg);
+  }
+}
+
+bool needsStackCheck(const X64Generator& generator) {
+  const X64Frame& frame = generator.frame;
+  return generator.module.stackChecks && !frame.usesPlatformConvention &&
+         !generator.module.noStackCheck.contains(generator.function) &&
+         (frame.makesCalls || frame.size + 8 > uncheckedFrame);
+}
+
+Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes) {
+  Id<LirFunction>& thunk = generator.growthThunks[frameBytes << 16 | argumentBytes];
+  if (!thunk) {
+    thunk = lirNewFunction(generator.module,
+                           Text(joinTexts("rt_grow_", frameBytes, '_', argumentBytes)), {},
+                           LirValueType::None);
+  }
+  return thunk;
+}
+
+void emitPrologueX64(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const X64Frame& frame = generator.frame;
+  generator.checkJump = -1;
+  if (needsStackCheck(generator)) emitStackLimitCheck(generator);
+  generator.checkResume = emitter.position();
+  emitPushX64(emitter, rbp);
+  emitMovRegRegX64(emitter, rbp, rsp);
+  for (int reg : frame.pushed) emitPushX64(emitter, reg);
+  int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
+  if (frame.usesPlatformConvention) {
+    emitAluImmX64(emitter, X64Alu::Subtract, rsp, rest, true);
+  } else {
+    emitFrameAllocation(emitter, rest);
+  }
+  for (const SavedRegister& saved : frame.savedFloats) {
+    emitMovupsStoreX64(emitter, saved.number, frameSlot(saved.displacement));
+  }
+  if (frame.usesPlatformConvention) {
+    emitPlatformParametersX64(generator);
+  } else {
+    placeParameters(generator);
+  }
+}
+
+void emitEpilogueX64(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const X64Frame& frame = generator.frame;
+  for (const SavedRegister& saved : frame.savedFloats) {
+    emitMovupsLoadX64(emitter, saved.number, frameSlot(saved.displacement));
+  }
+  int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
+  emitAluImmX64(emitter, X64Alu::Add, rsp, rest, true);
+  std::for_each(frame.pushed.rbegin(), frame.pushed.rend(),
+                [&emitter](int reg) { emitPopX64(emitter, reg); });
+  emitPopX64(emitter, rbp);
+  emitByte(emitter, 0xc3);
+}
+
+void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+                          bool isFloat) {
+  auto move = [&emitter, isFloat](int to, int from) {
+    isFloat ? emitMovapsX64(emitter, to, from) : emitMovRegRegX64(emitter, to, from);
+  };
+  std::erase_if(moves, [](const RegisterMove& m) { return m.to == m.from; });
+  while (!moves.empty()) {
+    auto next = std::find_if(moves.begin(), moves.end(), [&moves](const RegisterMove& m) {
+      return std::none_of(moves.begin(), moves.end(),
+                          [&m](const RegisterMove& other) { return other.from == m.to; });
+    });
+    if (next != moves.end()) {
+      move(next->to, next->from);
+      moves.erase(next);
+      continue;
+    }
+    int blocked = moves[0].to;
+    move(spare, blocked);
+    for (RegisterMove& m : moves) {
+      if (m.from == blocked) m.from = spare;
+    }
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,567 @@
+#include <algorithm>
+
+#include "support/arithmetic.h"
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t unrolledBytes = 64;
+constexpr int64_t unrolledBytesInLoop = 128;
+
+bool isCommutative(LirOpKind kind) {
+  return kind == LirOpKind::Add || kind == LirOpKind::Multiply || kind == LirOpKind::And ||
+         kind == LirOpKind::Or || kind == LirOpKind::Xor || kind == LirOpKind::FloatAdd ||
+         kind == LirOpKind::FloatMultiply;
+}
+
+bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
+  X64Location location = generator.locations[value];
+  return location.kind == X64LocationKind::Register && location.data == reg;
+}
+
+/// Chooses where to compute "a OP b" and may exchange the operands, so that b is not destroyed by
+/// the move of a.
+int placeForBinary(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
+                   int scratch) {
+  int place = resultRegister(generator, id, scratch);
+  if (!isIn(generator, b, place) || isIn(generator, a, place)) return place;
+  if (!isCommutative(generator.at(id).kind)) return scratch;
+  std::swap(a, b);
+  return place;
+}
+
+// --- Integers ---
+
+void selectSum(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  if (node.kind != LirOpKind::Subtract && isImmediate(generator, a)) std::swap(a, b);
+  int place = placeForBinary(generator, id, a, b, rax);
+  X64Alu operation = X64Alu::Add;
+  switch (node.kind) {
+    case LirOpKind::Subtract: operation = X64Alu::Subtract; break;
+    case LirOpKind::And: operation = X64Alu::And; break;
+    case LirOpKind::Or: operation = X64Alu::Or; break;
+    case LirOpKind::Xor: operation = X64Alu::Xor; break;
+    default: break;
+  }
+  bool isRegisterA = generator.locations[a].kind == X64LocationKind::Register;
+  if (operation == X64Alu::Add && isRegisterA && !isIn(generator, a, place)) {
+    int base = generator.locations[a].data;
+    if (isImmediate(generator, b)) {
+      emitLeaX64(emitter, place,
+                 {.base = base, .displacement = int32_t(generator.at(b).immediate)});
+      return storeResult(generator, id, place);
+    }
+    if (generator.locations[b].kind == X64LocationKind::Register) {
+      emitLeaX64(emitter, place, {.base = base, .index = generator.locations[b].data});
+      return storeResult(generator, id, place);
+    }
+  }
+  loadInteger(generator, place, a);
+  emitAluValueX64(generator, operation, place, b, sizeOf(node.type) == 8);
+  storeResult(generator, id, place);
+}
+
+void selectProduct(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  Id<LirNode> a = generator.at(id).a;
+  Id<LirNode> b = generator.at(id).b;
+  if (isImmediate(generator, a)) std::swap(a, b);
+  if (isImmediate(generator, b)) {
+    int place = resultRegister(generator, id, rax);
+    emitImulImmX64(emitter, place, integerIn(generator, a, place),
+                   int32_t(generator.at(b).immediate));
+    return storeResult(generator, id, place);
+  }
+  int place = placeForBinary(generator, id, a, b, rax);
+  loadInteger(generator, place, a);
+  emitImulRegRegX64(emitter, place, integerIn(generator, b, r11));
+  storeResult(generator, id, place);
+}
+
+/// Loads the value with all 64 bits in order.
+void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
+  int size = sizeOf(generator.at(value).type);
+  if (size == 8) return loadInteger(generator, reg, value);
+  emitExtendRegX64(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
+}
+
+void selectShift(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  X64Shift shift = node.kind == LirOpKind::ShiftLeft           ? X64Shift::Left
+                   : node.kind == LirOpKind::LogicalShiftRight ? X64Shift::LogicalRight
+                                                               : X64Shift::ArithmeticRight;
+  bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
+  int place = resultRegister(generator, id, rax);
+  if (!isConstant) loadInteger(generator, rcx, node.b);
+  if (shift == X64Shift::Left) {
+    loadInteger(generator, place, node.a);
+  } else {
+    loadExtended(generator, place, node.a, shift == X64Shift::ArithmeticRight);
+  }
+  if (isConstant) {
+    emitShiftImmX64(emitter, shift, place, int(generator.at(node.b).immediate & 63));
+  } else {
+    emitShiftClX64(emitter, shift, place, true);
+  }
+  storeResult(generator, id, place);
+}
+
+/// Numbers that divide by multiplication: q = (n * factor >> 64) >> shift, plus 1 for negative n.
+struct DivisionFactor {
+  int64_t factor = 0;
+  int shift = 0;
+};
+
+DivisionFactor divisionFactor(int64_t divisor) {
+  // The smallest power of two p for which rounding 2^p / divisor up is exact for all 64-bit n.
+  using Wide = unsigned __int128;
+  auto d = uint64_t(divisor);
+  uint64_t limit = (uint64_t(1) << 63) - 1 - (uint64_t(1) << 63) % d;
+  int power = 63;
+  Wide value;
+  do {
+    power++;
+    value = Wide(1) << power;
+  } while (value <= Wide(limit) * (d - uint64_t(value % d)));
+  return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
+}
+
+/// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
+void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
+  X64Emitter& emitter = generator.emitter;
+  auto addSign = [&](int to) {
+    if (isNeverNegative) return;
+    emitMovRegRegX64(emitter, rax, rcx);
+    emitShiftImmX64(emitter, X64Shift::LogicalRight, rax, 63);
+    emitAluRegRegX64(emitter, X64Alu::Add, to, rax, true);
+  };
+  if (std::has_single_bit(uint64_t(divisor))) {
+    int exponent = std::countr_zero(uint64_t(divisor));
+    emitMovRegRegX64(emitter, rdx, rcx);
+    if (!isNeverNegative) {
+      // Rounds towards zero: negative numbers first grow by divisor - 1.
+      emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, 63);
+      emitShiftImmX64(emitter, X64Shift::LogicalRight, rdx, 64 - exponent);
+      emitAluRegRegX64(emitter, X64Alu::Add, rdx, rcx, true);
+    }
+    return emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, exponent);
+  }
+  DivisionFactor numbers = divisionFactor(divisor);
+  emitMovImmX64(emitter, rax, numbers.factor);
+  emitGroup3X64(emitter, X64Group3::SignedMultiply, rcx, true);
+  if (numbers.factor < 0) emitAluRegRegX64(emitter, X64Alu::Add, rdx, rcx, true);
+  if (numbers.shift > 0) emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, numbers.shift);
+  addSign(rdx);
+}
+
+void selectDivision(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
+  bool isRemainder =
+      node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
+  int size = sizeOf(node.type);
+  int64_t divisor = 0;
+  if (generator.at(node.b).kind == LirOpKind::IntConstant) {
+    int64_t value = generator.at(node.b).immediate;
+    divisor = isSigned ? truncateSigned(value, size * 8)
+                       : int64_t(truncateUnsigned(uint64_t(value), size * 8));
+  }
+  bool isNeverNegative = isSigned ? node.code == 1 : size < 8;
+  if (divisor >= 2 && (isSigned || size < 8)) {
+    loadExtended(generator, rcx, node.a, isSigned);
+    emitConstantDivision(generator, divisor, isNeverNegative);
+    if (!isRemainder) return storeResult(generator, id, rdx);
+    if (fitsInt32(divisor)) {
+      emitImulImmX64(emitter, rdx, rdx, int32_t(divisor));
+    } else {
+      emitMovImmX64(emitter, rax, divisor);
+      emitImulRegRegX64(emitter, rdx, rax);
+    }
+    emitAluRegRegX64(emitter, X64Alu::Subtract, rcx, rdx, true);
+    return storeResult(generator, id, rcx);
+  }
+  loadExtended(generator, rcx, node.b, isSigned);
+  loadExtended(generator, rax, node.a, isSigned);
+  if (isSigned) {
+    emitBytes(emitter, {0x48, 0x99});  // rdx gets the sign of rax
+    emitGroup3X64(emitter, X64Group3::SignedDivide, rcx, true);
+  } else {
+    emitMovImmX64(emitter, rdx, 0);
+    emitGroup3X64(emitter, X64Group3::Divide, rcx, true);
+  }
+  storeResult(generator, id, isRemainder ? rdx : rax);
+}
+
+void selectUnary(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, rax);
+  loadInteger(generator, place, node.a);
+  emitGroup3X64(generator.emitter,
+                node.kind == LirOpKind::Negate ? X64Group3::Negate : X64Group3::Not, place, true);
+  storeResult(generator, id, place);
+}
+
+void selectExtension(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, rax);
+  loadExtended(generator, place, node.a, node.kind == LirOpKind::SignExtend);
+  storeResult(generator, id, place);
+}
+
+// --- Floats ---
+
+void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  X64Sse operation = node.kind == LirOpKind::FloatAdd        ? X64Sse::Add
+                     : node.kind == LirOpKind::FloatSubtract ? X64Sse::Subtract
+                     : node.kind == LirOpKind::FloatMultiply ? X64Sse::Multiply
+                                                             : X64Sse::Divide;
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  int size = sizeOf(node.type);
+  int place = placeForBinary(generator, id, a, b, 0);
+  loadFloat(generator, place, a);
+  X64Location location = generator.locations[b];
+  if (location.kind == X64LocationKind::Slot) {
+    emitSseArithMemX64(emitter, operation, place, frameSlot(location.data), size);
+  } else if (location.kind == X64LocationKind::Constant && generator.at(b).immediate != 0) {
+    emitSseArithMemX64(emitter, operation, place,
+                       floatConstant(generator, floatConstantBits(generator.at(b))), size);
+  } else {
+    emitSseArithX64(emitter, operation, place, floatIn(generator, b, 1), size);
+  }
+  storeResult(generator, id, place);
+}
+
+void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  loadFloat(generator, place, node.a);
+  emitBytes(emitter, {0x66, 0x0f, 0x76, 0xc9});  // xmm1: all ones
+  if (node.type == LirValueType::Float32) {
+    emitBytes(emitter, {0x66, 0x0f, 0x72, 0xf1, 31});
+  } else {
+    emitBytes(emitter, {0x66, 0x0f, 0x73, 0xf1, 63});
+  }
+  emitXorpsX64(emitter, place, 1);
+  storeResult(generator, id, place);
+}
+
+void selectFloatCompare(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  LirCompareCode code = compareCode(node);
+  if (code >= LirCompareCode::FloatLess) {
+    emitSetccX64(emitter, emitFloatCompareX64(generator, node), rax);
+  } else {
+    // Only numbers can be equal: the parity flag is set for NaN.
+    bool isEqual = code == LirCompareCode::FloatEqual;
+    int a = floatIn(generator, node.a, 0);
+    emitUcomisX64(emitter, a, floatIn(generator, node.b, 1), sizeOf(generator.at(node.a).type));
+    emitSetccX64(emitter, isEqual ? X64Condition::Equal : X64Condition::NotEqual, rax);
+    emitSetccX64(emitter, isEqual ? X64Condition::NoParity : X64Condition::Parity, rcx);
+    emitAluRegRegX64(emitter, isEqual ? X64Alu::And : X64Alu::Or, rax, rcx, false);
+  }
+  emitExtendRegX64(emitter, rax, rax, 1, false);
+  storeResult(generator, id, rax);
+}
+
+void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int size = sizeOf(generator.at(node.a).type);
+  bool needsUpperHalf = node.kind == LirOpKind::FloatToUnsigned && sizeOf(node.type) == 8;
+  if (!needsUpperHalf) {
+    int place = resultRegister(generator, id, rax);
+    emitCvttFloatToIntX64(emitter, place, floatIn(generator, node.a, 0), size);
+    return storeResult(generator, id, place);
+  }
+  // Numbers from 2^63 on are converted below it, and their top bit is set afterwards.
+  loadFloat(generator, 0, node.a);
+  emitMovImmX64(emitter, r11, size == 4 ? 0x5f000000 : 0x43e0000000000000);
+  emitMovGprToXmmX64(emitter, 1, r11, size);
+  emitUcomisX64(emitter, 0, 1, size);
+  int64_t small = emitJccRel32X64(emitter, X64Condition::Below);
+  emitSseArithX64(emitter, X64Sse::Subtract, 0, 1, size);
+  emitCvttFloatToIntX64(emitter, rax, 0, size);
+  emitMovImmX64(emitter, rcx, INT64_MIN);
+  emitAluRegRegX64(emitter, X64Alu::Xor, rax, rcx, true);
+  int64_t done = emitJmpRel32X64(emitter);
+  patchRel32X64(emitter, small, emitter.position());
+  emitCvttFloatToIntX64(emitter, rax, 0, size);
+  patchRel32X64(emitter, done, emitter.position());
+  storeResult(generator, id, rax);
+}
+
+void selectIntegerToFloat(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int size = sizeOf(node.type);
+  bool isSigned = node.kind == LirOpKind::SignedToFloat;
+  loadExtended(generator, rax, node.a, isSigned);
+  int place = resultRegister(generator, id, 0);
+  emitXorpsX64(emitter, place, place);
+  if (isSigned || sizeOf(generator.at(node.a).type) < 8) {
+    emitCvtIntToFloatX64(emitter, place, rax, size);
+    return storeResult(generator, id, place);
+  }
+  // Numbers from 2^63 on are halved first; the lowest bit stays in play for the rounding.
+  emitTestRegRegX64(emitter, rax, rax, true);
+  int64_t large = emitJccRel32X64(emitter, X64Condition::Sign);
+  emitCvtIntToFloatX64(emitter, place, rax, size);
+  int64_t done = emitJmpRel32X64(emitter);
+  patchRel32X64(emitter, large, emitter.position());
+  emitMovRegRegX64(emitter, rcx, rax);
+  emitShiftImmX64(emitter, X64Shift::LogicalRight, rcx, 1);
+  emitAluImmX64(emitter, X64Alu::And, rax, 1, true);
+  emitAluRegRegX64(emitter, X64Alu::Or, rcx, rax, true);
+  emitCvtIntToFloatX64(emitter, place, rcx, size);
+  emitSseArithX64(emitter, X64Sse::Add, place, place, size);
+  patchRel32X64(emitter, done, emitter.position());
+  storeResult(generator, id, place);
+}
+
+void selectBitCast(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool fromFloat = isFloatNode(generator.at(node.a));
+  bool toFloat = isFloatNode(node);
+  int size = sizeOf(node.type);
+  if (fromFloat && toFloat) {
+    storeResult(generator, id, floatIn(generator, node.a, 0));
+  } else if (fromFloat) {
+    int place = resultRegister(generator, id, rax);
+    emitMovXmmToGprX64(emitter, place, floatIn(generator, node.a, 0), size);
+    storeResult(generator, id, place);
+  } else if (toFloat) {
+    int place = resultRegister(generator, id, 0);
+    emitMovGprToXmmX64(emitter, place, integerIn(generator, node.a, rax), size);
+    storeResult(generator, id, place);
+  } else {
+    storeResult(generator, id, integerIn(generator, node.a, rax));
+  }
+}
+
+// --- Memory ---
+
+void selectLoad(X64Generator& generator, Id<LirNode> id) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  if (generator.locations[id].kind == X64LocationKind::None) return;
+  X64Memory memory = memoryOperand(generator, node.a);
+  if (isFloatNode(node)) {
+    int place = resultRegister(generator, id, 0);
+    emitSseLoadX64(emitter, place, memory, sizeOf(node.type));
+    return storeResult(generator, id, place);
+  }
+  int place = resultRegister(generator, id, rax);
+  emitLoadX64(emitter, place, memory, sizeOf(node.type));
+  storeResult(generator, id, place);
+}
+
+void selectStore(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  const LirNode& value = generator.at(node.a);
+  int size = sizeOf(node.type);
+  X64Memory memory = memoryOperand(generator, node.b);
+  if (generator.locations[node.a].kind == X64LocationKind::None) {
+    // A sum that frame planning left to this instruction.
+    return emitAluMemImmX64(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
+                            size);
+  }
+  if (isFloatNode(node)) {
+    return emitSseStoreX64(emitter, floatIn(generator, node.a, 0), memory, size);
+  }
+  if (isImmediate(generator, node.a)) {
+    return emitStoreImmX64(emitter, memory, size, int32_t(value.immediate));
+  }
+  emitStoreX64(emitter, integerIn(generator, node.a, rax), memory, size);
+}
+
+/// Calls `visit` with the offset and size of each piece of at most 8 bytes.
+template <typename Visit>
+void forEachPiece(int64_t count, Visit visit) {
+  for (int64_t offset = 0; offset < count;) {
+    int size = int(std::bit_floor(uint64_t(std::min<int64_t>(count - offset, 8))));
+    visit(int32_t(offset), size);
+    offset += size;
+  }
+}
+
+X64Memory withOffset(X64Memory memory, int32_t offset) {
+  memory.displacement += offset;
+  return memory;
+}
+
+void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
+  X64Emitter& emitter = generator.emitter;
+  if (node.immediate > limit) {
+    loadInteger(generator, r10, node.a);
+    loadInteger(generator, r11, node.b);
+    emitMovImmX64(emitter, rcx, node.immediate);
+    return emitBlockRoutineCall(generator, BlockRoutine::CopyForward);
+  }
+  X64Memory to = memoryOperand(generator, node.a, r10, r10);
+  X64Memory from = memoryOperand(generator, node.b, r11, r11);
+  forEachPiece(node.immediate, [&](int32_t offset, int size) {
+    emitLoadX64(emitter, rax, withOffset(from, offset), size);
+    emitStoreX64(emitter, rax, withOffset(to, offset), size);
+  });
+}
+
+void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
+  X64Emitter& emitter = generator.emitter;
+  int64_t byte = node.code & 0xff;
+  auto count = int32_t(node.immediate);
+  if (node.immediate > limit) {
+    loadInteger(generator, r10, node.a);
+    emitMovImmX64(emitter, r11, byte);
+    emitMovImmX64(emitter, rcx, node.immediate);
+    return emitBlockRoutineCall(generator, BlockRoutine::Fill);
+  }
+  X64Memory to = memoryOperand(generator, node.a);
+  if (byte == 0 && count > 15) {
+    emitXorpsX64(emitter, 0, 0);
+    for (int32_t offset = 0; offset < count; offset += 16) {
+      emitMovupsStoreX64(emitter, 0, withOffset(to, std::min(offset, count - 16)));
+    }
+    return;
+  }
+  emitMovImmX64(emitter, rax, byte * 0x0101010101010101);
+  forEachPiece(count, [&](int32_t offset, int size) {
+    emitStoreX64(emitter, rax, withOffset(to, offset), size);
+  });
+}
+
+// --- Control ---
+
+void selectSwitch(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  std::span<const Id<LirBlock>> cases = lirBlocks(generator.module, node);
+  loadExtended(generator, rax, node.a, true);
+  if (fitsInt32(node.immediate)) {
+    if (node.immediate != 0) {
+      emitAluImmX64(emitter, X64Alu::Subtract, rax, int32_t(node.immediate), true);
+    }
+  } else {
+    emitMovImmX64(emitter, r11, node.immediate);
+    emitAluRegRegX64(emitter, X64Alu::Subtract, rax, r11, true);
+  }
+  emitAluImmX64(emitter, X64Alu::Compare, rax, int32_t(cases.size()), true);
+  emitBranchFixup(generator, emitJccRel32X64(emitter, X64Condition::AboveOrEqual), node.target);
+  emitBytes(emitter, {0x4c, 0x8d, 0x1d});  // lea r11, [rip + table]
+  int64_t field = emitter.position();
+  emitWord32(emitter, 0);
+  emitBytes(emitter, {0x49, 0x63, 0x04, 0x83});  // movsxd rax, dword [r11 + rax * 4]
+  emitAluRegRegX64(emitter, X64Alu::Add, rax, r11, true);
+  emitJmpRegX64(emitter, rax);
+  int64_t table = emitter.position();
+  patchRel32X64(emitter, field, table);
+  generator.tableAddressFields.push_back(field);
+  for (Id<LirBlock> block : cases) {
+    generator.tableFixups.push_back({emitter.position(), table, generator.redirects[block]});
+    emitWord32(emitter, 0);
+  }
+}
+
+}  // namespace
+
+void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
+  Id<LirFunction> function = blockRoutine(generator, routine);
+  emitCallRel32X64(generator.emitter, generator.module.functions[function].symbol);
+}
+
+void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int64_t limit = generator.isInLoop[generator.currentBlock] ? unrolledBytesInLoop : unrolledBytes;
+  bool isFolded = hasValue(node) && generator.locations[id].kind == X64LocationKind::None;
+  switch (node.kind) {
+    case LirOpKind::Parameter:
+    case LirOpKind::IntConstant:
+    case LirOpKind::FloatConstant:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::StackSlot:
+    case LirOpKind::Phi: return;
+    case LirOpKind::Load: return selectLoad(generator, id);
+    case LirOpKind::Store: return selectStore(generator, node);
+    case LirOpKind::Copy: return selectCopy(generator, node, limit);
+    case LirOpKind::Fill: return selectFill(generator, node, limit);
+    case LirOpKind::Offset:
+      if (generator.locations[id].kind == X64LocationKind::Address) return;
+      return selectSum(generator, id);
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+      if (isFolded) return;
+      return selectSum(generator, id);
+    case LirOpKind::Multiply:
+      if (isFolded) return;
+      return selectProduct(generator, id);
+    case LirOpKind::SignedDivide:
+    case LirOpKind::UnsignedDivide:
+    case LirOpKind::SignedRemainder:
+    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight:
+      if (isFolded) return;
+      return selectShift(generator, id);
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
+    case LirOpKind::Negate:
+    case LirOpKind::Not: return selectUnary(generator, id);
+    case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
+    case LirOpKind::IntCompare: {
+      if (generator.locations[id].kind == X64LocationKind::Flags) return;
+      X64Condition condition = emitIntegerCompareX64(generator, node);
+      int place = resultRegister(generator, id, rax);
+      emitSetccX64(generator.emitter, condition, place);
+      emitExtendRegX64(generator.emitter, place, place, 1, false);
+      return storeResult(generator, id, place);
+    }
+    case LirOpKind::FloatCompare:
+      if (generator.locations[id].kind == X64LocationKind::Flags) return;
+      return selectFloatCompare(generator, id);
+    case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, rax));
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return selectExtension(generator, id);
+    case LirOpKind::FloatToSigned:
+    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
+    case LirOpKind::FloatExtend:
+    case LirOpKind::FloatTruncate: {
+      int place = resultRegister(generator, id, 0);
+      emitSseArithX64(generator.emitter, X64Sse::Convert, place, floatIn(generator, node.a, 0),
+                      node.kind == LirOpKind::FloatExtend ? 4 : 8);
+      return storeResult(generator, id, place);
+    }
+    case LirOpKind::BitCast: return selectBitCast(generator, id);
+    case LirOpKind::Select: return selectSelectX64(generator, id);
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect: return selectCallX64(generator, id);
+    case LirOpKind::Intrinsic: return selectIntrinsicX64(generator, id);
+    case LirOpKind::Branch:
+      emitPhiMovesX64(generator, generator.currentBlock, node.target);
+      return emitJumpToBlockX64(generator, node.target);
+    case LirOpKind::ConditionalBranch: return selectCondBranchX64(generator, node);
+    case LirOpKind::Return: return selectReturnX64(generator, node);
+    case LirOpKind::Unreachable: return emitUd2(generator.emitter);
+    case LirOpKind::Switch: return selectSwitch(generator, node);
+  }
+}
+
+}  // namespace rung
