@@ -1,5 +1,6 @@
 #include "lir/lower/function_lowering.h"
 
+#include "ir/lowering_state.h"
 #include "lir/lower/instructions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
@@ -12,7 +13,6 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view scratchLocalName = "$scratch";
 constexpr int64_t sharedReceiverSize = 16;
 constexpr int64_t nameTableHeaderSize = 16;
 
