@@ -22,7 +22,7 @@ struct Program {
   std::vector<std::string> errors;
 
   Program() {
-    entry = lirNewFunction(module, Text(entryName), {pointerType}, LirValueType::None);
+    entry = lirNewFunction(module, Text(programEntryName), {pointerType}, LirValueType::None);
     lirSetFunction(module, entry);
   }
   Id<LirNode> number(int64_t value) { return lirIntConst(module, int64Type, value); }
