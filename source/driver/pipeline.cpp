@@ -4,6 +4,7 @@
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
+#include "driver/low_level_phases.h"
 #include "driver/mid_level_phases.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
@@ -89,7 +90,7 @@ int64_t runPipeline(TargetBuild& build) {
 
   IrProgram program;
   if (std::optional<int64_t> code = runMidLevelPhases(build, program)) return *code;
-  return 1;
+  return runLowLevelPhases(build, program);
 }
 
 }  // namespace rung
