@@ -39,6 +39,7 @@ foreign Machine("intrinsic"):
     call_function_1(function=int, first=int) -> int
     call_function_2(function=int, first=int, second=int) -> int
     call_function_3(function=int, first=int, second=int, third=int) -> int
+    call_platform_1(function=int, first=int) -> int
     runtime_block() -> int
     static_name_address(kind=int) -> int
     location_table() -> int
@@ -167,6 +168,7 @@ ThreadBlock:
     socket_waiters = 1064
     wakeable = 1072
     output = 1216  # three words
+    c_exit = 1240
     argument_pointer = 1096
     first_frame = 1104
     foreign_scopes = 1112

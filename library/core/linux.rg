@@ -37,6 +37,9 @@ extend Runtime:
         return list
 
     end_process(code=int):
+        c_exit = Memory.load_i64(Machine.runtime_block() + ThreadBlock.c_exit)
+        if c_exit != 0:
+            Machine.call_platform_1(c_exit, code)
         while true:
             Kernel.call_1(KernelCall.exit_group, code)
 
