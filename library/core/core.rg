@@ -39,7 +39,6 @@ foreign Machine("intrinsic"):
     call_function_1(function=int, first=int) -> int
     call_function_2(function=int, first=int, second=int) -> int
     call_function_3(function=int, first=int, second=int, third=int) -> int
-    call_platform_1(function=int, first=int) -> int
     runtime_block() -> int
     static_name_address(kind=int) -> int
     location_table() -> int

@@ -8,10 +8,6 @@ foreign Loader("?libc.so.6"):
     find(library=word, name=word) -> word = "dlsym"
 
 extend Runtime:
-    # The end of the process as the C library knows it, which writes its own output first.
-    rt_elf_start(c_exit=int):
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.c_exit, c_exit)
-
     rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
         return self.open_library(library if file == 0 else file)
 
