@@ -64,6 +64,7 @@ int64_t runLowLevelPhases(TargetBuild& build, IrProgram& program) {
   const Options& options = build.options;
   LowIrModule module;
   CodegenState codegen = newCodegenState(*build.context, program, module);
+  codegen.libraryBuild = options.buildLibrary;
   generateLirModule(codegen);
   markPhase(build.timer, "lower to low-level IR");
   if (options.mode == BuildMode::PrintLowIr) return writeListing(build, module);
