@@ -182,5 +182,6 @@ ThreadBlock:
     ended_fiber = 1192
     next_ticket = 1200
     sleeper_count = 1208
+    c_exit = 1216
     free_blocks = 2680
     free_blocks_end = 4096

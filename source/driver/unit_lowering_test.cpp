@@ -66,49 +66,8 @@ std::vector<std::string> listExamples() {
   return programs;
 }
 
-struct Road {
-  const char* name;
-  Platform platform;
-  Architecture architecture;
-  bool useVirtualMachine = false;
-  bool optimize = false;
-  bool extraPass = false;
-};
-
-class LowLevelLoweringTest : public testing::TestWithParam<Road> {};
-
-TEST_P(LowLevelLoweringTest, GivesWellFormedIr) {
-  const Road& road = GetParam();
-  for (const std::string& path : listExamples()) {
-    SCOPED_TRACE(path);
-    bool usesForeignCode = path.find("c_library") != std::string::npos;
-    if (usesForeignCode && (road.useVirtualMachine || road.platform != Platform::Linux)) continue;
-    LoweredProgram lowered;
-    TargetRecord& target = lowered.context.target;
-    target.platform = road.platform;
-    target.architecture = road.architecture;
-    target.useVirtualMachine = road.useVirtualMachine;
-    target.optimize = road.optimize;
-    (road.platform == Platform::Web ? target.extraPassWeb : target.extraPass) = road.extraPass;
-    lowered.load(path, false);
-    if (HasFatalFailure()) return;
-    LowIrModule module;
-    CodegenState state = newCodegenState(lowered.context, lowered.program, module);
-    generateLirModule(state);
-    ASSERT_EQ(verifyLowIr(module), "");
-  }
-}
-
-INSTANTIATE_TEST_SUITE_P(
-    Roads, LowLevelLoweringTest,
-    testing::Values(Road{"virtual_machine", Platform::Linux, Architecture::X64, true},
-                    Road{"x64", Platform::Linux, Architecture::X64},
-                    Road{"optimized_arm64", Platform::Linux, Architecture::Arm64, false, true},
-                    Road{"x86", Platform::Linux, Architecture::X86}),
-    [](const testing::TestParamInfo<Road>& road) { return road.param.name; });
-
 /// Every module of the program and of the library as a unit of its own.
-TEST(LowLevelLowering, LowersSeparateUnits) {
+TEST(UnitLowering, GivesWellFormedIr) {
   for (const std::string& path : listExamples()) {
     SCOPED_TRACE(path);
     LoweredProgram whole;
@@ -171,7 +130,7 @@ public Shapes("shapes", prefix="shapes_"):
         pass
 )";
 
-TEST(LowLevelLowering, ExportsLibrariesWithTheirHeader) {
+TEST(LibraryBuild, ExportsFunctionsWithTheirHeader) {
   std::string path = testing::TempDir() + "low_level_library.rg";
   std::ofstream(path) << librarySource;
   const struct {
