@@ -166,7 +166,8 @@ ThreadBlock:
     sleepers = 1056
     socket_waiters = 1064
     wakeable = 1072
-    output = 1080
+    output = 1216  # three words
+    c_exit = 1240
     argument_pointer = 1096
     first_frame = 1104
     foreign_scopes = 1112

@@ -6,13 +6,21 @@
 #include "check/checker_state.h"
 #include "driver/code_generation_checks.h"
 #include "driver/diagnostics_summary.h"
+#include "driver/native_build.h"
+#include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "driver/virtual_machine_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
 #include "ir/ir_verifier.h"
 #include "ir/lower_program.h"
+#include "lir/low_ir_listing.h"
+#include "lir/low_ir_verifier.h"
+#include "lir/lower/module_lowering.h"
+#include "lir/lower/reachability.h"
+#include "liropt/lir_optimizer.h"
 #include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
@@ -137,6 +145,12 @@ void verifyMidLevelIr(const TargetBuild& build, const IrProgram& program) {
   if (!fault.empty()) failCheck(fault.c_str());
 }
 
+void verifyLowLevelIr(const LowIrModule& module) {
+  if (!isCheckedBuild) return;
+  std::string fault = verifyLowIr(module);
+  if (!fault.empty()) failCheck(fault.c_str());
+}
+
 void lowerToMidLevelIr(TargetBuild& build, IrProgram& program) {
   LoweringState lowering{.context = *build.context,
                          .program = program,
@@ -162,6 +176,34 @@ void checkMidLevelIr(TargetBuild& build, IrProgram& program) {
   storeFlowSummaries(flow);
   reportFlowEffects(flow);
   markPhase(build.timer, "effects");
+}
+
+/// Passes over the mid-level IR that `--optimize` asks for. Each can be switched off.
+void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
+  const Options& options = build.options;
+  if (options.skipOptimizer) return;
+  if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
+    foldDecidedBranches(*build.context, program);
+    markPhase(build.timer, "reachability");
+  }
+  verifyMidLevelIr(build, program);
+}
+
+CodegenState lowerToLowLevelIr(TargetBuild& build, IrProgram& program, LowIrModule& module) {
+  CodegenState state = newCodegenState(*build.context, program, module);
+  state.libraryBuild = build.options.buildLibrary;
+  generateLirModule(state);
+  markPhase(build.timer, "low-level IR");
+  verifyLowLevelIr(module);
+  return state;
+}
+
+void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
+  const Options& options = build.options;
+  if (options.skipOptimizer || !(options.optimize || options.useVirtualMachine)) return;
+  runLirOptimizer(module, {});
+  markPhase(build.timer, "optimiser");
+  verifyLowLevelIr(module);
 }
 
 /// Shows a listing, or writes it to the output file.
@@ -200,13 +242,23 @@ int64_t runPipeline(TargetBuild& build) {
   printDiagnosticsSummary(build);
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;
+  optimizeMidLevelIr(build, program);
   if (options.mode == BuildMode::PrintMidIr) {
     return finishListing(build, printIr(*build.context, program));
   }
 
   // The low-level IR: what the machine does.
   if (!checkTargetDeclarations(build, program)) return 1;
-  return 1;
+  LowIrModule module;
+  CodegenState lowering = lowerToLowLevelIr(build, program, module);
+  optimizeLowLevelIr(build, module);
+  if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
+
+  // The back end of the target makes the program, which is then written or run.
+  if (options.useVirtualMachine) {
+    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
+  }
+  return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
 }  // namespace rung
