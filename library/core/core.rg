@@ -167,6 +167,7 @@ ThreadBlock:
     socket_waiters = 1064
     wakeable = 1072
     output = 1216  # three words
+    c_exit = 1240
     argument_pointer = 1096
     first_frame = 1104
     foreign_scopes = 1112
@@ -182,6 +183,5 @@ ThreadBlock:
     ended_fiber = 1192
     next_ticket = 1200
     sleeper_count = 1208
-    c_exit = 1216
     free_blocks = 2680
     free_blocks_end = 4096
