@@ -66,6 +66,8 @@ double fold(const int32_t *items, int64_t count, Fold step) {
   for (int64_t i = 0; i < count; i++) result = step(result, items[i], i % 2 ? "odd" : "even");
   return result;
 }
+typedef int8_t (*Sign)(int16_t value);
+int64_t apply(Sign sign, int16_t value) { return (int64_t)sign(value) * 1000; }
 typedef void (*Notify)(int32_t code);
 static Notify kept;
 void keep(Notify notify) { kept = notify; }

@@ -29,6 +29,7 @@ foreign Native("./libnative.so"):
         small = Small
     handle Counter
     callback Fold(so_far=float, item=i32, text=string) -> float
+    callback Sign(value=i16) -> i8
     callback Notify(code=i32)
 
     many_integers(a=int, b=i32, c=i16, d=i8, e=u8, f=u16, g=u32, h=int, i=i32) -> int
@@ -53,6 +54,7 @@ foreign Native("./libnative.so"):
     fill(start=i32, values=out([i32]), count=int) -> i32
 
     fold(items=[i32], count=int, step=Fold) -> float
+    apply(sign=Sign, value=i16) -> int
     keep(notify=Notify) -> registration
     fire(code=i32)
 
@@ -71,6 +73,10 @@ Summer(Native.Fold):
     call(so_far=float, item=i32, text=string) -> float:
         self.texts.push(text)
         return so_far * 2.0 + float(item)
+
+Negator(Native.Sign):
+    call(value=i16) -> i8:
+        return i8(-value)
 
 Logger(Native.Notify):
     log = [int]
@@ -125,6 +131,7 @@ Main:
 
         summer = &Summer()
         print(Native.fold([i32(1), 2, 3], 3, summer), summer.texts)
+        print(Native.apply(Negator(), 5), Native.apply(Negator(), -6))
         log = [int]
         if length(args) == 0:
             keeper = Keeper(log)

@@ -164,8 +164,8 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   LirValueType valueType = lirTypeOf(state, type);
   if (valueType == Int8 || valueType == Int16) {
     bool isSigned = isSignedIntegerType(state.context, type);
-    value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
-                       value);
+    value =
+        lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32, value);
   }
   return {{value}};
 }
