@@ -4,6 +4,24 @@
 # use of its class.
 
 extend Runtime:
+    # With threads the count changes in one step.
+    rt_retain(object=int):
+        if object != 0:
+            when comptime.extra_pass:
+                Atomic.add(object, 1)
+            else:
+                Memory.store_64(object, Memory.load_i64(object) + 1)
+
+    rt_release(object=int):
+        if object != 0:
+            when comptime.extra_pass:
+                count = Atomic.add(object, -1) - 1
+            else:
+                count = Memory.load_i64(object) - 1
+                Memory.store_64(object, count)
+            if count == 0:
+                self.end_object(object)
+
     # The negative count lets the object's own code hold and drop it once more while it ends.
     end_object(object=int):
         Memory.store_64(object, -0x4000000000000000)
