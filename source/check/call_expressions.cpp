@@ -26,7 +26,8 @@ bool isReservedFunctionName(Text name) { return name == constructorName || name 
 template <typename... Notes>
 Id<Type> rejectCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> at,
                     std::string message, const Notes&... notes) {
-  Id<Diagnostic> error = reportCheckError(state, nodeOf(state, at).location, std::move(message));
+  [[maybe_unused]] Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, at).location, std::move(message));
   (addCheckNote(state, error, notes), ...);
   checkArgumentValues(state, call);
   return invalidType;

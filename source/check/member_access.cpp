@@ -14,7 +14,7 @@ namespace {
 template <typename... Notes>
 Id<Type> rejectAccess(CheckerState& state, Id<SyntaxNode> access, std::string message,
                       const Notes&... notes) {
-  Id<Diagnostic> error =
+  [[maybe_unused]] Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, access).location, std::move(message));
   (addCheckNote(state, error, notes), ...);
   return invalidType;

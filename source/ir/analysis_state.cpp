@@ -90,13 +90,10 @@ void setBit(LocationBits& bits, int32_t number) {
   bits.at(size_t(number) / 64) |= uint64_t(1) << (number % 64);
 }
 
-bool mergeBits(LocationBits& to, const LocationBits& from) {
-  bool hasGrown = false;
-  for (size_t i = 0; i < from.size(); i++) {
-    hasGrown |= (from[i] & ~to.at(i)) != 0;
-    to[i] |= from[i];
-  }
-  return hasGrown;
+void mergeEffects(FunctionEffects& to, const FunctionEffects& from) {
+  for (size_t i = 0; i < from.locations.size(); i++) to.locations[i] |= from.locations[i];
+  to.isOpaque |= from.isOpaque;
+  to.runsTasks |= from.runsTasks;
 }
 
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type) {

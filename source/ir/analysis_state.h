@@ -30,6 +30,19 @@ using LocationBits = std::vector<uint64_t>;
 constexpr int mayWriteAnything = 1;
 constexpr int mayRunTasks = 2;  // other tasks may run: functions that "start" names
 
+/// What a function does itself.
+struct OwnEffects {
+  std::vector<int32_t> locations;  // numbers of what it may write or release
+  int flags = 0;
+};
+
+/// What calls of a function may do, callees included.
+struct FunctionEffects {
+  LocationBits locations;
+  bool isOpaque = false;   // write anything
+  bool runsTasks = false;  // let other tasks run
+};
+
 /// What the check of the IR and the optimisation of reference counts know about a program. The
 /// passes change the program in place.
 struct AnalysisState {
@@ -39,17 +52,14 @@ struct AnalysisState {
   IrProgram& program;
   CompilationContext& context;
 
-  // Summaries of functions, callees included; filled by `buildFunctionSummaries`.
+  // Filled by `buildFunctionSummaries`.
   Map<AbstractLocation, int32_t> locationIndex{};  // to the location's number
   int32_t bitSetWords = 1;
-  Column<IrFunction, LocationBits> functionLocations{};  // what it may write or release
-  Column<IrFunction, bool> functionOpaqueEffect{};       // it may write anything
-  Column<IrFunction, bool> functionEffectB{};            // it may let other tasks run
+  Column<IrFunction, OwnEffects> ownEffects{};
   /// What it may call directly, through interfaces, or by releasing values.
   Column<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
   Column<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
-  LocationBits registeredLocations{};                  // what tasks may write
-  bool registeredOpaqueEffect = false;                 // some task may write anything
+  FunctionEffects registeredEffects{};                 // of all tasks
   bool registrationSeen = false;                       // the program starts tasks
   std::vector<Id<IrFunction>> addressTakenFunctions{};
   std::vector<Id<IrFunction>> typeHelperFunctions{};  // to_text, equals, less_than of all records
@@ -58,6 +68,10 @@ struct AnalysisState {
   Column<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
+
+  // Functions that call each other have their effects in common; see `functionEffects`.
+  Table<FunctionEffects> effects{};
+  Column<IrFunction, Id<FunctionEffects>> effectsOf{};
 
   // Where nodes stand; one row for each node, once a pass has made them.
   Column<IrNode, int32_t> nodeBlock{};     // position of the block in its function
@@ -91,8 +105,7 @@ void placeNodes(AnalysisState& state, Id<IrFunction> function);
 LocationBits newZeroWordList(const AnalysisState& state);
 bool testBit(const LocationBits& bits, int32_t number);
 void setBit(LocationBits& bits, int32_t number);
-/// True when `to` grew.
-bool mergeBits(LocationBits& to, const LocationBits& from);
+void mergeEffects(FunctionEffects& to, const FunctionEffects& from);
 
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type);
 /// Whether comparing or printing values of the type may run functions of a record.

@@ -162,61 +162,70 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
 }
 
 void summarizeFunctions(AnalysisState& state) {
-  std::vector<std::vector<AbstractLocation>> locations;
+  std::vector<AbstractLocation> written;
   for (Id<IrFunction> id : state.program.functions.ids()) {
     buildDefUseLists(state, id);
-    std::vector<AbstractLocation>& written = locations.emplace_back();
+    written.clear();
     std::vector<Id<IrFunction>> callees;
-    int effect = 0;
+    OwnEffects own;
     for (Id<IrBlock> block : state.program.functions[id].blocks) {
       for (Id<IrNode> node : state.program.blocks[block].nodes) {
-        effect |= summarizeNodeEffects(state, node, written, callees);
+        own.flags |= summarizeNodeEffects(state, node, written, callees);
       }
     }
     std::sort(callees.begin(), callees.end());
     callees.erase(std::unique(callees.begin(), callees.end()), callees.end());
-    state.functionCallees.add(std::move(callees));
-    state.functionOpaqueEffect.add((effect & mayWriteAnything) != 0);
-    state.functionEffectB.add((effect & mayRunTasks) != 0);
     for (AbstractLocation location : written) {
       state.locationIndex.add(location, int32_t(state.locationIndex.size()));
+      own.locations.push_back(*state.locationIndex.find(location));
     }
+    state.functionCallees.add(std::move(callees));
+    state.ownEffects.add(std::move(own));
   }
   state.bitSetWords = int32_t(std::max<int64_t>(1, (state.locationIndex.size() + 63) / 64));
-  for (const std::vector<AbstractLocation>& written : locations) {
-    LocationBits bits = newZeroWordList(state);
-    for (AbstractLocation location : written) setBit(bits, *state.locationIndex.find(location));
-    state.functionLocations.add(std::move(bits));
-  }
+  state.effectsOf.growTo(state.program.functions.size(), {});
 }
 
-void propagateToCallers(AnalysisState& state) {
-  int32_t count = state.program.functions.size();
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
-  std::vector<Id<IrFunction>> pending;
-  for (Id<IrFunction> id : state.program.functions.ids()) {
-    for (Id<IrFunction> callee : state.functionCallees[id]) callers[callee].push_back(id);
-    pending.push_back(id);
+/// Finds the functions that call each other, innermost callees first, so that every call is
+/// followed once.
+struct EffectSearch {
+  AnalysisState& state;
+  Map<Id<IrFunction>, int32_t> order{};  // in which the open functions were met
+  std::vector<Id<IrFunction>> open{};
+};
+
+/// The earliest open function that can be reached.
+int32_t followCallees(EffectSearch& search, Id<IrFunction> function) {
+  AnalysisState& state = search.state;
+  int32_t own = int32_t(search.order.size());
+  int32_t earliest = own;
+  search.order.add(function, own);
+  size_t first = search.open.size();
+  search.open.push_back(function);
+  for (Id<IrFunction> callee : state.functionCallees[function]) {
+    if (state.effectsOf[callee]) continue;
+    const int32_t* met = search.order.find(callee);
+    earliest = std::min(earliest, met != nullptr ? *met : followCallees(search, callee));
   }
-  Column<IrFunction, bool> isPending(count, true);
-  while (!pending.empty()) {
-    Id<IrFunction> callee = pending.back();
-    pending.pop_back();
-    isPending[callee] = false;
-    for (Id<IrFunction> caller : callers[callee]) {
-      bool hasChanged = mergeBits(state.functionLocations[caller], state.functionLocations[callee]);
-      for (Column<IrFunction, bool>* flag : {&state.functionOpaqueEffect, &state.functionEffectB}) {
-        if (!(*flag)[callee] || (*flag)[caller]) continue;
-        (*flag)[caller] = true;
-        hasChanged = true;
-      }
-      if (hasChanged && !std::exchange(isPending[caller], true)) pending.push_back(caller);
+  if (earliest < own) return earliest;
+  FunctionEffects effects{.locations = newZeroWordList(state)};
+  for (size_t i = first; i < search.open.size(); i++) {
+    const OwnEffects& single = state.ownEffects[search.open[i]];
+    for (int32_t location : single.locations) setBit(effects.locations, location);
+    effects.isOpaque |= (single.flags & mayWriteAnything) != 0;
+    effects.runsTasks |= (single.flags & mayRunTasks) != 0;
+    for (Id<IrFunction> callee : state.functionCallees[search.open[i]]) {
+      if (state.effectsOf[callee]) mergeEffects(effects, state.effects[state.effectsOf[callee]]);
     }
   }
+  Id<FunctionEffects> id = state.effects.add(std::move(effects));
+  for (size_t i = first; i < search.open.size(); i++) state.effectsOf[search.open[i]] = id;
+  search.open.resize(first);
+  return earliest;
 }
 
 void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& registered) {
-  state.registeredLocations = newZeroWordList(state);
+  state.registeredEffects.locations = newZeroWordList(state);
   std::vector<Id<IrFunction>> pending;
   auto reach = [&](Id<IrFunction> function) {
     if (!std::exchange(state.reachableFromRegistered[function], true)) pending.push_back(function);
@@ -224,8 +233,7 @@ void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& reg
   for (Id<IrFunction> function : registered) {
     reach(function);
     state.registrationSeen = true;
-    state.registeredOpaqueEffect |= state.functionOpaqueEffect[function];
-    mergeBits(state.registeredLocations, state.functionLocations[function]);
+    mergeEffects(state.registeredEffects, functionEffects(state, function));
   }
   while (!pending.empty()) {
     Id<IrFunction> function = pending.back();
@@ -240,8 +248,15 @@ void buildFunctionSummaries(AnalysisState& state) {
   std::vector<Id<IrFunction>> registered;
   findFixedFunctions(state, registered);
   summarizeFunctions(state);
-  propagateToCallers(state);
   summarizeTasks(state, registered);
+}
+
+const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function) {
+  if (!state.effectsOf[function]) {
+    EffectSearch search{state};
+    followCallees(search, function);
+  }
+  return state.effects[state.effectsOf[function]];
 }
 
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,

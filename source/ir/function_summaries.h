@@ -4,9 +4,10 @@
 
 namespace rung {
 
-/// Finds for every function what it may write, whether other tasks may run meanwhile, and what it
-/// may call, all through its callees.
+/// Finds for every function what it does itself and what it may call.
 void buildFunctionSummaries(AnalysisState& state);
+/// What a call of the function may do, worked out when it is first asked for.
+const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function);
 
 /// Adds the locations that a node of the current function writes and the functions that it may
 /// call. The result holds `mayWriteAnything` and `mayRunTasks`.

@@ -36,10 +36,9 @@ struct OriginStart {
 
 /// What a stretch of code may do.
 struct Effects {
-  LocationBits written;
-  std::vector<AbstractLocation> locations;
-  bool everything = false;
-  std::vector<Id<Type>> changedTypes;  // containers of these types may change
+  FunctionEffects callees;
+  std::vector<AbstractLocation> locations{};
+  std::vector<Id<Type>> changedTypes{};  // containers of these types may change
 };
 
 void addOnce(auto& list, auto value) {
@@ -159,24 +158,22 @@ void addChangedTypes(IrCheckState& state, Id<IrNode> id, std::vector<Id<Type>>& 
 
 Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
   AnalysisState& analysis = state.analysis;
-  Effects effects{.written = newZeroWordList(analysis)};
+  Effects effects{{.locations = newZeroWordList(analysis)}};
   std::vector<Id<IrFunction>> callees;
   int flags = 0;
   for (Id<IrNode> node : nodes) {
     flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
     addChangedTypes(state, node, effects.changedTypes);
   }
-  effects.everything = (flags & mayWriteAnything) != 0;
-  bool runsTasks = (flags & mayRunTasks) != 0;
+  effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
+  effects.callees.runsTasks = (flags & mayRunTasks) != 0;
   for (Id<IrFunction> callee : callees) {
-    effects.everything |= state.reachesBodyless[callee] || analysis.functionOpaqueEffect[callee];
-    runsTasks |= analysis.functionEffectB[callee];
-    mergeBits(effects.written, analysis.functionLocations[callee]);
+    mergeEffects(effects.callees, functionEffects(analysis, callee));
+    effects.callees.isOpaque |= state.reachesBodyless[callee];
   }
-  if (runsTasks && analysis.registrationSeen) {
-    effects.everything |= analysis.reachableFromRegistered[analysis.currentFunction] ||
-                          analysis.registeredOpaqueEffect;
-    mergeBits(effects.written, analysis.registeredLocations);
+  if (effects.callees.runsTasks && analysis.registrationSeen) {
+    mergeEffects(effects.callees, analysis.registeredEffects);
+    effects.callees.isOpaque |= analysis.reachableFromRegistered[analysis.currentFunction];
     addOnce(effects.changedTypes, anyType);
   }
   return effects;
@@ -189,7 +186,7 @@ bool isLocationWritten(const IrCheckState& state, const Effects& effects,
     return true;
   }
   const int32_t* number = state.analysis.locationIndex.find(location);
-  return number != nullptr && testBit(effects.written, *number);
+  return number != nullptr && testBit(effects.callees.locations, *number);
 }
 
 bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
@@ -219,7 +216,7 @@ bool valueSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal
     case IrNodeKind::Copy:
     case IrNodeKind::Payload: return valueSurvives(state, effects, operand(), depth + 1);
     case IrNodeKind::Field:
-      return !effects.everything &&
+      return !effects.callees.isOpaque &&
              !isLocationWritten(
                  state, effects,
                  fieldLocation(analysis, currentLocalType(analysis, operand()), node.target)) &&
@@ -233,7 +230,7 @@ bool valueSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal
 bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, Id<IrLocal> address,
                              int depth) {
   const AnalysisState& analysis = state.analysis;
-  if (depth > maximumDepth || !address || effects.everything) return false;
+  if (depth > maximumDepth || !address || effects.callees.isOpaque) return false;
   if (isParameter(analysis, address)) {
     Id<Type> type = currentLocalType(analysis, address);
     return analysisTypeKind(analysis, type) == TypeKind::Address &&
@@ -320,7 +317,8 @@ int32_t checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
       return std::find(effects.changedTypes.begin(), effects.changedTypes.end(), candidate) !=
              effects.changedTypes.end();
     };
-    if (!effects.everything && !isLocationWritten(state, effects, shapeLocation(type))) continue;
+    if (!effects.callees.isOpaque && !isLocationWritten(state, effects, shapeLocation(type)))
+      continue;
     if (!isChanged(type) && !isChanged(anyType)) continue;
     Id<Diagnostic> error = reportError(
         analysis.context.diagnostics, node.location,

@@ -28,11 +28,11 @@ Id<LirNode> newCall(LowIrModule& module, LirOpKind kind, LirValueType resultType
 Id<LirFunction> lirNewFunction(LowIrModule& module, Text linkName,
                                LirList<LirValueType> parameterTypes, LirValueType resultType,
                                Text text) {
-  Id<LirFunction> id = module.functions.add(
-      {.linkName = linkName,
-       .text = text,
-       .parameterTypes = {parameterTypes.begin(), parameterTypes.end()},
-       .resultType = resultType});
+  Id<LirFunction> id =
+      module.functions.add({.linkName = linkName,
+                            .text = text,
+                            .parameterTypes = {parameterTypes.begin(), parameterTypes.end()},
+                            .resultType = resultType});
   module.functions[id].symbol = lirAddSymbol(module, linkName, LirSymbolKind::Function, id.index);
   return id;
 }
@@ -135,8 +135,7 @@ void lirExemptFromStackCheck(LowIrModule& module, Id<LirFunction> function) {
 
 Id<LirLocationRecord> lirAddLocationRecord(LowIrModule& module, Id<LirFunction> function,
                                            SourceLocation location, Id<LirLocationRecord> parent) {
-  return module.locationRecords.add(
-      {.function = function, .location = location, .parent = parent});
+  return module.locationRecords.add({.function = function, .location = location, .parent = parent});
 }
 
 Id<LirNode> lirAppendNode(LowIrModule& module, LirOpKind kind, LirValueType type, Id<LirNode> a,
@@ -213,8 +212,7 @@ void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
 
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount) {
   if (byteCount < 1) return;
-  Id<LirNode> node =
-      lirNewNode(module, LirOpKind::Copy, LirValueType::None, destination, source);
+  Id<LirNode> node = lirNewNode(module, LirOpKind::Copy, LirValueType::None, destination, source);
   module.nodes[node].immediate = byteCount;
 }
 
@@ -343,10 +341,8 @@ LirItems<Id<LirBlock>> lirSuccessors(const LowIrModule& module, const LirNode& n
     case LirOpKind::ConditionalBranch:
       return {.single = {node.target, node.falseTarget}, .singles = 2};
     case LirOpKind::Switch:
-      return {.run = lirBlocks(module, node),
-              .single = {node.target},
-              .singles = 1,
-              .runFirst = true};
+      return {
+          .run = lirBlocks(module, node), .single = {node.target}, .singles = 1, .runFirst = true};
     default: return {};
   }
 }

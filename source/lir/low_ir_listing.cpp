@@ -131,8 +131,7 @@ std::string printNodeRest(const LowIrModule& module, const LirNode& node) {
   switch (node.kind) {
     case LirOpKind::Parameter: return joinTexts(" ", type, " #", node.immediate);
     case LirOpKind::IntConstant: return joinTexts(" ", type, " ", node.immediate);
-    case LirOpKind::FloatConstant:
-      return joinTexts(" ", type, " ", floatText(lirFloatValue(node)));
+    case LirOpKind::FloatConstant: return joinTexts(" ", type, " ", floatText(lirFloatValue(node)));
     case LirOpKind::SymbolAddress: return joinTexts(" @", module.symbols[node.symbol].name);
     case LirOpKind::StackSlot: return joinTexts(" ", node.immediate, " align ", node.code);
     case LirOpKind::Copy:

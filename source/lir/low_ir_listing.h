@@ -10,7 +10,8 @@ namespace rung {
 std::string lirPrintModule(const LowIrModule& module);
 /// A node as a line.
 std::string lirPrintNode(const LowIrModule& module, Id<LirNode> node);
-/// A value as it is written where it is used: constants and symbols by themselves, others by number.
+/// A value as it is written where it is used: constants and symbols by themselves, others by
+/// number.
 std::string lirOperandText(const LowIrModule& module, Id<LirNode> node);
 
 std::string_view lirValueTypeName(LirValueType type);

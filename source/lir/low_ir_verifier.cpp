@@ -20,16 +20,16 @@ struct VerifierState {
 
   // Of the current function.
   Id<LirFunction> function{};
-  std::vector<Id<LirBlock>> order{};  // reachable blocks, each behind one that leads to it
-  Column<LirBlock, int32_t> rank{};   // position in `order`, -1 for unreachable blocks
+  std::vector<Id<LirBlock>> order{};           // reachable blocks, each behind one that leads to it
+  Column<LirBlock, int32_t> rank{};            // position in `order`, -1 for unreachable blocks
   Column<LirBlock, Id<LirBlock>> dominator{};  // the nearest other block on every path
   Column<LirBlock, std::vector<Id<LirBlock>>> predecessors{};
 };
 
 void reportFault(VerifierState& state, Id<LirNode> node, std::string_view message) {
   if (!state.fault.empty()) return;
-  state.fault = joinTexts("function ", state.module.functions[state.function].linkName, ": ",
-                          message);
+  state.fault =
+      joinTexts("function ", state.module.functions[state.function].linkName, ": ", message);
   if (node) state.fault += joinTexts("\n", lirPrintNode(state.module, node));
 }
 
@@ -88,8 +88,7 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
                     "a store writes a value of its type at an address");
     case LirOpKind::Copy:
       return unless(isWord(a) && isWord(b) && node.immediate > 0, "a copy has two addresses");
-    case LirOpKind::Fill:
-      return unless(isWord(a) && node.immediate > 0, "a fill has an address");
+    case LirOpKind::Fill: return unless(isWord(a) && node.immediate > 0, "a fill has an address");
     case LirOpKind::Offset:
       return unless(type == LirValueType::Pointer && isWord(a) && isWord(b),
                     "an offset is a 64-bit integer behind a pointer");
@@ -150,9 +149,9 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
       return unless(a != LirValueType::None && sizeOf(type) == sizeOf(a),
                     "a bit cast keeps the width");
     case LirOpKind::Select:
-      return unless(a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) &&
-                        fits(c, type),
-                    "a select has a truth value and two values of its type");
+      return unless(
+          a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) && fits(c, type),
+          "a select has a truth value and two values of its type");
     case LirOpKind::Call: return unless(callFits(state, node), "the call does not fit its callee");
     case LirOpKind::CallIndirect: return unless(isWord(a), "the callee is an address");
     case LirOpKind::Intrinsic: return {};

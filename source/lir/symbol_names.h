@@ -31,7 +31,7 @@ constexpr std::string_view importPrefix = "__imp_";
 constexpr std::string_view libraryMarker = "?";
 
 // Entry and initialisers.
-constexpr std::string_view entryName = "rt_entry";
+constexpr std::string_view programEntryName = "rt_entry";
 constexpr std::string_view workerEntryName = "rt_worker_entry";
 constexpr std::string_view initializerName = "rt_init";
 constexpr std::string_view unitInitializerPrefix = "unit_init_";

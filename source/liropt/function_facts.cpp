@@ -41,7 +41,7 @@ bool isUnwindFunction(const LowIrModule& module, Id<LirFunction> function) {
 bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
   const LirFunction& function = module.functions[id];
   return function.keep || function.keepInUnit || function.convention != LirCallConvention::Own ||
-         function.linkName == entryName || function.linkName == workerEntryName ||
+         function.linkName == programEntryName || function.linkName == workerEntryName ||
          (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
 }
 

@@ -35,4 +35,9 @@ constexpr uint64_t truncateUnsigned(uint64_t value, int bits) {
   return bits >= 64 ? value : value & ((uint64_t(1) << bits) - 1);
 }
 
+/// The next multiple of `alignment`, which is a power of two.
+constexpr int64_t alignUp(int64_t value, int64_t alignment) {
+  return addWrapping(value, alignment - 1) & -alignment;
+}
+
 }  // namespace rung

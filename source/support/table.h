@@ -70,6 +70,8 @@ class Column {
 
   Value& operator[](Id<Row> id) { return data()[checked(id)]; }
   const Value& operator[](Id<Row> id) const { return data()[checked(id)]; }
+  /// The id of a value that stands in this column.
+  Id<Row> idOf(const Value& value) const { return {int32_t(&value - data())}; }
   Value& last() { return (*this)[Id<Row>{size_ - 1}]; }
   const Value& last() const { return (*this)[Id<Row>{size_ - 1}]; }
   int32_t size() const { return size_; }

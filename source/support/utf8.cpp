@@ -1,5 +1,7 @@
 #include "support/utf8.h"
 
+#include <algorithm>
+
 namespace rung {
 
 DecodedCharacter decodeCharacter(std::string_view text, size_t position) {
@@ -41,6 +43,10 @@ bool isUtf8(std::string_view text) {
     at += size_t(next.length);
   }
   return true;
+}
+
+int64_t countCharacters(std::string_view text) {
+  return std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xc0) != 0x80; });
 }
 
 }  // namespace rung

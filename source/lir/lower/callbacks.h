@@ -11,6 +11,8 @@ Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> addr
 
 /// The form in which the web host takes a value.
 Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> type);
+/// The type in which the web host gives a value.
+LirValueType hostResultLirType(const CodegenState& state, Id<Type> type);
 
 /// Turns the C layout of a struct into that of the language.
 void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
 #include "ir/ir_program.h"
 #include "lir/low_ir_builder.h"
+#include "lir/runtime_functions.h"
 
 namespace rung {
 
@@ -40,6 +42,8 @@ struct CodegenState {
   std::vector<Id<IrFunction>> pendingFunctions{};       // declared, but not lowered yet
   /// The functions of the core library by their names, such as `Runtime.rt_string_concat`.
   Map<Text, Id<IrFunction>> runtimeFunctions{};
+  /// By `RuntimeFunction`: those that were looked up.
+  std::array<Id<LirFunction>, size_t(RuntimeFunction::Last) + 1> runtimeLirFunctions{};
 
   // The function that is being lowered.
   Id<IrFunction> currentFunction{};
@@ -51,9 +55,13 @@ struct CodegenState {
   // What was generated already, by name.
   Map<Text, Id<LirFunction>> helperFunctions{};
   Map<Text, Id<LirSymbol>> namedSymbols{};
+  Map<Id<Type>, Id<LirSymbol>> typeDescriptors{};
   Map<Id<IrString>, Id<LirSymbol>> stringLiterals{};
   Map<Text, uint64_t> nameTableEntries{};  // descriptors of the library and their layout hashes
   std::vector<SavedPosition> savedPositions{};
+  /// The rows of the program's implementations, of which the first `knownImplementations` are in.
+  Map<std::pair<Id<IrInterface>, Id<Type>>, Id<IrImplementation>> implementations{};
+  int32_t knownImplementations = 0;
 
   Id<LirFunction> entryFunction{};
   Id<LirFunction> webStartFunction{};

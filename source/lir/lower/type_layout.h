@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
+#include <span>
 
 #include "lir/lower/codegen_state.h"
 
@@ -15,7 +15,7 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> type);
 
 // Fields of a struct, from its start, and of an object, from its header.
 
-const std::vector<int64_t>& fieldOffsets(CodegenState& state, Id<Type> type);
+std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type);
 int64_t fieldOffset(CodegenState& state, Id<Type> type, int64_t i);
 /// For -1, which stands for the whole record, the size of the object's header; 0 for a struct.
 int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i);
@@ -26,7 +26,7 @@ int64_t boxedStructSize(CodegenState& state, Id<Type> type);
 
 /// Where the inline lists of an object begin, for each field, from 16 bytes behind its start; -1
 /// for fields without one. One more entry at the end: the size of all, or -1.
-const std::vector<int64_t>& extendedFieldLayout(CodegenState& state, Id<Type> type);
+std::span<const int64_t> extendedFieldLayout(CodegenState& state, Id<Type> type);
 /// The size to allocate for an object of the type.
 int64_t extendedObjectSize(CodegenState& state, Id<Type> type);
 int64_t inlineSlotCapacity(CodegenState& state, Id<Type> type);

@@ -11,6 +11,8 @@ namespace rung {
 bool isStringLikeType(const CodegenState& state, Id<Type> type);
 bool isNoValue(const CodegenState& state, Id<Type> type);
 bool needsRefCounting(const CodegenState& state, Id<Type> type);
+/// What C sees as wide as a pointer: pointer-sized integers and handles.
+bool isPointerWordType(const CodegenState& state, Id<Type> type);
 
 /// A source location as a value of the program. Its file index is that of the unit; the linker
 /// changes it, so no other number may go this way.

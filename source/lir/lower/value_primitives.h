@@ -44,14 +44,4 @@ Id<LirNode> convertValue(CodegenState& state, Id<LirNode> value, Id<Type> from, 
 /// What the web host passes, as a value of the type.
 Id<LirNode> fromHostValue(CodegenState& state, Id<LirNode> value, Id<Type> type);
 
-/// What the conversion of a foreign call's arguments shares.
-struct ForeignScope {
-  Id<LirNode> token{};   // temporary buffers belong to it
-  Id<LirNode> holder{};  // slot for the registration of callbacks
-  bool utf16 = false;    // texts cross as 16-bit units
-  SourceLocation location{};
-};
-void convertToForeignLayout(CodegenState& state, Id<Type> type, Id<LirNode> source,
-                            Id<LirNode> destination, const ForeignScope& scope);
-
 }  // namespace rung

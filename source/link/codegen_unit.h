@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "codegen/code_target.h"
+#include "lir/low_ir_module.h"
+#include "model/target.h"
+#include "object/object_module.h"
+
+namespace rung {
+
+/// A whole program on its way to machine code.
+struct CodegenUnit {
+  CodegenUnit(LowIrModule& program, TargetPair pair);
+
+  LowIrModule& lir;  // back ends add routines and constants
+  TargetPair target;
+  ObjectModule module;
+  std::unique_ptr<CodeTarget> codeTarget;  // null: the architecture has no back end
+  std::vector<std::string> errors;         // of the back end and the linker
+  std::vector<std::string> ownModules;     // of the main package; their functions come last
+};
+
+/// Compiles all functions, places the data, and links.
+void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry);
+/// The program as a file that the system can run.
+Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry);
+
+/// The functions in the order of their code, and the globals in that of their data. Programs
+/// without locations of call sites are sorted, so that small changes move little.
+std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit);
+std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit);
+/// Places the bytes of a global in the section that suits it.
+void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id);
+
+}  // namespace rung

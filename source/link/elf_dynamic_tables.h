@@ -1,0 +1,16 @@
+#pragma once
+
+namespace rung {
+
+struct ElfWriter;
+
+/// Appends the tables by which the dynamic loader finds libraries, fills import slots and moves
+/// addresses. All of them are bound when the program starts.
+void appendElfDynamicTables(ElfWriter& writer);
+/// Fills in what depends on the addresses of the sections.
+void patchElfDynamicTables(ElfWriter& writer);
+
+/// A zero word in the data for each external.
+void appendElfImportSlots(ElfWriter& writer);
+
+}  // namespace rung

@@ -1,0 +1,57 @@
+#include "link/elf_records.h"
+
+namespace rung {
+namespace {
+
+int64_t usualAlignment(ElfSegmentType type, ElfWidth width) {
+  if (type == ElfSegmentType::Load) return 0x10000;
+  return type == ElfSegmentType::Interpreter ? 1 : width.wordSize();
+}
+
+}  // namespace
+
+void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
+  for (int64_t i = 0; i < size; i++) bytes.push_back(uint8_t(uint64_t(value) >> (i * 8)));
+}
+
+void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {
+  check(offset >= 0 && offset + size <= int64_t(bytes.size()), "the field lies in the section");
+  for (int64_t i = 0; i < size; i++)
+    bytes[size_t(offset + i)] = uint8_t(uint64_t(value) >> (i * 8));
+}
+
+void appendCString(Bytes& bytes, std::string_view text) {
+  bytes.insert(bytes.end(), text.begin(), text.end());
+  bytes.push_back(0);
+}
+
+void appendSegment(Bytes& bytes, ElfWidth width, const ElfSegment& segment) {
+  int64_t word = width.wordSize();
+  appendLittleEndian(bytes, int64_t(segment.type), 4);
+  if (width.is64()) appendLittleEndian(bytes, segment.flags, 4);
+  appendLittleEndian(bytes, segment.offset, word);
+  appendLittleEndian(bytes, segment.address, word);
+  appendLittleEndian(bytes, segment.address, word);
+  appendLittleEndian(bytes, segment.fileSize, word);
+  appendLittleEndian(bytes, segment.memorySize, word);
+  if (!width.is64()) appendLittleEndian(bytes, segment.flags, 4);
+  bool isGiven = segment.alignment > 0 && width.is64();
+  appendLittleEndian(bytes, isGiven ? segment.alignment : usualAlignment(segment.type, width),
+                     word);
+}
+
+void appendSection(Bytes& bytes, ElfWidth width, const ElfSection& section, int64_t nameOffset) {
+  int64_t word = width.wordSize();
+  appendLittleEndian(bytes, nameOffset, 4);
+  appendLittleEndian(bytes, int64_t(section.type), 4);
+  appendLittleEndian(bytes, section.flags, word);
+  appendLittleEndian(bytes, section.address, word);
+  appendLittleEndian(bytes, section.offset, word);
+  appendLittleEndian(bytes, section.size, word);
+  appendLittleEndian(bytes, section.link, 4);
+  appendLittleEndian(bytes, section.info, 4);
+  appendLittleEndian(bytes, section.alignment, word);
+  appendLittleEndian(bytes, section.entrySize, word);
+}
+
+}  // namespace rung

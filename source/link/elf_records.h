@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "support/bytes.h"
+
+namespace rung {
+
+// Files come in two widths. Most fields of the narrow one have 4 bytes, and some records have their
+// fields in another order.
+struct ElfWidth {
+  int pointerBits = 64;
+
+  bool is64() const { return pointerBits == 64; }
+  int64_t wordSize() const { return is64() ? 8 : 4; }
+  int64_t fileHeaderSize() const { return is64() ? 64 : 52; }
+  int64_t programHeaderSize() const { return is64() ? 56 : 32; }
+  int64_t sectionHeaderSize() const { return is64() ? 64 : 40; }
+  int64_t symbolSize() const { return is64() ? 24 : 16; }
+  int64_t relocationSize() const { return is64() ? 24 : 8; }
+};
+
+constexpr uint16_t elfMachineX86 = 3;
+constexpr uint16_t elfMachineX64 = 62;
+constexpr uint16_t elfMachineArm64 = 183;
+
+enum class ElfSegmentType : uint32_t {
+  Load = 1,
+  Dynamic = 2,
+  Interpreter = 3,
+  ProgramHeaders = 6,
+  ThreadLocal = 7,
+  Stack = 0x6474e551,
+};
+
+enum ElfSegmentFlag : uint32_t { ElfExecutable = 1, ElfWritable = 2, ElfReadable = 4 };
+
+struct ElfSegment {
+  ElfSegmentType type{};
+  uint32_t flags = ElfReadable;
+  int64_t offset = 0;
+  int64_t address = 0;
+  int64_t fileSize = 0;
+  int64_t memorySize = 0;
+  int64_t alignment = 0;  // 0: the usual one of the type
+};
+
+enum class ElfSectionType : uint32_t {
+  None = 0,
+  Program = 1,
+  SymbolTable = 2,
+  Strings = 3,
+  RelocationsWithAddend = 4,
+  Hash = 5,
+  Dynamic = 6,
+  ZeroFilled = 8,
+  Relocations = 9,
+  DynamicSymbols = 11,
+};
+
+enum ElfSectionFlag : uint32_t { ElfSectionWrite = 1, ElfSectionAlloc = 2, ElfSectionExecute = 4 };
+
+struct ElfSection {
+  std::string_view name;
+  ElfSectionType type{};
+  uint32_t flags = 0;
+  int64_t address = 0;
+  int64_t offset = 0;
+  int64_t size = 0;
+  uint32_t link = 0;
+  uint32_t info = 0;
+  int64_t alignment = 1;
+  int64_t entrySize = 0;
+};
+
+/// The number in as many bytes, the least significant one first.
+void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size);
+void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size);
+/// The text and a zero byte.
+void appendCString(Bytes& bytes, std::string_view text);
+
+void appendSegment(Bytes& bytes, ElfWidth width, const ElfSegment& segment);
+void appendSection(Bytes& bytes, ElfWidth width, const ElfSection& section, int64_t nameOffset);
+
+}  // namespace rung

@@ -1,0 +1,277 @@
+#include "link/elf_writer.h"
+
+#include <algorithm>
+
+#include "link/elf_dynamic_tables.h"
+#include "lir/symbol_names.h"
+#include "support/arithmetic.h"
+#include "support/text.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t segmentAlignment = 0x10000;
+constexpr int64_t executableBase = 0x400000;
+
+struct ElfLayout {
+  int64_t segmentCount = 0;
+  int64_t code = 0;  // places in the file
+  int64_t readOnly = 0;
+  int64_t data = 0;
+  int64_t codeEnd = 0;
+  int64_t readOnlyEnd = 0;
+  int64_t dataEnd = 0;
+};
+
+/// What the program's own data takes, without the tables that the writer adds.
+struct OwnSizes {
+  int64_t readOnly = 0;
+  int64_t data = 0;
+};
+
+int64_t sizeOf(const Bytes& bytes) { return int64_t(bytes.size()); }
+
+Bytes& sectionBytes(ObjectModule& module, SectionKind section) {
+  if (section == SectionKind::ReadOnlyData) return module.readOnlyData;
+  return section == SectionKind::Data ? module.data : module.code;
+}
+
+/// Whether the program needs the dynamic loader. Marked libraries do not ask for it.
+bool needsLoader(const ElfWriter& writer) {
+  return writer.isSharedObject ||
+         std::ranges::any_of(writer.lir.externals, [](const LirExternal& external) {
+           return !external.library.view().starts_with(libraryMarker);
+         });
+}
+
+void listMovingAddresses(ElfWriter& writer) {
+  for (const ObjectRelocation& relocation : writer.module.relocations) {
+    if (relocation.kind == RelocationKind::Absolute64 ||
+        relocation.kind == RelocationKind::Absolute32) {
+      writer.tables.movingAddresses.push_back({relocation.section, relocation.offset});
+    }
+  }
+}
+
+bool movesAddressesIn(const ElfWriter& writer, SectionKind section) {
+  return std::ranges::any_of(writer.tables.movingAddresses,
+                             [&](const auto& address) { return address.section == section; });
+}
+
+bool hasThreadBlock(const ElfWriter& writer) {
+  return writer.lir.threadContextMode && !writer.isSharedObject;
+}
+
+/// Each segment starts on pages of its own, at the place in the page that it has in the file.
+ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
+  const ObjectModule& module = writer.module;
+  ElfLayout layout;
+  layout.segmentCount = writer.isSharedObject ? 5 : isDynamic ? 7 : 4;
+  if (hasThreadBlock(writer)) layout.segmentCount++;
+  int64_t headers =
+      writer.width.fileHeaderSize() + layout.segmentCount * writer.width.programHeaderSize();
+  int64_t readOnlySize = std::max<int64_t>(sizeOf(module.readOnlyData), 1);
+  layout.code = alignUp(headers, 16);
+  layout.codeEnd = layout.code + sizeOf(module.code);
+  layout.readOnly = alignUp(layout.codeEnd, 16);
+  layout.readOnlyEnd = layout.readOnly + readOnlySize;
+  layout.data = alignUp(layout.readOnlyEnd, 16);
+  layout.dataEnd = layout.data + sizeOf(module.data);
+
+  writer.baseAddress = writer.isSharedObject ? 0 : executableBase;
+  int64_t readOnly = alignUp(writer.baseAddress + layout.codeEnd, segmentAlignment) +
+                     layout.readOnly % segmentAlignment;
+  int64_t data =
+      alignUp(readOnly + readOnlySize, segmentAlignment) + layout.data % segmentAlignment;
+  writer.sectionAddresses = {writer.baseAddress + layout.code, readOnly, data,
+                             alignUp(data + sizeOf(module.data), 16)};
+  return layout;
+}
+
+void applyRelocation(ElfWriter& writer, const ObjectRelocation& relocation) {
+  Bytes& bytes = sectionBytes(writer.module, relocation.section);
+  int64_t target = elfSymbolAddress(writer, relocation.target) + relocation.addend;
+  int64_t place = elfSectionAddress(writer, relocation.section) + relocation.offset;
+  auto patch = [&](int64_t value, int64_t size) {
+    patchLittleEndian(bytes, relocation.offset, value, size);
+  };
+  switch (relocation.kind) {
+    case RelocationKind::PcRelative32: return patch(target - place - 4, 4);
+    case RelocationKind::Absolute64: return patch(target, 8);
+    case RelocationKind::Absolute32: return patch(target, 4);
+    case RelocationKind::ImageRelative32: return patch(target - writer.baseAddress, 4);
+    case RelocationKind::GotRelative32:
+      return patch(target - elfSymbolAddress(writer, writer.module.gotBaseSymbol), 4);
+    default: break;
+  }
+  if (!patchArm64Instruction(bytes, relocation.offset, relocation.kind, target, place)) {
+    writer.errors.push_back(joinTexts("cannot link a reference to ",
+                                      writer.lir.symbols[relocation.target].name,
+                                      ": unknown kind of relocation"));
+  }
+}
+
+void appendFileHeader(const ElfWriter& writer, const ElfLayout& layout, Bytes& file) {
+  ElfWidth width = writer.width;
+  int64_t word = width.wordSize();
+  int64_t entry = elfSectionAddress(writer, SectionKind::Code) + writer.entryOffset;
+  file = {0x7f, 'E', 'L', 'F', uint8_t(width.is64() ? 2 : 1), 1, 1};
+  file.resize(16);
+  appendLittleEndian(file, writer.isSharedObject ? 3 : 2, 2);
+  appendLittleEndian(file, writer.machine, 2);
+  appendLittleEndian(file, 1, 4);
+  appendLittleEndian(file, writer.isSharedObject ? 0 : entry, word);
+  appendLittleEndian(file, width.fileHeaderSize(), word);
+  appendLittleEndian(file, 0, word);  // where the section headers stand, once they are written
+  appendLittleEndian(file, 0, 4);
+  appendLittleEndian(file, width.fileHeaderSize(), 2);
+  appendLittleEndian(file, width.programHeaderSize(), 2);
+  appendLittleEndian(file, layout.segmentCount, 2);
+  appendLittleEndian(file, width.sectionHeaderSize(), 2);
+  appendLittleEndian(file, writer.isSharedObject ? 11 : 0, 2);
+  appendLittleEndian(file, writer.isSharedObject ? 10 : 0, 2);
+}
+
+int64_t dynamicSize(const ElfWriter& writer) {
+  return int64_t(writer.tables.entries.size()) * writer.width.wordSize() * 2;
+}
+
+void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDynamic, Bytes& file) {
+  const auto& [code, readOnly, data, zeroInit] = writer.sectionAddresses;
+  auto append = [&](const ElfSegment& segment) { appendSegment(file, writer.width, segment); };
+  const ElfDynamicTables& tables = writer.tables;
+  if (isDynamic && !writer.isSharedObject) {
+    int64_t headers = writer.width.fileHeaderSize();
+    int64_t size = layout.segmentCount * writer.width.programHeaderSize();
+    append({ElfSegmentType::ProgramHeaders, ElfReadable, headers, writer.baseAddress + headers,
+            size, size});
+    append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
+            readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
+  }
+  uint32_t codeFlags = movesAddressesIn(writer, SectionKind::Code) ? ElfWritable : 0;
+  uint32_t readOnlyFlags = movesAddressesIn(writer, SectionKind::ReadOnlyData) ? ElfWritable : 0;
+  int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
+  append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0, writer.baseAddress,
+          layout.codeEnd, layout.codeEnd});
+  append({ElfSegmentType::Load, ElfReadable | readOnlyFlags, layout.readOnly, readOnly,
+          readOnlySize, readOnlySize});
+  append({ElfSegmentType::Load, ElfReadable | ElfWritable, layout.data, data,
+          layout.dataEnd - layout.data,
+          std::max<int64_t>(zeroInit + writer.module.zeroInitSize - data, 1)});
+  if (isDynamic) {
+    append({ElfSegmentType::Dynamic, ElfReadable | ElfWritable, layout.data + tables.dynamic,
+            data + tables.dynamic, dynamicSize(writer), dynamicSize(writer)});
+  }
+  if (hasThreadBlock(writer)) {
+    append({ElfSegmentType::ThreadLocal, ElfReadable, layout.data, data, 0, 8,
+            writer.machine == elfMachineArm64 ? 64 : 8});
+  }
+  append({ElfSegmentType::Stack, ElfReadable | ElfWritable});
+}
+
+void appendContents(const ElfWriter& writer, const ElfLayout& layout, Bytes& file) {
+  const ObjectModule& module = writer.module;
+  file.reserve(size_t(layout.dataEnd));
+  auto append = [&](const Bytes& bytes, int64_t place, int64_t end) {
+    file.resize(size_t(place));
+    file.insert(file.end(), bytes.begin(), bytes.end());
+    file.resize(size_t(end));
+  };
+  append(module.code, layout.code, layout.codeEnd);
+  append(module.readOnlyData, layout.readOnly, layout.readOnlyEnd);
+  append(module.data, layout.data, layout.dataEnd);
+}
+
+/// Shared objects have section headers, for the tools that ask for them.
+void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnSizes& own,
+                    Bytes& file) {
+  const auto& [code, readOnly, data, zeroInit] = writer.sectionAddresses;
+  const ElfDynamicTables& tables = writer.tables;
+  ElfWidth width = writer.width;
+  constexpr uint32_t alloc = ElfSectionAlloc;
+  constexpr uint32_t writable = ElfSectionAlloc | ElfSectionWrite;
+  using Type = ElfSectionType;
+  ElfSection sections[] = {
+      {"", Type::None},
+      {".text", Type::Program, alloc | ElfSectionExecute, code, layout.code,
+       sizeOf(writer.module.code), 0, 0, 16},
+      {".rodata", Type::Program, alloc, readOnly, layout.readOnly, own.readOnly, 0, 0, 16},
+      {".data", Type::Program, writable, data, layout.data, own.data, 0, 0, 16},
+      {".bss", Type::ZeroFilled, writable, zeroInit, layout.dataEnd, writer.module.zeroInitSize, 0,
+       0, 16},
+      {".dynsym", Type::DynamicSymbols, alloc, readOnly + tables.symbols,
+       layout.readOnly + tables.symbols, tables.symbolCount * width.symbolSize(), 6, 1, 8,
+       width.symbolSize()},
+      {".dynstr", Type::Strings, alloc, readOnly + tables.strings, layout.readOnly + tables.strings,
+       tables.stringsSize},
+      {".hash", Type::Hash, alloc, readOnly + tables.hash, layout.readOnly + tables.hash,
+       tables.hashSize, 5, 0, 4, 4},
+      {width.is64() ? ".rela.dyn" : ".rel.dyn",
+       width.is64() ? Type::RelocationsWithAddend : Type::Relocations, alloc,
+       readOnly + tables.relocations, layout.readOnly + tables.relocations, tables.relocationsSize,
+       5, 0, 8, width.relocationSize()},
+      {".dynamic", Type::Dynamic, writable, data + tables.dynamic, layout.data + tables.dynamic,
+       dynamicSize(writer), 6, 0, 8, width.wordSize() * 2},
+      {".shstrtab", Type::Strings, 0, 0, sizeOf(file)},
+  };
+  std::vector<int64_t> names;
+  ElfSection& last = sections[std::size(sections) - 1];
+  for (const ElfSection& section : sections) {
+    names.push_back(sizeOf(file) - last.offset);
+    appendCString(file, section.name);
+  }
+  last.size = sizeOf(file) - last.offset;
+  int64_t headers = padToAlignment(file, 8);
+  for (size_t i = 0; i < std::size(sections); i++) {
+    appendSection(file, width, sections[i], names[i]);
+  }
+  patchLittleEndian(file, width.is64() ? 40 : 32, headers, width.wordSize());
+}
+
+}  // namespace
+
+int64_t elfSectionAddress(const ElfWriter& writer, SectionKind section) {
+  check(section != SectionKind::Undefined, "a place has a section");
+  return writer.sectionAddresses[size_t(section)];
+}
+
+int64_t elfSymbolAddress(ElfWriter& writer, Id<LirSymbol> symbol) {
+  const LirSymbol& lirSymbol = writer.lir.symbols[symbol];
+  if (lirSymbol.kind == LirSymbolKind::External) {
+    return elfSectionAddress(writer, SectionKind::Data) + writer.importSlots[size_t(lirSymbol.row)];
+  }
+  if (size_t(symbol.index) < writer.module.symbols.size()) {
+    const ObjectSymbol& place = writer.module.symbols[size_t(symbol.index)];
+    if (place.section != SectionKind::Undefined) {
+      return elfSectionAddress(writer, place.section) + place.offset;
+    }
+  }
+  writer.errors.push_back(joinTexts("undefined symbol ", lirSymbol.name));
+  return 0;
+}
+
+Bytes writeElfImage(ElfWriter& writer) {
+  OwnSizes own{sizeOf(writer.module.readOnlyData), sizeOf(writer.module.data)};
+  if (writer.isSharedObject) listMovingAddresses(writer);
+  bool isDynamic = needsLoader(writer);
+  if (isDynamic) {
+    appendElfDynamicTables(writer);
+  } else if (writer.lir.externals.size() > 0) {
+    appendElfImportSlots(writer);
+  }
+
+  ElfLayout layout = layOut(writer, isDynamic);
+  for (const ObjectRelocation& relocation : writer.module.relocations) {
+    applyRelocation(writer, relocation);
+  }
+  if (isDynamic) patchElfDynamicTables(writer);
+
+  Bytes file;
+  appendFileHeader(writer, layout, file);
+  appendSegments(writer, layout, isDynamic, file);
+  appendContents(writer, layout, file);
+  if (writer.isSharedObject) appendSections(writer, layout, own, file);
+  return file;
+}
+
+}  // namespace rung

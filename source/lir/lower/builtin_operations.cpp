@@ -1,0 +1,685 @@
+#include "lir/lower/builtin_operations.h"
+
+#include "lir/lower/branching.h"
+#include "lir/lower/callbacks.h"
+#include "lir/lower/global_initializer.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/interface_casts.h"
+#include "lir/lower/other_operations.h"
+#include "lir/lower/record_descriptors.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/type_helpers.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/runtime_layout.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr LirValueType pointer = LirValueType::Pointer;
+constexpr LirValueType int64 = LirValueType::Int64;
+constexpr LirValueType int32 = LirValueType::Int32;
+constexpr LirValueType int8 = LirValueType::Int8;
+
+Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
+  return lirLoad(state.module, pointer, address);
+}
+Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
+  return lirLoad(state.module, int8, address);
+}
+Id<LirNode> binary(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
+  return lirNewNode(state.module, kind, int64, a, b);
+}
+/// A word of the header of the object in operand 0.
+Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offset) {
+  return lirRawLoad(state.module, int64,
+                    lirAddOffset(state.module, operandValue(state, node, 0), offset));
+}
+/// The 64 bits of an operand, whatever its type.
+Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
+  return lirLoad(state.module, int64, operandSlot(state, node, i));
+}
+
+// --- Text and printing ---
+
+bool isNullableString(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return row.kind == TypeKind::Nullable && typeKindOf(state.context, row.first) == TypeKind::String;
+}
+
+void printOperand(CodegenState& state, const IrNode& node, int i) {
+  Id<Type> type = operandType(state, node, i);
+  auto print = [&](RuntimeFunction function, Id<LirNode> value) {
+    callRuntimeFunction(state, function, {value});
+  };
+  if (isSignedIntegerType(state.context, type)) {
+    return print(RuntimeFunction::PrintInt, operandAsInt(state, node, i));
+  }
+  if (isUnsignedIntegerType(state.context, type)) {
+    return print(RuntimeFunction::PrintUint, operandAsInt(state, node, i));
+  }
+  if (isNullableString(state, type)) {
+    return print(RuntimeFunction::PrintNullableString, operandValue(state, node, i));
+  }
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::String: return print(RuntimeFunction::PrintString, operandValue(state, node, i));
+    case TypeKind::F64: return print(RuntimeFunction::PrintFloat, operandValue(state, node, i));
+    case TypeKind::Char: return print(RuntimeFunction::PrintChar, operandValue(state, node, i));
+    case TypeKind::Bool: return print(RuntimeFunction::PrintBool, operandValue(state, node, i));
+    default: break;
+  }
+  Id<LirNode> descriptor = getTypeDescriptor(state, type);
+  callRuntimeFunction(state, RuntimeFunction::PrintValue,
+                      {descriptor, operandSlot(state, node, i)});
+}
+
+void lowerPrint(CodegenState& state, const IrNode& node) {
+  for (int i = 0; i < node.operands.count; i++) {
+    if (i > 0) callRuntimeFunction(state, RuntimeFunction::PrintSeparator, {});
+    printOperand(state, node, i);
+  }
+  callRuntimeFunction(state, RuntimeFunction::PrintLineEnd, {});
+}
+
+Id<LirNode> lowerToText(CodegenState& state, const IrNode& node) {
+  Id<Type> type = operandType(state, node, 0);
+  auto convert = [&](RuntimeFunction function, Id<LirNode> value) {
+    return callRuntimeFunction(state, function, {value});
+  };
+  if (isSignedIntegerType(state.context, type)) {
+    return convert(RuntimeFunction::StringFromInt, operandAsInt(state, node, 0));
+  }
+  if (isUnsignedIntegerType(state.context, type)) {
+    return convert(RuntimeFunction::StringFromUint, operandAsInt(state, node, 0));
+  }
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::String: {
+      Id<LirNode> string = operandValue(state, node, 0);
+      callRuntimeFunction(state, RuntimeFunction::Retain, {string});
+      return string;
+    }
+    case TypeKind::F64:
+      return convert(RuntimeFunction::StringFromFloat, operandValue(state, node, 0));
+    case TypeKind::F32:
+      return convert(RuntimeFunction::StringFromFloat32, operandValue(state, node, 0));
+    case TypeKind::Bool:
+      return convert(RuntimeFunction::StringFromBool, operandValue(state, node, 0));
+    case TypeKind::Char:
+      return convert(RuntimeFunction::StringFromChar, operandValue(state, node, 0));
+    default: break;
+  }
+  Id<LirNode> descriptor = getTypeDescriptor(state, type);
+  return callRuntimeFunction(state, RuntimeFunction::StringFromValue,
+                             {descriptor, operandSlot(state, node, 0)});
+}
+
+/// The parts stand in an array: strings as pointers when all are strings, else pairs of a tag
+/// (0 string, 1 signed, 2 unsigned integer) and a value.
+Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  int count = node.operands.count;
+  auto isString = [&](int i) {
+    return typeKindOf(state.context, operandType(state, node, i)) == TypeKind::String;
+  };
+  bool allStrings = true;
+  for (int i = 0; i < count; i++) allStrings = allStrings && isString(i);
+  if (allStrings) {
+    Id<LirNode> parts = lirNewStackSlot(module, std::max(count, 1) * 8, 8);
+    for (int i = 0; i < count; i++) {
+      lirStore(module, pointer, operandValue(state, node, i), lirAddOffset(module, parts, 8 * i));
+    }
+    return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
+                               {constInt64(state, count), parts});
+  }
+  Id<LirNode> parts = lirNewStackSlot(module, count * 16, 8);
+  for (int i = 0; i < count; i++) {
+    bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
+    int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
+    lirStore(module, int64, constInt64(state, tag), lirAddOffset(module, parts, 16 * i));
+    Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
+    lirStore(module, isString(i) ? pointer : int64, value, lirAddOffset(module, parts, 16 * i + 8));
+  }
+  return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
+                             {constInt64(state, count), parts});
+}
+
+/// The character at a byte cursor, which moves behind it. ASCII takes no call.
+Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> cursorPlace = operandValue(state, node, 1);
+  Id<LirNode> cursor = lirLoad(module, int64, cursorPlace);
+  Id<LirNode> result = lirNewStackSlot(module, 8, 8);
+  Id<LirNode> data = lirRawLoad(module, pointer, lirAddOffset(module, string, StringLayout::data));
+  Id<LirNode> first = lirNewNode(
+      module, LirOpKind::ZeroExtend, int64,
+      lirLoad(module, int8, lirNewNode(module, LirOpKind::Offset, pointer, data, cursor)));
+  auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
+    lirStore(module, int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
+    lirStore(module, int64, character, result);
+  };
+  branchOn(
+      module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
+      [&] { moveOn(constInt64(state, 1), first); },
+      [&] {
+        // The length stands in the high half, the character in the low half.
+        Id<LirNode> decoded =
+            callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
+        Id<LirNode> length =
+            binary(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
+        moveOn(length, binary(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
+      });
+  return lirNewNode(module, LirOpKind::Truncate, int32, lirLoad(module, int64, result));
+}
+
+void lowerListDecode(CodegenState& state, const IrNode& node) {
+  Id<Type> list = operandType(state, node, 0);
+  Id<Type> element = typeElementOf(state.context, list);
+  bool hasBounds = node.operands.count == 3;
+  Id<LirNode> value = operandValue(state, node, 0);
+  Id<LirNode> start = hasBounds ? operandAsInt(state, node, 1) : constInt64(state, 0);
+  Id<LirNode> end = hasBounds ? operandAsInt(state, node, 2) : constInt64(state, INT64_MAX);
+  callRuntimeIntoNullable(state, node,
+                          typeKindOf(state.context, element) == TypeKind::U16
+                              ? RuntimeFunction::StringFromUtf16
+                              : RuntimeFunction::StringFromUtf8,
+                          {value, start, end});
+}
+
+// --- Lists, maps and arrays ---
+
+void lowerListPush(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> list = operandValue(state, node, 0);
+  Id<LirNode> element = operandSlot(state, node, 1);
+  auto push = [&](RuntimeFunction function, Id<LirNode> value) {
+    callRuntimeFunction(state, function, {list, value});
+  };
+  switch (typeSizeOf(state, operandType(state, node, 1))) {
+    case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, int8, element));
+    case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, int32, element));
+    case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, int64, element));
+    default: return push(RuntimeFunction::ListPush, element);
+  }
+}
+
+void lowerMapSet(CodegenState& state, const IrNode& node) {
+  Id<LirNode> map = operandValue(state, node, 0);
+  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
+    Id<LirNode> key = operandWord(state, node, 1);
+    callRuntimeFunction(state, RuntimeFunction::MapSetWord,
+                        {map, key, operandWord(state, node, 2)});
+    return;
+  }
+  callRuntimeFunction(
+      state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
+      {map, operandSlot(state, node, 1), operandSlot(state, node, 2)});
+}
+
+void lowerMapGet(CodegenState& state, const IrNode& node) {
+  Id<LirNode> map = operandValue(state, node, 0);
+  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
+    return callRuntimeIntoNullable(state, node, RuntimeFunction::MapGetWord,
+                                   {map, operandWord(state, node, 1)});
+  }
+  callRuntimeIntoNullable(
+      state, node, node.integer == 1 ? RuntimeFunction::MapGetBorrowed : RuntimeFunction::MapGet,
+      {map, operandSlot(state, node, 1)});
+}
+
+Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
+  Id<LirNode> map = operandValue(state, node, 0);
+  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
+    return callRuntimeFunction(state, RuntimeFunction::MapHasWord,
+                               {map, operandWord(state, node, 1)});
+  }
+  return callRuntimeFunction(state, RuntimeFunction::MapHas, {map, operandSlot(state, node, 1)});
+}
+
+void lowerMapEntryPart(CodegenState& state, const IrNode& node, RuntimeFunction function) {
+  Id<LirNode> map = operandValue(state, node, 0);
+  Id<LirNode> part = callRuntimeFunction(state, function, {map, operandAsInt(state, node, 1)});
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  copyValue(state, slot, part, type);
+  retainValueAt(state, type, slot);
+}
+
+/// The array behind the address in operand 0.
+const Type& arrayOf(const CodegenState& state, const IrNode& node) {
+  const Type& type = state.context.types[operandType(state, node, 0)];
+  return type.kind == TypeKind::Address ? state.context.types[type.first] : type;
+}
+
+/// Descriptor of the elements, address of the first, number of elements; then the given arguments.
+Id<LirNode> callArrayFunction(CodegenState& state, const IrNode& node, RuntimeFunction function,
+                              LirValues more) {
+  const Type& array = arrayOf(state, node);
+  Id<LirNode> descriptor = getTypeDescriptor(state, array.first);
+  std::vector<Id<LirNode>> arguments{descriptor, operandValue(state, node, 0),
+                                     constInt64(state, array.count)};
+  arguments.insert(arguments.end(), more.begin(), more.end());
+  return callRuntimeFunction(state, function, arguments);
+}
+
+/// Makes the value at the address, retained, the destination of the node, which is a nullable.
+void storePresent(CodegenState& state, const IrNode& node, Id<LirNode> value, Id<Type> valueType) {
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  storeZero(state, slot, type);
+  copyValue(state, nullablePayloadAddress(state, type, slot), value, valueType);
+  if (!isNullableOfManaged(state, type)) {
+    lirStore(state.module, int8, boolConst(state, true), slot);
+  }
+  retainValueAt(state, type, slot);
+}
+
+void lowerArrayGet(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  const Type& array = arrayOf(state, node);
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> first = operandValue(state, node, 0);
+  Id<LirNode> index = operandAsInt(state, node, 1);
+  Id<LirNode> isInside =
+      lirIntCompare(module, LirCompareCode::UnsignedLess, index, constInt64(state, array.count));
+  branchOn(
+      module, isInside,
+      [&] {
+        Id<LirNode> size = constInt64(state, typeSizeOf(state, array.first));
+        Id<LirNode> element = lirNewNode(module, LirOpKind::Offset, pointer, first,
+                                         binary(state, LirOpKind::Multiply, index, size));
+        storePresent(state, node, element, array.first);
+      },
+      [&] { storeZero(state, localSlot(state, node.destination), type); });
+}
+
+void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
+  Id<LirNode> slot = localSlot(state, node.destination);
+  callArrayFunction(state, node, RuntimeFunction::ArrayExtreme, {boolConst(state, maximum), slot});
+  retainValueAt(state, localType(state, node.destination), slot);
+}
+
+// --- Outcomes and nullables ---
+
+void lowerOutcomeSuccess(CodegenState& state, const IrNode& node) {
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  storeZero(state, slot, type);
+  lirStore(state.module, int8, boolConst(state, true), slot);
+  if (node.operands.empty()) return;
+  copyValue(state, lirAddOffset(state.module, slot, resultValueAlignment(state, type)),
+            operandSlot(state, node, 0), resultValueType(state, type));
+}
+
+void lowerOutcomeFailure(CodegenState& state, const IrNode& node) {
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  storeZero(state, slot, type);
+  lirStore(state.module, pointer, operandValue(state, node, 0),
+           lirAddOffset(state.module, slot, resultErrorOffset(state, type)));
+}
+
+void lowerOutcomeValue(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<Type> outcome = operandType(state, node, 0);
+  Id<LirNode> outcomeSlot = operandSlot(state, node, 0);
+  branchOn(
+      module, loadFlag(state, outcomeSlot),
+      [&] {
+        storePresent(state, node,
+                     lirAddOffset(module, outcomeSlot, resultValueAlignment(state, outcome)),
+                     resultValueType(state, outcome));
+      },
+      [&] {
+        storeZero(state, localSlot(state, node.destination), localType(state, node.destination));
+      });
+}
+
+void lowerOutcomeError(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> outcomeSlot = operandSlot(state, node, 0);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  int64_t errorOffset = resultErrorOffset(state, operandType(state, node, 0));
+  branchOn(
+      module, loadFlag(state, outcomeSlot),
+      [&] {
+        lirStore(module, pointer, callRuntimeFunction(state, RuntimeFunction::StringEmpty, {}),
+                 slot);
+      },
+      [&] {
+        Id<LirNode> error = loadPointer(state, lirAddOffset(module, outcomeSlot, errorOffset));
+        callRuntimeFunction(state, RuntimeFunction::Retain, {error});
+        lirStore(module, pointer, error, slot);
+      });
+}
+
+void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<Type> nullable = operandType(state, node, 0);
+  Id<LirNode> nullableSlot = operandSlot(state, node, 0);
+  Id<LirBlock> present = lirNewBlock(module);
+  Id<LirBlock> absent = lirNewBlock(module);
+  lirCondBranch(module, nullableHasValue(state, nullable, nullableSlot), present, absent);
+  module.currentBlock = absent;
+  callRuntimeFunction(state, RuntimeFunction::Fail,
+                      {operandValue(state, node, 1), int64Const(state, node.location)},
+                      node.location);
+  lirUnreachable(module);
+  module.currentBlock = present;
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  copyValue(state, slot, nullablePayloadAddress(state, nullable, nullableSlot), type);
+  retainValueAt(state, type, slot);
+}
+
+// --- Foreign libraries ---
+
+Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
+  Id<ForeignLibrary> library{node.target};
+  ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
+  if (isPlatformLibrary(state, library) || libraryClass == ForeignLibraryClass::StaticFile ||
+      libraryClass == ForeignLibraryClass::Host) {
+    return boolConst(state, true);
+  }
+  state.loadedLibraries.add(library);
+  Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
+  return lirIntCompare(state.module, LirCompareCode::NotEqual, handle,
+                       lirIntConst(state.module, pointer, 0));
+}
+
+// --- Weak references and pools ---
+
+Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
+  LowIrModule& module = state.module;
+  Id<LirNode> generation =
+      lirLoad(module, int32, lirAddOffset(module, object, ObjectLayout::generation));
+  return lirNewNode(module, LirOpKind::ZeroExtend, int64, generation);
+}
+
+Id<LirNode> lowerWeakFromReference(CodegenState& state, const IrNode& node) {
+  Id<LirNode> object = operandValue(state, node, 0);
+  Id<LirNode> high = binary(state, LirOpKind::ShiftLeft, loadGeneration(state, object),
+                            constInt64(state, HandleLayout::generationShift));
+  Id<LirNode> low = binary(state, LirOpKind::LogicalShiftRight, object,
+                           constInt64(state, HandleLayout::addressShift));
+  return binary(state, LirOpKind::Or, high, low);
+}
+
+/// The object while its generation is that of the weak reference and its count is above 0.
+void lowerWeakToReference(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  constexpr int64_t addressMask = (int64_t(1) << HandleLayout::generationShift) - 1;
+  constexpr int64_t generationMask = 0x7ffff;
+  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<LirNode> weak = operandValue(state, node, 0);
+  lirStore(module, pointer, lirIntConst(module, pointer, 0), slot);
+  Id<LirNode> object = binary(state, LirOpKind::ShiftLeft,
+                              binary(state, LirOpKind::And, weak, constInt64(state, addressMask)),
+                              constInt64(state, HandleLayout::addressShift));
+
+  Id<LirBlock> join = lirNewBlock(module);
+  auto continueWhen = [&](LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+    Id<LirBlock> next = lirNewBlock(module);
+    Id<LirNode> branch = lirCondBranch(module, lirIntCompare(module, code, a, b), next, join);
+    module.currentBlock = next;
+    return branch;
+  };
+  continueWhen(LirCompareCode::NotEqual, object, constInt64(state, 0));
+  Id<LirNode> expected = binary(state, LirOpKind::And,
+                                binary(state, LirOpKind::LogicalShiftRight, weak,
+                                       constInt64(state, HandleLayout::generationShift)),
+                                constInt64(state, generationMask));
+  Id<LirNode> generationTest =
+      continueWhen(LirCompareCode::Equal, loadGeneration(state, object), expected);
+  // The count behind this test may only be read when it holds.
+  module.nodes[generationTest].immediate = 1;
+  Id<LirNode> count = lirLoad(module, int64, object);
+  continueWhen(LirCompareCode::SignedGreater, count, constInt64(state, 0));
+  if (node.integer != 1) {
+    Id<LirNode> one = constInt64(state, 1);
+    if (module.threadContextMode) {
+      lirIntrinsic(module, LirIntrinsicKind::AtomicAdd, int64, {object, one});
+    } else {
+      lirStore(module, int64, binary(state, LirOpKind::Add, count, one), object);
+    }
+  }
+  lirStore(module, pointer, object, slot);
+  lirBranch(module, join);
+  module.currentBlock = join;
+}
+
+/// Whether nothing has to be done when an object of the type dies.
+bool isPlainObject(const CodegenState& state, Id<Type> type) {
+  CompilationContext& context = state.context;
+  if (isPlainDeclType(context, type)) {
+    return !isRefCountedType(context, declaredStructTypeOf(context, type));
+  }
+  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
+  const Declaration& declaration = context.declarations[context.types[type].declaration];
+  if ((record && state.program.records[record].finalizer) || !declaration.functions.empty() ||
+      !declaration.events.empty()) {
+    return false;
+  }
+  for (Id<Type> member : memberTypesOf(context, type)) {
+    if (needsRefCounting(state, member)) return false;
+  }
+  return true;
+}
+
+Id<LirNode> lowerPoolNew(CodegenState& state, const IrNode& node) {
+  Id<Type> element = typeElementOf(state.context, localType(state, node.destination));
+  Id<IrRecord> record = state.program.recordByType.valueOr(element, {});
+  Id<LirNode> poolDescriptor = staticNameObjectAddress(state, BuiltinObject::Pool);
+  Id<LirNode> elementDescriptor = recordTypeDescriptorAddress(state, record);
+  return callRuntimeFunction(
+      state, RuntimeFunction::PoolNew,
+      {poolDescriptor, elementDescriptor, constInt64(state, extendedObjectSize(state, element)),
+       constInt64(state, isPlainObject(state, element) ? 1 : 0)});
+}
+
+void lowerListInitInline(CodegenState& state, const IrNode& node) {
+  Id<Type> type = operandType(state, node, 0);
+  const Declaration& declaration =
+      state.context.declarations[state.context.types[type].declaration];
+  Id<Type> list = state.context.members[declaration.members[size_t(node.target)]].type;
+  Id<LirNode> place = lirAddOffset(state.module, operandValue(state, node, 0),
+                                   extendedFieldLayout(state, type)[size_t(node.target)]);
+  Id<LirNode> descriptor = getTypeDescriptor(state, typeElementOf(state.context, list));
+  callRuntimeFunction(state, RuntimeFunction::ListInitInline,
+                      {place, descriptor, constInt64(state, inlineSlotCapacity(state, list))});
+}
+
+/// The value of an operation that is more than a plain call, or none when it stores its own result.
+Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
+  using Op = BuiltinOperation;
+  using Run = RuntimeFunction;
+  LowIrModule& module = state.module;
+  auto value = [&](int i) { return operandValue(state, node, i); };
+  auto integer = [&](int i) { return operandAsInt(state, node, i); };
+  auto slot = [&](int i) { return operandSlot(state, node, i); };
+  auto result = [&] { return localSlot(state, node.destination); };
+  auto location = [&] { return int64Const(state, node.location); };
+  auto descriptor = [&](TypeKind kind) { return getTypeDescriptor(state, builtinType(kind)); };
+  auto call = [&](Run function, LirValues arguments) {
+    return callRuntimeFunction(state, function, arguments, node.location);
+  };
+  // For functions without a result, or with one that they store themselves.
+  auto run = [&](Run function, LirValues arguments) {
+    call(function, arguments);
+    return Id<LirNode>{};
+  };
+  auto intoNullable = [&](Run function, LirValues arguments) {
+    callRuntimeIntoNullable(state, node, function, arguments);
+    return Id<LirNode>{};
+  };
+
+  switch (node.builtin) {
+    case Op::Print: lowerPrint(state, node); return {};
+    case Op::ToText: return lowerToText(state, node);
+    case Op::Format: return lowerFormat(state, node);
+    case Op::StringConcat: return call(Run::StringConcat, {value(0), value(1)});
+    case Op::StringAppend: return run(Run::StringAppend, {value(0), value(1)});
+    case Op::StringLength: return loadHeaderWord(state, node, StringLayout::characterCount);
+    case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
+    case Op::StringDecode: return lowerStringDecode(state, node);
+    case Op::StringContains: return call(Run::StringContains, {value(0), value(1)});
+    case Op::StringContainsChar: return call(Run::StringContainsChar, {value(0), value(1)});
+    case Op::StringChars: return call(Run::StringChars, {value(0), descriptor(TypeKind::Char)});
+    case Op::StringSplit:
+      return call(Run::StringSplit, {value(0), value(1), descriptor(TypeKind::String), location()});
+    case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
+    case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
+    case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
+    case Op::StringTrim: return call(Run::StringTrim, {value(0)});
+    case Op::StringToUpper: return call(Run::StringToUpper, {value(0)});
+    case Op::StringToLower: return call(Run::StringToLower, {value(0)});
+    case Op::StringInsert:
+      return run(Run::StringInsert, {value(0), integer(1), value(2), location()});
+    case Op::StringReplace: return run(Run::StringReplace, {value(0), value(1), value(2)});
+    case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
+    case Op::StringClear: return run(Run::StringClear, {value(0)});
+    case Op::StringStartsWith: return call(Run::StringStartsWith, {value(0), value(1)});
+    case Op::StringEndsWith: return call(Run::StringEndsWith, {value(0), value(1)});
+    case Op::StringParseInt: return intoNullable(Run::StringParseInt, {value(0)});
+    case Op::StringParseFloat: return intoNullable(Run::StringParseFloat, {value(0)});
+    case Op::StringJoin: return call(Run::StringJoin, {value(0), value(1)});
+    case Op::StringFromChar: return call(Run::StringFromChar, {value(0)});
+    case Op::CharFromString: return call(Run::CharFromString, {value(0), location()});
+    case Op::CharFromInt: return call(Run::CharFromInt, {integer(0), location()});
+
+    case Op::ListNew: {
+      Id<Type> list = localType(state, node.destination);
+      return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
+    }
+    case Op::ListLength: return loadHeaderWord(state, node, ListLayout::count);
+    case Op::ListPush: lowerListPush(state, node); return {};
+    case Op::ListPop: return run(Run::ListPop, {value(0), result(), location()});
+    case Op::ListInsert: return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
+    case Op::ListRemoveAt:
+      return run(Run::ListRemoveAt, {value(0), integer(1), result(), location()});
+    case Op::ListGet:
+      return intoNullable(node.integer == 1 ? Run::ListGetBorrowed : Run::ListGet,
+                          {value(0), integer(1)});
+    case Op::ListClear: return run(Run::ListClear, {value(0)});
+    case Op::ListSort: return run(Run::ListSort, {value(0)});
+    case Op::ListReverse: return run(Run::ListReverse, {value(0)});
+    case Op::ListContains: return call(Run::ListContains, {value(0), slot(1)});
+    case Op::ListMin:
+    case Op::ListMax:
+      return run(Run::ListExtreme,
+                 {value(0), boolConst(state, node.builtin == Op::ListMax), result(), location()});
+
+    case Op::MapNew: {
+      const Type& map = state.context.types[localType(state, node.destination)];
+      Id<LirNode> key = getTypeDescriptor(state, map.first);
+      return call(Run::MapNew, {key, getTypeDescriptor(state, map.second)});
+    }
+    case Op::MapLength: return loadHeaderWord(state, node, MapLayout::count);
+    case Op::MapSet: lowerMapSet(state, node); return {};
+    case Op::MapGet: lowerMapGet(state, node); return {};
+    case Op::MapRemove: return call(Run::MapRemove, {value(0), slot(1)});
+    case Op::MapHas: return lowerMapHas(state, node);
+    case Op::MapKeys: return call(Run::MapKeys, {value(0)});
+    case Op::MapValues: return call(Run::MapValues, {value(0)});
+    case Op::MapClear: return run(Run::MapClear, {value(0)});
+    case Op::MapEntryBound: return loadHeaderWord(state, node, MapLayout::entryBound);
+    case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
+    case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
+    case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
+    case Op::MapEntry:
+      return call(Run::MapEntry,
+                  {value(0), slot(1), slot(2), constInt64(state, node.integer == 1 ? 1 : 0)});
+
+    case Op::ArrayFill: callArrayFunction(state, node, Run::ArrayFill, {slot(1)}); return {};
+    case Op::ArrayContains: return callArrayFunction(state, node, Run::ArrayContains, {slot(1)});
+    case Op::ArrayGet: lowerArrayGet(state, node); return {};
+    case Op::ArrayMin:
+    case Op::ArrayMax: lowerArrayExtreme(state, node, node.builtin == Op::ArrayMax); return {};
+    case Op::Math: lowerMathOperation(state, node); return {};
+
+    case Op::OutcomeSuccess: lowerOutcomeSuccess(state, node); return {};
+    case Op::OutcomeFailure: lowerOutcomeFailure(state, node); return {};
+    case Op::OutcomeValue: lowerOutcomeValue(state, node); return {};
+    case Op::OutcomeError: lowerOutcomeError(state, node); return {};
+    case Op::OutcomeSucceeded: return loadFlag(state, slot(0));
+    case Op::NullableOrFail: lowerNullableOrFail(state, node); return {};
+    case Op::Exit:
+      run(Run::Exit, {integer(0)});
+      lirUnreachable(module);
+      return {};
+    case Op::LibraryAvailable: return lowerLibraryAvailable(state, node);
+    case Op::LibraryResolve:
+      return loadLibrarySymbols(state, Id<ForeignLibrary>{node.target},
+                                node.operands.empty() ? Id<LirNode>{} : value(0));
+    case Op::Unused70: return {};
+
+    case Op::StringAppendInt: {
+      bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
+      return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
+    }
+    case Op::ListCopy: return call(Run::ListCopy, {value(0)});
+    case Op::MapCopy: return call(Run::MapCopy, {value(0)});
+    case Op::StringUtf16: return call(Run::StringUtf16, {value(0), descriptor(TypeKind::U16)});
+    case Op::ListDecode: lowerListDecode(state, node); return {};
+    case Op::BitCast:
+      return lirNewNode(module, LirOpKind::BitCast,
+                        lirTypeOf(state, localType(state, node.destination)), value(0));
+
+    case Op::WeakFromReference: return lowerWeakFromReference(state, node);
+    case Op::WeakToReference: lowerWeakToReference(state, node); return {};
+    case Op::WeakIsReference: return call(Run::HandleIs, {value(0), value(1)});
+    case Op::WeakIsValue: return call(Run::HandleIsValue, {value(0), value(1)});
+    case Op::WeakEquals: return call(Run::HandleEquals, {value(0), value(1)});
+    case Op::PoolNew: return lowerPoolNew(state, node);
+    case Op::PoolLength: return loadHeaderWord(state, node, PoolLayout::count);
+    case Op::PoolRemove: return run(Run::PoolRemove, {value(0), value(1), location()});
+    case Op::PoolNext: return call(Run::PoolNext, {value(0), value(1)});
+    case Op::ListInitInline: lowerListInitInline(state, node); return {};
+    case Op::ListDropInline: return run(Run::ListDropInline, {value(0)});
+
+    case Op::ChannelNew:
+    case Op::ChannelLength:
+    case Op::ChannelSend:
+    case Op::ChannelTryReceive:
+    case Op::ChannelReceive:
+    case Op::Sleep:
+    case Op::TaskStart:
+    case Op::TaskYield:
+    case Op::TaskExiting:
+    case Op::TaskCancel:
+    case Op::TaskPoll: return lowerTaskOperation(state, node);
+
+    case Op::CopyValue:
+    case Op::LoopOpen:
+    case Op::LoopClose:
+    case Op::LoopChunkCount:
+    case Op::LoopChunk:
+    case Op::LoopEndChunk:
+    case Op::LoopCheckGroups:
+    case Op::LoopGroup:
+    case Op::LoopEndGroup:
+    case Op::LoopRangeCount:
+    case Op::LoopResultList:
+    case Op::LoopFrameNew:
+    case Op::LoopFrameStore:
+    case Op::LoopFrameAddress:
+    case Op::LoopRun:
+    case Op::LoopStoreResult:
+    case Op::TaskCall:
+    case Op::TaskNewIdentifier:
+    case Op::TaskReleaseObject: return lowerRuntimeOperation(state, node);
+  }
+  failCheck("unknown built-in operation");
+}
+
+}  // namespace
+
+void lowerBuiltinOperation(CodegenState& state, const IrNode& node) {
+  Id<LirNode> value = lowerOperation(state, node);
+  if (value && node.destination) storeLocal(state, node.destination, value);
+}
+
+}  // namespace rung

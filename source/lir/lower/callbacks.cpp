@@ -1,0 +1,347 @@
+#include "lir/lower/callbacks.h"
+
+#include <algorithm>
+
+#include "lir/lower/branching.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+/// A C function for one slot of a callback type: it calls the closure that the slot holds.
+struct CallbackFunction {
+  const IrCallback& callback;
+  Id<IrCallback> id{};
+  int64_t slot = 0;
+  std::string suffix{};           // of the names of the generated functions
+  std::vector<Id<Type>> types{};  // of the parameters
+  std::vector<LirValueType> carriers{};
+  Id<Type> resultType{};
+  LirValueType resultCarrier = None;
+};
+
+bool isWeb(const CodegenState& state) { return state.context.target.platform == Platform::Web; }
+
+bool isNarrowWord(const CodegenState& state, Id<Type> type, LirValueType carrier) {
+  return carrier == Int32 && isPointerSizedType(state.context, type);
+}
+
+LirValueType carrierOf(CodegenState& state, Id<Type> type) {
+  if (isWeb(state)) return hostResultLirType(state, type);
+  if (targetPointerBits(state.context.target) == 32 && isPointerSizedType(state.context, type)) {
+    return Int32;
+  }
+  return isStringLikeType(state, type) ? Pointer : valueClassType(state, type);
+}
+
+CallbackFunction describeCallback(CodegenState& state, Id<IrCallback> id, int64_t slot) {
+  const IrCallback& row = state.program.callbacks[id];
+  const Function& signature = state.context.functions[row.function];
+  CallbackFunction function{.callback = row, .id = id, .slot = slot};
+  function.suffix = joinTexts(interfaceTypeText(state, id), '.', slot);
+  for (Id<Parameter> parameter : signature.parameters) {
+    function.types.push_back(state.context.parameters[parameter].type);
+    function.carriers.push_back(carrierOf(state, function.types.back()));
+  }
+  function.resultType = signature.resultType;
+  if (!isNoValue(state, signature.resultType)) {
+    function.resultCarrier = carrierOf(state, signature.resultType);
+  }
+  return function;
+}
+
+LirCallConvention conventionOf(const CodegenState& state, const IrCallback& callback) {
+  return state.context.target.platform == Platform::Windows && callback.systemConvention
+             ? LirCallConvention::PlatformCalleePops
+             : LirCallConvention::Platform;
+}
+
+Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
+  return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
+}
+
+Id<LirNode> isNotNull(LowIrModule& module, Id<LirNode> pointer) {
+  return lirIntCompare(module, LirCompareCode::NotEqual, pointer, lirIntConst(module, Pointer, 0));
+}
+
+/// Calls the function behind the closure with C values; the result in its C form.
+Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, Id<LirNode> closure,
+                        const std::vector<Id<LirNode>>& parameters) {
+  LowIrModule& module = state.module;
+  auto word = [&](int64_t offset) {
+    return lirRawLoad(module, Pointer, lirAddOffset(module, closure, offset));
+  };
+  std::vector<Id<LirNode>> arguments{word(CallbackClosureLayout::object)};
+  Id<LirNode> table = word(CallbackClosureLayout::table);
+  std::vector<Id<LirNode>> strings;
+  for (size_t i = 0; i < parameters.size(); i++) {
+    Id<LirNode> value = parameters[i];
+    Id<Type> type = function.types[i];
+    bool isString = isStringLikeType(state, type);
+    if (isWeb(state)) {
+      value = isString ? lirNewNode(module, LirOpKind::ZeroExtend, Pointer, value)
+                       : fromHostValue(state, value, type);
+    } else if (isNarrowWord(state, type, function.carriers[i])) {
+      value = widenTargetWord(state, value, type);
+    }
+    if (isString) {
+      value = callRuntimeFunction(state,
+                                  function.callback.utf16Texts ? RuntimeFunction::StringFromCWide
+                                                               : RuntimeFunction::StringFromC,
+                                  {value, boolConst(state, true)});
+      strings.push_back(value);
+    }
+    arguments.push_back(value);
+  }
+  Id<LirNode> callee =
+      lirLoad(module, Pointer,
+              lirAddOffset(module, table,
+                           DispatchTableLayout::functions + 8 * int64_t(function.callback.slot)));
+  LirValueType resultType =
+      function.resultCarrier == None ? None : valueClassType(state, function.resultType);
+  Id<LirNode> result = lirCallIndirect(module, callee, resultType, arguments);
+  if (isWeb(state) && !state.libraryBuild &&
+      state.context.functions[function.callback.function].maySuspend) {
+    module.nodes[result].maySuspend = true;
+  }
+  for (Id<LirNode> string : strings) {
+    callRuntimeFunction(state, RuntimeFunction::Release, {string});
+  }
+  if (function.resultCarrier == None) return {};
+  if (isWeb(state)) return hostArgumentValue(state, result, function.resultType);
+  return isNarrowWord(state, function.resultType, function.resultCarrier)
+             ? lirNewNode(module, LirOpKind::Truncate, Int32, result)
+             : result;
+}
+
+/// The closure in the slot, retained, or null. A callback may end its own registration, so the
+/// trampoline keeps the closure while it runs.
+Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
+  LowIrModule& module = state.module;
+  return callRuntimeFunction(state, RuntimeFunction::CallbackFind,
+                             {lirGlobalAddress(module, interfaceGlobal(state, function.id)),
+                              lirIntConst(module, Int64, function.slot)});
+}
+
+/// The part of a callback that runs on the closure's own thread: (frame).
+Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& function) {
+  LowIrModule& module = state.module;
+  Id<LirFunction> inner = beginHelperFunction(
+      state, Text(joinTexts(callbackInnerPrefix, function.suffix)), {Pointer}, None);
+  Id<LirNode> frame = lirParam(module, 0, Pointer);
+  auto place = [&](int64_t offset) { return lirAddOffset(module, frame, offset); };
+  Id<LirNode> closure = lirLoad(module, Pointer, place(CallbackFrameLayout::closure));
+  std::vector<Id<LirNode>> parameters;
+  int64_t offset = CallbackFrameLayout::parameters;
+  for (LirValueType carrier : function.carriers) {
+    parameters.push_back(lirLoad(module, carrier, place(offset)));
+    offset += 8;
+  }
+  Id<LirNode> result = callClosure(state, function, closure, parameters);
+  if (result) lirStore(module, function.resultCarrier, result, place(offset));
+  endHelperFunction(state);
+  return inner;
+}
+
+/// With several threads, the caller may be one that the program does not know. It gets a block of
+/// its own for the time of the call, and hands the work to the thread of the closure.
+void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<LirFunction> outer,
+                      Id<LirFunction> inner, const std::vector<Id<LirNode>>& parameters) {
+  LowIrModule& module = state.module;
+  lirExemptFromStackCheck(module, outer);
+  int64_t resultOffset = CallbackFrameLayout::parameters + 8 * int64_t(parameters.size());
+  Id<LirNode> frame = lirNewStackSlot(module, resultOffset + 8, 8);
+  Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
+  lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
+  for (size_t i = 0; i < parameters.size(); i++) {
+    int64_t offset = CallbackFrameLayout::parameters + 8 * int64_t(i);
+    lirStore(module, function.carriers[i], parameters[i], lirAddOffset(module, frame, offset));
+  }
+  Id<LirNode> result = lirAddOffset(module, frame, resultOffset);
+  Id<LirNode> closure = findClosure(state, function);
+  branchOn(
+      module, isNotNull(module, closure),
+      [&] {
+        lirStore(module, Pointer, closure,
+                 lirAddOffset(module, frame, CallbackFrameLayout::closure));
+        Id<LirNode> isOwn =
+            callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
+        branchOn(
+            module,
+            lirIntCompare(module, LirCompareCode::NotEqual, isOwn, lirIntConst(module, Int8, 0)),
+            [&] { lirCallFunction(module, inner, {frame}); },
+            [&] {
+              callRuntimeFunction(
+                  state, RuntimeFunction::CallbackForward,
+                  {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
+            });
+        callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+      },
+      [&] {
+        if (function.resultCarrier != None) {
+          lirStore(module, function.resultCarrier, zeroOf(module, function.resultCarrier), result);
+        }
+      });
+  lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
+  lirReturn(module, function.resultCarrier == None
+                        ? Id<LirNode>{}
+                        : lirLoad(module, function.resultCarrier, result));
+}
+
+/// The function of the C library that finds the block of a thread.
+void declareThreadLookup(CodegenState& state) {
+  LowIrModule& module = state.module;
+  const TargetRecord& target = state.context.target;
+  bool needsLookup = target.architecture == Architecture::Arm64 || module.x64PlatformThreadPointer;
+  if (module.threadLookup || !needsLookup) return;
+  std::string_view library = target.platform == Platform::MacOs     ? "/usr/lib/libSystem.B.dylib"
+                             : target.platform == Platform::Android ? "libc.so"
+                                                                    : "?libc.so.6";
+  module.threadLookup = lirDeclareExternal(module, Text(library), Text("pthread_getspecific"));
+}
+
+Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback, int64_t slot) {
+  LowIrModule& module = state.module;
+  CallbackFunction function = describeCallback(state, callback, slot);
+  bool usesContext = module.threadContextMode && !isWeb(state);
+  Id<LirFunction> inner{};
+  if (usesContext) {
+    inner = innerFunction(state, function);
+    declareThreadLookup(state);
+  }
+  Id<LirFunction> trampoline =
+      beginHelperFunction(state, Text(joinTexts(callbackPrefix, function.suffix)),
+                          function.carriers, function.resultCarrier);
+  module.functions[trampoline].convention = conventionOf(state, function.callback);
+  std::vector<Id<LirNode>> parameters;
+  for (size_t i = 0; i < function.carriers.size(); i++) {
+    parameters.push_back(lirParam(module, int64_t(i), function.carriers[i]));
+  }
+  if (usesContext) {
+    writeContextBody(state, function, trampoline, inner, parameters);
+  } else {
+    Id<LirNode> closure = findClosure(state, function);
+    branchOn(module, isNotNull(module, closure), [&] {
+      Id<LirNode> result = callClosure(state, function, closure, parameters);
+      callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+      lirReturn(module, result);
+    });
+    lirReturn(module, function.resultCarrier == None ? Id<LirNode>{}
+                                                     : zeroOf(module, function.resultCarrier));
+  }
+  endHelperFunction(state);
+  return trampoline;
+}
+
+/// The 32 C functions of a callback type.
+Id<LirSymbol> callbackSlotTable(CodegenState& state, Id<IrCallback> callback) {
+  LowIrModule& module = state.module;
+  Text name(joinTexts(callbackSlotsPrefix, interfaceTypeText(state, callback)));
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  Id<LirGlobal> table = lirNewGlobal(module, name, Bytes(size_t(callbackRegistrySize)), 0, 8, true);
+  Id<LirSymbol> symbol = module.globals[table].symbol;
+  state.namedSymbols.add(name, symbol);
+  for (int64_t slot = 0; slot < callbackSlotCount; slot++) {
+    Id<LirFunction> trampoline = callbackTrampoline(state, callback, slot);
+    lirAddGlobalRelocation(module, table, 8 * slot, module.functions[trampoline].symbol);
+  }
+  return symbol;
+}
+
+}  // namespace
+
+Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
+                            Id<LirNode> holder, SourceLocation location) {
+  LowIrModule& module = state.module;
+  Id<IrCallback> callback = implementationRowOf(state, type);
+  Id<LirNode> registry = lirGlobalAddress(module, interfaceGlobal(state, callback));
+  Id<LirNode> object =
+      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::object));
+  Id<LirNode> table =
+      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::table));
+  Id<LirNode> slot =
+      callRuntimeFunction(state, RuntimeFunction::CallbackRegister,
+                          {registry, object, table, holder, int64Const(state, location)}, location);
+  Id<LirNode> offset =
+      lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));
+  Id<LirNode> functions = lirGlobalAddress(module, callbackSlotTable(state, callback));
+  return lirLoad(module, Pointer,
+                 lirNewNode(module, LirOpKind::Offset, Pointer, functions, offset));
+}
+
+Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> type) {
+  LowIrModule& module = state.module;
+  TypeKind kind = typeKindOf(state.context, type);
+  switch (lirTypeOf(state, type)) {
+    case Int8:
+    case Int16: {
+      bool isSigned = kind == TypeKind::I8 || kind == TypeKind::I16;
+      return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
+                        value);
+    }
+    case Int64:
+      return lirNewNode(
+          module, kind == TypeKind::U64 ? LirOpKind::UnsignedToFloat : LirOpKind::SignedToFloat,
+          Float64, value);
+    case Pointer: return lirNewNode(module, LirOpKind::Truncate, Int32, value);
+    case None:
+    case Int32:
+    case Float32:
+    case Float64: return value;
+  }
+  failCheck("unknown value type");
+}
+
+LirValueType hostResultLirType(const CodegenState& state, Id<Type> type) {
+  if (isNoValue(state, type) || typeKindOf(state.context, type) == TypeKind::Registration) {
+    return None;
+  }
+  LirValueType valueType = lirTypeOf(state, type);
+  return valueType == Int64 ? Float64 : isFloat(valueType) ? valueType : Int32;
+}
+
+void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
+                          Id<LirNode> destination) {
+  LowIrModule& module = state.module;
+  const CompilationContext& context = state.context;
+  bool isNarrow = targetPointerBits(context.target) == 32;
+  CStructLayout layout = cStructLayout(state, type);
+  size_t i = 0;
+  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
+    Id<Type> member = context.members[id].type;
+    const Type& row = context.types[member];
+    Id<LirNode> from = lirAddOffset(module, source, layout.offsets[i]);
+    Id<LirNode> to = lirAddOffset(module, destination, fieldOffset(state, type, int64_t(i)));
+    i++;
+    bool isArray = row.kind == TypeKind::Array;
+    if (needsForeignLayout(state, member)) {
+      convertForeignStruct(state, member, from, to);
+    } else if (isNarrow && isPointerWordType(state, isArray ? row.first : member)) {
+      int64_t count = isArray ? std::max<int64_t>(row.count, 1) : 1;
+      for (int64_t word = 0; word < count; word++) {
+        Id<LirNode> value = lirLoad(module, Int32, lirAddOffset(module, from, 4 * word));
+        lirStore(module, Int64, widenTargetWord(state, value, member),
+                 lirAddOffset(module, to, 8 * word));
+      }
+    } else {
+      copyValue(state, to, from, member);
+    }
+  }
+}
+
+bool isWordListOn32Bit(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return targetPointerBits(state.context.target) == 32 && row.kind == TypeKind::List &&
+         isPointerSizedType(state.context, row.first);
+}
+
+}  // namespace rung

@@ -1,0 +1,88 @@
+#include "lir/lower/codegen_state.h"
+
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_primitives.h"
+#include "model/declaration_queries.h"
+
+namespace rung {
+
+CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module) {
+  CodegenState state{context, program, module};
+  state.lirFunctionOf.growTo(program.functions.size(), {});
+  for (Id<IrFunction> function : program.functions.ids()) {
+    const IrFunction& row = program.functions[function];
+    if (isLibraryModule(context, row.module)) state.runtimeFunctions[row.name] = function;
+  }
+  return state;
+}
+
+TargetAbi targetAbi(const CodegenState& state) {
+  const TargetRecord& target = state.context.target;
+  bool windows = target.platform == Platform::Windows;
+  switch (target.architecture) {
+    case Architecture::Arm64: return TargetAbi::Arm64;
+    case Architecture::X86: return windows ? TargetAbi::X86Windows : TargetAbi::X86SystemV;
+    case Architecture::X64:
+    case Architecture::Wasm32: break;
+  }
+  return windows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
+}
+
+Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local) {
+  return state.localSlots[size_t(local.index)];
+}
+
+Id<Type> localType(const CodegenState& state, Id<IrLocal> local) {
+  return state.program.functions[state.currentFunction].locals[size_t(local.index)].type;
+}
+
+Id<LirNode> loadLocal(CodegenState& state, Id<IrLocal> local) {
+  return lirLoad(state.module, lirTypeOf(state, localType(state, local)), localSlot(state, local));
+}
+
+void storeLocal(CodegenState& state, Id<IrLocal> local, Id<LirNode> value) {
+  lirStore(state.module, lirTypeOf(state, localType(state, local)), value, localSlot(state, local));
+}
+
+Id<IrLocal> operandLocal(const CodegenState& state, const IrNode& node, int i) {
+  return std::as_const(state.program.operands)[node.operands][size_t(i)];
+}
+
+Id<LirNode> operandSlot(const CodegenState& state, const IrNode& node, int i) {
+  return localSlot(state, operandLocal(state, node, i));
+}
+
+Id<LirNode> operandValue(CodegenState& state, const IrNode& node, int i) {
+  return loadLocal(state, operandLocal(state, node, i));
+}
+
+Id<Type> operandType(const CodegenState& state, const IrNode& node, int i) {
+  return localType(state, operandLocal(state, node, i));
+}
+
+Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i) {
+  return convertValue(state, operandValue(state, node, i), operandType(state, node, i), intType);
+}
+
+void emitInitializerGuard(CodegenState& state) {
+  LowIrModule& module = state.module;
+  Id<LirNode> isFirst = callRuntimeFunction(state, RuntimeFunction::LibraryEnter, {});
+  Id<LirBlock> initialise = lirNewBlock(module);
+  Id<LirBlock> next = lirNewBlock(module);
+  Id<LirNode> condition =
+      lirIntCompare(module, LirCompareCode::NotEqual, isFirst, boolConst(state, false));
+  lirCondBranch(module, condition, initialise, next);
+  module.currentBlock = initialise;
+  lirCallFunction(module, state.initializerFunction, {});
+  lirBranch(module, next);
+  module.currentBlock = next;
+}
+
+void prepareThreadEntry(CodegenState& state, Id<LirFunction> function) {
+  if (!state.module.threadContextMode) return;
+  lirExemptFromStackCheck(state.module, function);
+  lirIntrinsic(state.module, LirIntrinsicKind::EnterContext, LirValueType::None, {});
+}
+
+}  // namespace rung

@@ -1,0 +1,529 @@
+#include "lir/lower/foreign_calls.h"
+
+#include <algorithm>
+
+#include "lir/lower/branching.h"
+#include "lir/lower/callbacks.h"
+#include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_signatures.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/global_initializer.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/interface_casts.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
+#include "model/declaration_queries.h"
+#include "model/type_queries.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+constexpr std::string_view registrationMember = "registration";
+constexpr std::string_view resultMember = "result";
+constexpr std::string_view libraryFileSuffix = ".dll";
+
+/// What the function stores for the caller: a value or a list of them.
+struct ForeignOutput {
+  Text name{};
+  Id<Type> type{};
+  Id<LirNode> slot{};           // the value in the language's own form
+  Id<LirNode> foreignSlot{};    // the same as C sees it, when that differs
+  Id<LirNode> elementBuffer{};  // of a list whose elements C sees with 4 bytes
+};
+
+struct ForeignCall {
+  CodegenState& state;
+  const IrNode& node;
+  const DeclaredFunction& function;
+  const ForeignLibrary& library;
+  ForeignScope scope{};
+  bool hasScope = false;
+  bool isNarrow = false;         // pointers of the target have 4 bytes
+  bool calledByLibrary = false;  // declared in the core library
+  std::vector<LoweredArgument> arguments{};
+  std::vector<ForeignOutput> outputs{};
+  LirSignature signature{};
+  Id<Type> resultType{};       // of the C function
+  Id<LirNode> resultBuffer{};  // of an aggregate result
+};
+
+Id<LirNode> truncateWord(ForeignCall& call, Id<LirNode> value) {
+  LowIrModule& module = call.state.module;
+  LirValueType type = module.nodes[value].type;
+  if (!call.isNarrow || sizeOf(type) != 8 || isFloat(type)) return value;
+  return lirNewNode(module, LirOpKind::Truncate, Int32, value);
+}
+
+/// Whether a value of the type leaves something behind that lives until the call is over.
+bool needsScope(CodegenState& state, Id<Type> type) {
+  return isStringLikeType(state, type) || isInterfaceValueType(state, type) ||
+         needsForeignLayout(state, type) || isConvertedList(state, type);
+}
+
+// --- Arguments ---
+
+void addOutputList(ForeignCall& call, const Parameter& parameter, int operand) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  Id<Type> element = typeElementOf(state.context, parameter.type);
+  Id<LirNode> given = operandAsInt(state, call.node, operand);
+  Id<LirNode> zero = constInt64(state, 0);
+  Id<LirNode> count =
+      lirSelect(module, lirIntCompare(module, LirCompareCode::SignedGreater, given, zero), given,
+                zero, Int64);
+  Id<LirNode> descriptor = getTypeDescriptor(state, element);
+  Id<LirNode> list = callRuntimeFunction(state, RuntimeFunction::ListNewSized, {descriptor, count});
+  ForeignOutput output{.name = parameter.name, .type = parameter.type};
+  output.slot = lirNewStackSlot(module, 8, 8);
+  lirStore(module, Pointer, list, output.slot);
+  Id<LirNode> data;
+  if (call.isNarrow && isPointerWordType(state, element)) {
+    Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, constInt64(state, 4));
+    data = callRuntimeFunction(
+        state, RuntimeFunction::ForeignBuffer,
+        {lirNewNode(module, LirOpKind::Add, Int64, bytes, constInt64(state, 4))});
+    output.elementBuffer = data;
+  } else {
+    data = lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+  }
+  call.outputs.push_back(output);
+  call.arguments.push_back({{truncateWord(call, data)}});
+}
+
+Id<LirNode> newForeignCopy(ForeignCall& call, Id<Type> type, Id<LirNode> value) {
+  CodegenState& state = call.state;
+  int64_t size = foreignSizeOf(state, type);
+  Id<LirNode> slot = lirNewStackSlot(state.module, size, 16);
+  lirFill(state.module, slot, size, 0);
+  convertToForeignLayout(state, type, value, slot, call.scope);
+  return slot;
+}
+
+/// `operand` is -1 when the caller gives no value.
+void addOutputValue(ForeignCall& call, const Parameter& parameter, int operand) {
+  CodegenState& state = call.state;
+  Id<Type> type = parameter.type;
+  ForeignOutput output{.name = parameter.name, .type = type};
+  output.slot =
+      lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+  if (operand >= 0) {
+    copyValue(state, output.slot, operandSlot(state, call.node, operand), type);
+  } else {
+    storeZero(state, output.slot, type);
+  }
+  if (needsForeignLayout(state, type)) {
+    output.foreignSlot = newForeignCopy(call, type, output.slot);
+  }
+  call.outputs.push_back(output);
+  call.arguments.push_back({{output.foreignSlot ? output.foreignSlot : output.slot}});
+}
+
+LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter, int operand) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  Id<Type> type = operandType(state, call.node, operand);
+  Id<LirNode> slot = operandSlot(state, call.node, operand);
+  TypeKind kind = typeKindOf(state.context, type);
+  auto word = [&](Id<LirNode> value) { return LoweredArgument{{truncateWord(call, value)}}; };
+  if (isStringLikeType(state, type)) {
+    return word(cStringArgument(state, operandValue(state, call.node, operand), call.scope));
+  }
+  if (kind == TypeKind::List) {
+    Id<LirNode> list = operandValue(state, call.node, operand);
+    if (isConvertedList(state, type)) return word(listArgument(state, type, list, call.scope));
+    return word(lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data)));
+  }
+  if (kind == TypeKind::Array) return word(slot);
+  if (implementationRowOf(state, type)) {
+    return word(callbackArgument(state, type, slot, call.scope));
+  }
+  if (needsForeignLayout(state, type)) {
+    Id<LirNode> copy = newForeignCopy(call, type, slot);
+    return parameter.isPointer ? word(copy) : splitAggregateArgument(state, type, copy);
+  }
+  if (parameter.isPointer) return word(slot);
+  if (kind == TypeKind::Struct) return splitAggregateArgument(state, type, slot);
+  if (valueClass(state, type) == ValueClass::Address) {
+    Id<LirNode> copy =
+        lirNewStackSlot(module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+    copyValue(state, copy, slot, type);
+    return word(copy);
+  }
+  Id<LirNode> value = argumentValue(state, slot, type);
+  return isPointerWordType(state, type) ? word(value) : LoweredArgument{{value}};
+}
+
+void addArguments(ForeignCall& call) {
+  const CompilationContext& context = call.state.context;
+  int operand = 0;
+  for (Id<Parameter> id : context.functions[call.function.function].parameters) {
+    const Parameter& parameter = context.parameters[id];
+    int given = isParameterFlagClear(context, id) ? operand++ : -1;
+    if (parameter.isElementCount) {
+      addOutputList(call, parameter, given);
+    } else if (parameter.isOutput) {
+      addOutputValue(call, parameter, given);
+    } else {
+      call.arguments.push_back(lowerPlainArgument(call, parameter, given));
+    }
+  }
+}
+
+/// The System V convention passes 6 integers and 8 floats in registers, and an aggregate either
+/// whole or not at all.
+std::vector<uint8_t> chooseMemoryFlags(const ForeignCall& call) {
+  constexpr int integerRegisters = 6;
+  constexpr int floatRegisters = 8;
+  std::vector<uint8_t> flags;
+  int integers = 0;
+  int floats = 0;
+  for (const LoweredArgument& argument : call.arguments) {
+    int ownFloats = 0;
+    for (Id<LirNode> value : argument.values) {
+      ownFloats += isFloat(call.state.module.nodes[value].type) ? 1 : 0;
+    }
+    int ownIntegers = int(argument.values.size()) - ownFloats;
+    bool inMemory = argument.inMemory || integers + ownIntegers > integerRegisters ||
+                    floats + ownFloats > floatRegisters;
+    if (!inMemory) {
+      integers += ownIntegers;
+      floats += ownFloats;
+    }
+    flags.insert(flags.end(), argument.values.size(), inMemory ? 1 : 0);
+  }
+  return flags;
+}
+
+// --- The callee ---
+
+/// The address of a function that was looked up when the program started.
+Id<LirNode> loadImportedFunction(ForeignCall& call) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  state.loadedLibraries.add(call.function.library);
+  int64_t slot = int64_t(state.program.libraries.size()) + call.node.target;
+  Id<LirNode> callee = lirLoad(module, Pointer, importSlotAddress(state, slot));
+  Id<LirNode> null = lirIntConst(module, Pointer, 0);
+  branchOn(module, lirIntCompare(module, LirCompareCode::Equal, callee, null), [&] {
+    Id<LirNode> handle =
+        lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
+    Id<LirNode> libraryName = cStringGlobal(state, call.library.library);
+    branchOn(
+        module, lirIntCompare(module, LirCompareCode::Equal, handle, null),
+        [&] {
+          callRuntimeFunction(state, RuntimeFunction::FailLibrary, {libraryName},
+                              call.node.location);
+        },
+        [&] {
+          callRuntimeFunction(state, RuntimeFunction::FailLibraryFunction,
+                              {libraryName, cStringGlobal(state, call.function.externalName)},
+                              call.node.location);
+        });
+    lirUnreachable(module);
+  });
+  return callee;
+}
+
+/// An entry of the function table to which the first argument points.
+Id<LirNode> loadTableFunction(ForeignCall& call, Id<LirNode> object) {
+  LowIrModule& module = call.state.module;
+  auto loadAddress = [&](Id<LirNode> place) {
+    if (!call.isNarrow) return lirLoad(module, Pointer, place);
+    return lirNewNode(module, LirOpKind::ZeroExtend, Pointer, lirLoad(module, Int32, place));
+  };
+  if (call.isNarrow) object = lirNewNode(module, LirOpKind::ZeroExtend, Pointer, object);
+  Id<LirNode> table = loadAddress(object);
+  return loadAddress(
+      lirAddOffset(module, table, call.function.tableSlot * pointerSize(call.state)));
+}
+
+/// The file name under which the image imports a library of the platform.
+Text importedLibraryName(const ForeignCall& call) {
+  std::string name = call.library.library.string();
+  if (call.state.context.target.platform != Platform::Windows) return call.library.library;
+  std::transform(name.begin(), name.end(), name.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
+  if (!name.ends_with(libraryFileSuffix)) name += libraryFileSuffix;
+  return Text(name);
+}
+
+Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues arguments,
+                     LirCallConvention convention) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  SourceLocation location = call.node.location;
+  if (call.function.tableSlot >= 0) {
+    bool hasHiddenResult = call.signature.resultClass != LirResultClass::Registers;
+    Id<LirNode> callee = loadTableFunction(call, arguments[hasHiddenResult ? 1 : 0]);
+    return lirCallIndirect(module, callee, resultType, arguments, location);
+  }
+  std::string name = decoratedName(state, call.function.externalName, arguments, convention);
+  if (isPlatformLibrary(state, call.function.library)) {
+    if (!call.library.library.view().starts_with(libraryMarker)) state.linkedLibraryUsed = true;
+    Id<LirSymbol> symbol =
+        lirDeclareExternal(module, importedLibraryName(call), call.function.externalName);
+    if (targetAbi(state) == TargetAbi::X86Windows) {
+      lirSetLinkName(module, symbol, Text(joinTexts(importPrefix, name)));
+    }
+    return lirCallSymbol(module, symbol, resultType, arguments, location);
+  }
+  if (call.library.libraryClass == ForeignLibraryClass::StaticFile) {
+    state.linkedLibraryUsed = true;
+    Text file = call.library.file;
+    if (std::find(module.libraries.begin(), module.libraries.end(), file) ==
+        module.libraries.end()) {
+      module.libraries.push_back(file);
+    }
+    Id<LirSymbol> symbol = lirFindSymbol(module, Text(name));
+    if (!symbol) symbol = lirAddSymbol(module, Text(name), LirSymbolKind::Library, -1);
+    return lirCallSymbol(module, symbol, resultType, arguments, location);
+  }
+  return lirCallIndirect(module, loadImportedFunction(call), resultType, arguments, location);
+}
+
+// --- Results ---
+
+bool isAggregateResult(const CodegenState& state, Id<Type> type) {
+  return !isNoValue(state, type) && !isStringLikeType(state, type) &&
+         lirTypeOf(state, type) == None;
+}
+
+LirValueType plainResultType(const ForeignCall& call) {
+  CodegenState& state = call.state;
+  Id<Type> type = call.resultType;
+  if (isNoValue(state, type)) return None;
+  if (call.resultBuffer) {
+    bool isWhole = call.signature.resultClass == LirResultClass::Registers &&
+                   call.signature.pieceTypes.empty();
+    if (!isWhole) return None;
+    int64_t size = foreignSizeOf(state, type);
+    return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : Int64;
+  }
+  LirValueType valueType = lirTypeOf(state, type);
+  bool isWord = isPointerWordType(state, type) || valueType == Pointer ||
+                (call.calledByLibrary && valueType == Int64);
+  return call.isNarrow && isWord ? Int32 : valueType;
+}
+
+/// A scalar result as a value of its type; a new string for a C string.
+Id<LirNode> finishScalarResult(ForeignCall& call, Id<LirNode> value) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  LirValueType valueType = lirTypeOf(state, call.resultType);
+  if (call.isNarrow && module.nodes[value].type == Int32 && sizeOf(valueType) == 8) {
+    bool isSigned = isSignedIntegerType(state.context, call.resultType);
+    value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, valueType,
+                       value);
+  }
+  if (!isStringLikeType(state, call.resultType)) return value;
+  bool isPlain = typeKindOf(state.context, call.resultType) == TypeKind::String;
+  return callRuntimeFunction(
+      state, call.scope.utf16 ? RuntimeFunction::StringFromCWide : RuntimeFunction::StringFromC,
+      {value, boolConst(state, isPlain)});
+}
+
+/// Widens the elements that C wrote with 4 bytes into the list.
+void fillListFromWords(ForeignCall& call, const ForeignOutput& output) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  Id<Type> element = typeElementOf(state.context, output.type);
+  Id<LirNode> list = lirLoad(module, Pointer, output.slot);
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+  Id<LirNode> position = lirNewStackSlot(module, 8, 8);
+  lirStore(module, Int64, constInt64(state, 0), position);
+  Id<LirBlock> test = lirNewBlock(module);
+  Id<LirBlock> body = lirNewBlock(module);
+  Id<LirBlock> done = lirNewBlock(module);
+  lirBranch(module, test);
+  module.currentBlock = test;
+  Id<LirNode> index = lirLoad(module, Int64, position);
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, index, count), body,
+                done);
+  module.currentBlock = body;
+  auto place = [&](Id<LirNode> start, int64_t size) {
+    Id<LirNode> distance =
+        lirNewNode(module, LirOpKind::Multiply, Int64, index, constInt64(state, size));
+    return lirNewNode(module, LirOpKind::Offset, Pointer, start, distance);
+  };
+  Id<LirNode> word = lirLoad(module, Int32, place(output.elementBuffer, 4));
+  lirStore(module, Int64, widenTargetWord(state, word, element), place(data, 8));
+  lirStore(module, Int64, lirNewNode(module, LirOpKind::Add, Int64, index, constInt64(state, 1)),
+           position);
+  lirBranch(module, test);
+  module.currentBlock = done;
+  callRuntimeFunction(state, RuntimeFunction::ForeignFree, {output.elementBuffer});
+}
+
+void finishOutputs(ForeignCall& call) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  for (const ForeignOutput& output : call.outputs) {
+    if (output.elementBuffer) {
+      fillListFromWords(call, output);
+    } else if (output.foreignSlot) {
+      convertForeignStruct(state, output.type, output.foreignSlot, output.slot);
+    } else if (call.isNarrow && isPointerWordType(state, output.type)) {
+      Id<LirNode> word = lirLoad(module, Int32, output.slot);
+      lirStore(module, Int64, widenTargetWord(state, word, output.type), output.slot);
+    }
+  }
+}
+
+void storeResult(ForeignCall& call, Id<LirNode> value, Id<LirNode> destination) {
+  CodegenState& state = call.state;
+  if (!call.resultBuffer) {
+    lirStore(state.module, lirTypeOf(state, call.resultType), value, destination);
+  } else if (needsForeignLayout(state, call.resultType)) {
+    convertForeignStruct(state, call.resultType, call.resultBuffer, destination);
+  } else {
+    copyValue(state, destination, call.resultBuffer, call.resultType);
+  }
+}
+
+/// Fills the record that holds the result, the registration and the outputs under their names.
+void storeResultRecord(ForeignCall& call, Id<LirNode> value, Id<LirNode> destination) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  const CompilationContext& context = state.context;
+  Id<Type> type = localType(state, call.node.destination);
+  storeZero(state, destination, type);
+  int64_t i = 0;
+  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
+    const Member& member = context.members[id];
+    Id<LirNode> field = lirAddOffset(module, destination, fieldOffset(state, type, i++));
+    if (call.function.keepsCallbacks && member.name == registrationMember) {
+      lirStore(module, Pointer, lirLoad(module, Pointer, call.scope.holder), field);
+      continue;
+    }
+    auto output = std::find_if(call.outputs.begin(), call.outputs.end(),
+                               [&](const ForeignOutput& o) { return o.name == member.name; });
+    if (output != call.outputs.end()) {
+      copyValue(state, field, output->slot, output->type);
+    } else if (member.name == resultMember && !isNoValue(state, call.resultType)) {
+      storeResult(call, value, field);
+    }
+  }
+}
+
+void finishCall(ForeignCall& call, Id<LirNode> value) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  if (call.resultBuffer && module.nodes[value].type != None) {
+    lirStore(module, module.nodes[value].type, value, call.resultBuffer);
+  }
+  bool isWanted = bool(call.node.destination);
+  bool isScalar = !call.resultBuffer && !isNoValue(state, call.resultType);
+  // Before the buffers are freed: the result may point into one of them.
+  if (isScalar && isWanted) value = finishScalarResult(call, value);
+  finishOutputs(call);
+  if (call.hasScope) {
+    callRuntimeFunction(state, RuntimeFunction::ForeignEnd, {call.scope.token});
+    if (!isWanted || !call.function.keepsCallbacks) {
+      callRuntimeFunction(state, RuntimeFunction::Release,
+                          {lirLoad(module, Pointer, call.scope.holder)});
+    }
+  }
+  if (!isWanted) {
+    for (const ForeignOutput& output : call.outputs) {
+      releaseValueAt(state, output.type, output.slot);
+    }
+    return;
+  }
+  Id<LirNode> destination = localSlot(state, call.node.destination);
+  if (call.function.resultRecord) return storeResultRecord(call, value, destination);
+  if (call.function.keepsCallbacks) {
+    return lirStore(module, Pointer, lirLoad(module, Pointer, call.scope.holder), destination);
+  }
+  if (!isNoValue(state, call.resultType)) storeResult(call, value, destination);
+}
+
+ForeignCall newForeignCall(CodegenState& state, const IrNode& node) {
+  const CompilationContext& context = state.context;
+  const DeclaredFunction& function =
+      state.program.declaredFunctions[Id<DeclaredFunction>{node.target}];
+  ForeignCall call{state, node, function, state.program.libraries[function.library]};
+  call.isNarrow = targetPointerBits(context.target) == 32;
+  const Function& row = context.functions[function.function];
+  call.calledByLibrary = isLibraryModule(context, context.declarations[row.owner].module);
+  call.resultType = function.foreignResultType;
+  call.scope.utf16 = function.utf16Texts;
+  call.scope.location = node.location;
+  for (Id<Parameter> parameter : row.parameters) {
+    if (needsScope(state, context.parameters[parameter].type)) call.hasScope = true;
+  }
+  return call;
+}
+
+}  // namespace
+
+std::string decoratedName(const CodegenState& state, std::string_view name, LirValues arguments,
+                          LirCallConvention convention) {
+  if (targetAbi(state) != TargetAbi::X86Windows) return std::string(name);
+  if (convention != LirCallConvention::PlatformCalleePops) return joinTexts("_", name);
+  int64_t size = 0;
+  for (Id<LirNode> argument : arguments) {
+    LirValueType type = state.module.nodes[argument].type;
+    size += type == Float64 || type == Int64 ? 8 : 4;
+  }
+  return joinTexts("_", name, "@", size);
+}
+
+void lowerForeignCall(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  ForeignCall call = newForeignCall(state, node);
+  call.scope.holder = lirNewStackSlot(module, 8, 8);
+  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), call.scope.holder);
+  if (call.hasScope) {
+    call.scope.token = callRuntimeFunction(state, RuntimeFunction::ForeignBegin, {});
+  }
+  if (isAggregateResult(state, call.resultType)) {
+    classifyForeignResult(state, call.resultType, call.signature);
+    int64_t size = std::max<int64_t>(alignUp(foreignSizeOf(state, call.resultType), 16), 16);
+    call.resultBuffer = lirNewStackSlot(module, size, 16);
+    if (call.signature.resultClass != LirResultClass::Registers) {
+      call.arguments.push_back({{call.resultBuffer}});
+    }
+  }
+  addArguments(call);
+
+  std::vector<Id<LirNode>> arguments;
+  for (const LoweredArgument& argument : call.arguments) {
+    for (Id<LirNode> value : argument.values) {
+      // The core library writes `int` for what C calls `long`.
+      bool isLong = call.calledByLibrary && module.nodes[value].type == Int64;
+      arguments.push_back(isLong ? truncateWord(call, value) : value);
+    }
+  }
+  if (targetAbi(state) == TargetAbi::X64SystemV) call.signature.inMemory = chooseMemoryFlags(call);
+
+  bool isSystemConvention =
+      state.context.target.platform == Platform::Windows &&
+      (isPlatformLibrary(state, call.function.library) || call.function.systemConvention);
+  LirCallConvention convention =
+      isSystemConvention ? LirCallConvention::PlatformCalleePops : LirCallConvention::Platform;
+  Id<LirNode> value = emitCall(call, plainResultType(call), arguments, convention);
+  lirSetCallConvention(module, value, convention);
+  bool hasPieces = !call.signature.pieceTypes.empty();
+  bool usesMemory = std::find(call.signature.inMemory.begin(), call.signature.inMemory.end(), 1) !=
+                    call.signature.inMemory.end();
+  if (hasPieces || usesMemory || call.signature.resultClass != LirResultClass::Registers) {
+    lirSetCallSignature(module, value, module.signatures.add(call.signature));
+  }
+  if (hasPieces) {
+    arguments.push_back(call.resultBuffer);
+    lirSetOperands(module, value, arguments);
+  }
+  finishCall(call, value);
+}
+
+}  // namespace rung

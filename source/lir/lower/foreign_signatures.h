@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "lir/lower/codegen_state.h"
+
+// How aggregates travel by the conventions of the platforms. They lie in memory as C lays them out.
+namespace rung {
+
+/// The values that carry one argument.
+struct LoweredArgument {
+  std::vector<Id<LirNode>> values;
+  bool inMemory = false;  // on the stack, whatever registers are left
+};
+
+/// How a result that is an aggregate travels; also fills in the class and the pieces.
+LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);
+LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<LirNode> address);
+
+/// A number or an address inside an aggregate.
+struct ForeignLeaf {
+  int64_t offset = 0;
+  int64_t size = 0;
+  bool isFloat = false;
+};
+std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type);
+/// For each 8 bytes of the aggregate: `Float64` when only floats stand there, else `Int64`.
+std::vector<LirValueType> systemVWordClasses(CodegenState& state, Id<Type> type);
+/// The type of the members when there are one to four equal floats and nothing else, else `None`.
+LirValueType homogeneousFloatKind(CodegenState& state, Id<Type> type);
+
+/// The size that C gives the type.
+int64_t foreignSizeOf(CodegenState& state, Id<Type> type);
+int64_t pointerSize(const CodegenState& state);
+
+}  // namespace rung

@@ -1,0 +1,140 @@
+#include "lir/lower/function_lowering.h"
+
+#include "ir/lowering_state.h"
+#include "lir/lower/instructions.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t sharedReceiverSize = 16;
+constexpr int64_t nameTableHeaderSize = 16;
+
+/// Temporaries with the scratch name share one global for each size.
+bool isScratchLocal(const IrFunction& function, size_t i) {
+  return int64_t(i) >= function.parameterCount && function.locals[i].name == scratchLocalName;
+}
+
+void addLocalSlots(CodegenState& state, const IrFunction& function) {
+  state.localSlots.clear();
+  state.localInSharedGlobal.clear();
+  for (size_t i = 0; i < function.locals.size(); i++) {
+    Id<Type> type = function.locals[i].type;
+    int64_t size = typeSizeOf(state, type);
+    bool isShared = isScratchLocal(function, i);
+    state.localSlots.push_back(
+        isShared
+            ? lirGlobalAddress(state.module,
+                               getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size))
+            : lirNewStackSlot(state.module, size, typeAlignmentOf(state, type)));
+    state.localInSharedGlobal.push_back(isShared);
+  }
+}
+
+}  // namespace
+
+void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
+  LowIrModule& module = state.module;
+  const IrFunction& function = state.program.functions[id];
+  state.currentFunction = id;
+  lirSetFunction(module, state.lirFunctionOf[id]);
+
+  // All parameters come first, so that no other code stands between them.
+  int64_t next = 0;
+  state.resultPointer = {};
+  if (returnsViaHiddenPointer(state, id)) {
+    state.resultPointer = lirParam(module, next++, LirValueType::Pointer);
+  }
+  bool hasSharedReceiver = hasEmptyStructReceiver(state, id);
+  std::vector<Id<LirNode>> parameters;
+  for (int32_t i = hasSharedReceiver ? 1 : 0; i < function.parameterCount; i++) {
+    LirValueType type = valueClassType(state, function.locals[size_t(i)].type);
+    parameters.push_back(lirParam(module, next++, type));
+  }
+
+  addLocalSlots(state, function);
+  if (hasSharedReceiver) {
+    Id<LirSymbol> receiver = getNamedGlobal(state, Text(sharedReceiverName), sharedReceiverSize);
+    lirStore(module, LirValueType::Pointer, lirGlobalAddress(module, receiver),
+             state.localSlots[0]);
+  }
+  size_t firstPassed = hasSharedReceiver ? 1 : 0;
+  for (size_t i = 0; i < parameters.size(); i++) {
+    storeTypedValue(state, function.locals[firstPassed + i].type, parameters[i],
+                    state.localSlots[firstPassed + i]);
+  }
+  for (size_t i = size_t(function.parameterCount); i < function.locals.size(); i++) {
+    if (!state.localInSharedGlobal[i]) {
+      storeZero(state, state.localSlots[i], function.locals[i].type);
+    }
+  }
+
+  state.blockMap.clear();
+  for (size_t i = 0; i < function.blocks.size(); i++) {
+    state.blockMap.push_back(lirNewBlock(module));
+  }
+  lirBranch(module, state.blockMap[0]);
+  for (size_t i = 0; i < function.blocks.size(); i++) {
+    module.currentBlock = state.blockMap[i];
+    for (Id<IrNode> node : state.program.blocks[function.blocks[i]].nodes) {
+      lowerIrInstruction(state, node);
+    }
+    lirUnreachable(module);
+  }
+}
+
+bool hasEmptyStructReceiver(const CodegenState& state, Id<IrFunction> id) {
+  const CompilationContext& context = state.context;
+  const IrFunction& function = state.program.functions[id];
+  if (!function.hasReceiver || function.parameterCount == 0) return false;
+  const Type& receiver = context.types[function.locals[0].type];
+  if (receiver.kind != TypeKind::Address) return false;
+  const Type& record = context.types[receiver.first];
+  return record.kind == TypeKind::Struct &&
+         context.declarations[record.declaration].members.empty();
+}
+
+void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {
+  if (valueClass(state, type) == ValueClass::Address) {
+    if (value != address) lirCopy(state.module, address, value, typeSizeOf(state, type));
+    return;
+  }
+  lirStore(state.module, valueClassType(state, type), value, address);
+}
+
+void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  if (targetPointerBits(state.context.target) != 32) {
+    lirStore(module, LirValueType::Pointer, value, address);
+    return;
+  }
+  if (module.nodes[value].type != LirValueType::Int32) {
+    value = lirNewNode(module, LirOpKind::Truncate, LirValueType::Int32, value);
+  }
+  lirStore(module, LirValueType::Int32, value, address);
+}
+
+Id<LirNode> widenTargetWord(CodegenState& state, Id<LirNode> value, Id<Type> type) {
+  if (typeKindOf(state.context, type) == TypeKind::Array) type = typeElementOf(state.context, type);
+  bool isSigned = typeKindOf(state.context, type) == TypeKind::Word;
+  return lirNewNode(state.module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
+                    LirValueType::Int64, value);
+}
+
+Id<LirSymbol> sharedZeroConstant(CodegenState& state) {
+  Text name(nameTableName);
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  Id<LirGlobal> global =
+      lirNewGlobal(state.module, name, Bytes(size_t(nameTableHeaderSize)), 0, 8, true);
+  Id<LirSymbol> symbol = state.module.globals[global].symbol;
+  state.namedSymbols.add(name, symbol);
+  return symbol;
+}
+
+}  // namespace rung

@@ -1,0 +1,230 @@
+#include "lir/lower/global_initializer.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+
+#include "lir/lower/branching.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+#include "support/arithmetic.h"
+#include "support/utf8.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+/// Programs that load one of these ask the system for the fast graphics processor.
+constexpr std::string_view graphicsLibraries[] = {"opengl32.dll", "vulkan-1.dll", "d3d11.dll",
+                                                  "d3d12.dll"};
+
+/// On Linux the program ends through the C library when it uses shared libraries.
+constexpr std::string_view elfLibrary = "libc.so.6";
+constexpr std::string_view elfExitFunction = "exit";
+
+int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
+  return state.program.libraries.size() + function.index;
+}
+
+/// Bytes that the arguments take on the stack of 32-bit Windows.
+int64_t stackBytes(CodegenState& state, Id<Function> function) {
+  const CompilationContext& context = state.context;
+  int64_t bytes = 0;
+  for (Id<Parameter> id : context.functions[function].parameters) {
+    const Parameter& parameter = context.parameters[id];
+    LirValueType valueType = lirTypeOf(state, parameter.type);
+    if (parameter.isOutput || parameter.isPointer) {
+      bytes += 4;
+    } else if (typeKindOf(context, parameter.type) == TypeKind::Struct) {
+      bytes += alignUp(typeSizeOf(state, parameter.type), 4);
+    } else if (isPointerSizedType(context, parameter.type)) {
+      bytes += 4;
+    } else {
+      bytes += valueType == Float64 || valueType == Int64 ? 8 : 4;
+    }
+  }
+  return bytes;
+}
+
+/// The second name under which 32-bit Windows may know the function, or null.
+Id<LirNode> decoratedNameAddress(CodegenState& state, const DeclaredFunction& function) {
+  if (targetAbi(state) != TargetAbi::X86Windows || !function.systemConvention) {
+    return lirIntConst(state.module, Pointer, 0);
+  }
+  return cStringGlobal(
+      state, joinTexts('_', function.externalName, '@', stackBytes(state, function.function)));
+}
+
+void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
+  LowIrModule& module = state.module;
+  const ForeignLibrary& library = state.program.libraries[id];
+  std::string lowerName = library.library.string();
+  std::transform(lowerName.begin(), lowerName.end(), lowerName.begin(),
+                 [](unsigned char c) { return char(std::tolower(c)); });
+  if (std::find(std::begin(graphicsLibraries), std::end(graphicsLibraries), lowerName) !=
+      std::end(graphicsLibraries)) {
+    module.fixedDataExports = true;
+  }
+  auto flag = [&](bool value) { return lirIntConst(module, Int8, value); };
+  Id<LirNode> name = cStringGlobal(state, library.name);
+  Id<LirNode> libraryName = cStringGlobal(state, library.library);
+  Id<LirNode> file =
+      library.file.empty() ? lirIntConst(module, Pointer, 0) : cStringGlobal(state, library.file);
+  Id<LirNode> handle = callRuntimeFunction(state, RuntimeFunction::LibraryOpen,
+                                           {name, libraryName, file, flag(library.isOptional)});
+  lirStore(module, Pointer, handle, importSlotAddress(state, id.index));
+
+  // With a resolver, whatever is missing now may be found later.
+  bool mayMiss = library.isOptional || !library.resolver.empty();
+  for (Id<DeclaredFunction> functionId : state.program.declaredFunctions.ids()) {
+    const DeclaredFunction& function = state.program.declaredFunctions[functionId];
+    if (function.library != id || function.tableSlot >= 0) continue;
+    Id<LirNode> externalName = cStringGlobal(state, function.externalName);
+    Id<LirNode> decorated = decoratedNameAddress(state, function);
+    Id<LirNode> address = callRuntimeFunction(
+        state, RuntimeFunction::LibrarySymbol,
+        {handle, cStringGlobal(state, library.name), externalName, decorated, flag(mayMiss)});
+    lirStore(module, Pointer, address, importSlotAddress(state, functionSlot(state, functionId)));
+  }
+}
+
+}  // namespace
+
+void generateGlobalInitializer(CodegenState& state) {
+  LowIrModule& module = state.module;
+  state.savedPositions.push_back({module.currentFunction, module.currentBlock});
+  lirSetFunction(module, state.initializerFunction);
+  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
+  if (usesLibraries && state.context.target.platform == Platform::Linux) {
+    Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
+    callRuntimeFunction(state, RuntimeFunction::ElfStart,
+                        {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
+  }
+  for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
+    if (state.loadedLibraries.contains(library)) openLibrary(state, library);
+  }
+  endHelperFunction(state);
+}
+
+Id<LirNode> importSlotAddress(CodegenState& state, int64_t slot) {
+  LowIrModule& module = state.module;
+  bool isWhole = state.moduleIndex < 0;
+  int64_t slotCount = state.program.libraries.size() + state.program.declaredFunctions.size();
+  Id<LirSymbol> table = getNamedGlobal(state, Text(importSlotsName), isWhole ? slotCount * 8 : 0);
+  lirSetSymbolFlag(module, table, LirLinkage::Internal);
+  if (!isWhole) {
+    // A unit has slots for what it uses only, in the order of first use.
+    state.importSlots.add(slot, state.importSlots.size());
+    slot = *state.importSlots.find(slot);
+    int64_t& size = module.globals[{module.symbols[table].row}].zeroFill;
+    size = std::max(size, (slot + 1) * 8);
+  }
+  return lirAddOffset(module, lirGlobalAddress(module, table), slot * 8);
+}
+
+Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId,
+                               Id<LirNode> contextValue) {
+  LowIrModule& module = state.module;
+  const ForeignLibrary& library = state.program.libraries[libraryId];
+  state.loadedLibraries.add(libraryId);
+  auto setResult = [&](Id<LirNode> result, int64_t value) {
+    lirStore(module, Int64, lirIntConst(module, Int64, value), result);
+  };
+  auto isPresent = [&](Id<LirNode> pointer) {
+    return lirIntCompare(module, LirCompareCode::NotEqual, pointer,
+                         lirIntConst(module, Pointer, 0));
+  };
+
+  Id<LirNode> result = lirNewStackSlot(module, 8, 8);
+  setResult(result, 0);
+  Id<LirNode> handle = lirLoad(module, Pointer, importSlotAddress(state, libraryId.index));
+  branchOn(module, isPresent(handle), [&] {
+    Id<LirNode> name = cStringGlobal(state, library.name);
+    Id<LirNode> resolverName = cStringGlobal(state, library.resolver);
+    Id<LirNode> resolver =
+        callRuntimeFunction(state, RuntimeFunction::LibrarySymbol,
+                            {handle, name, resolverName, lirIntConst(module, Pointer, 0),
+                             lirIntConst(module, Int8, 1)});
+    branchOn(module, isPresent(resolver), [&] {
+      setResult(result, 1);
+      for (Id<DeclaredFunction> id : state.program.declaredFunctions.ids()) {
+        const DeclaredFunction& function = state.program.declaredFunctions[id];
+        if (function.library != libraryId || function.tableSlot >= 0) continue;
+        std::vector<Id<LirNode>> arguments;
+        if (contextValue) {
+          bool isPointer = module.nodes[contextValue].type == Pointer;
+          arguments.push_back(isPointer
+                                  ? contextValue
+                                  : lirNewNode(module, LirOpKind::Offset, Pointer,
+                                               lirIntConst(module, Pointer, 0), contextValue));
+        }
+        arguments.push_back(cStringGlobal(state, function.externalName));
+        Id<LirNode> found = lirCallIndirect(module, resolver, Pointer, arguments);
+        bool calleePops =
+            state.context.target.platform == Platform::Windows && function.systemConvention;
+        lirSetCallConvention(
+            module, found,
+            calleePops ? LirCallConvention::PlatformCalleePops : LirCallConvention::Platform);
+        // Some resolvers answer 1, 2, 3 or -1 for what they do not know.
+        Id<LirNode> isAddress = lirIntCompare(module, LirCompareCode::UnsignedGreater, found,
+                                              lirIntConst(module, Pointer, 3));
+        Id<LirNode> isNotAll = lirIntCompare(module, LirCompareCode::NotEqual, found,
+                                             lirIntConst(module, Pointer, -1));
+        Id<LirNode> slot = importSlotAddress(state, functionSlot(state, id));
+        branchOn(module, lirNewNode(module, LirOpKind::And, Int8, isAddress, isNotAll),
+                 [&] { lirStore(module, Pointer, found, slot); });
+        Id<LirNode> isMissing =
+            lirIntCompare(module, LirCompareCode::Equal, lirLoad(module, Pointer, slot),
+                          lirIntConst(module, Pointer, 0));
+        branchOn(module, isMissing, [&] { setResult(result, 0); });
+      }
+    });
+  });
+  return lirIntCompare(module, LirCompareCode::NotEqual, lirLoad(module, Int64, result),
+                       lirIntConst(module, Int64, 0));
+}
+
+Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
+  LowIrModule& module = state.module;
+  if (const Id<LirSymbol>* known = state.stringLiterals.find(string)) {
+    return lirGlobalAddress(module, *known);
+  }
+  Text text = state.program.strings[string].text;
+  std::string_view characters = text.view();
+  int64_t number = state.stringLiterals.size();
+  auto addGlobal = [&](std::string_view prefix, Bytes bytes, bool readOnly) {
+    Id<LirGlobal> global =
+        lirNewGlobal(module, Text(joinTexts(prefix, number)), std::move(bytes), 0, 8, readOnly);
+    lirSetSymbolFlag(module, module.globals[global].symbol, LirLinkage::Internal);
+    return global;
+  };
+
+  ByteWriter buffer;
+  buffer.writeU64(0);  // no capacity: the text is never changed in place
+  buffer.writeRaw(bytesOf(characters));
+  buffer.writeU8(0);
+  Id<LirGlobal> bytes = addGlobal(literalBytesPrefix, std::move(buffer.bytes), true);
+
+  Bytes words = Bytes(size_t(StringLayout::size));
+  writeRecord(words, size_t(ObjectLayout::count), ObjectLayout::constantCount);
+  writeRecord(words, size_t(StringLayout::byteLength), int64_t(characters.size()));
+  writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
+  Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
+  lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
+                         staticNameObject(state, BuiltinObject::String));
+  lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
+                         StringLayout::capacityBytes);
+
+  Id<LirSymbol> symbol = module.globals[object].symbol;
+  state.stringLiterals.add(string, symbol);
+  module.stringObjects.add(symbol, text);
+  return lirGlobalAddress(module, symbol);
+}
+
+}  // namespace rung

@@ -1,0 +1,200 @@
+#include <string>
+
+#include "lir/lower/callbacks.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/other_operations.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "model/builtin_names.h"
+#include "model/type_queries.h"
+
+// Calls of functions of the web page. Each import carries its glue: the text of a script function
+// that turns the arguments into values of the script, runs the host code and turns its result back.
+// `read_text` and the others are functions of the loader script.
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+constexpr std::string_view awaitMarker = "await";
+constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
+constexpr std::string_view importKeyPrefix = "$import";
+
+/// The script's view of an array with elements of this type.
+std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) {
+  switch (typeKindOf(state.context, element)) {
+    case TypeKind::Bool:
+    case TypeKind::U8: return "Uint8Array";
+    case TypeKind::I8: return "Int8Array";
+    case TypeKind::I16: return "Int16Array";
+    case TypeKind::U16: return "Uint16Array";
+    case TypeKind::I32: return "Int32Array";
+    case TypeKind::U32:
+    case TypeKind::Char: return "Uint32Array";
+    case TypeKind::F32: return "Float32Array";
+    case TypeKind::F64: return "Float64Array";
+    case TypeKind::U64: return "BigUint64Array";
+    default: return lirTypeOf(state, element) == Int64 ? "BigInt64Array" : "Int32Array";
+  }
+}
+
+/// One letter for each parameter of a callback: text, handle or number.
+std::string callbackSignature(const CodegenState& state, Id<IrCallback> callback) {
+  std::string letters;
+  Id<Function> function = state.program.callbacks[callback].function;
+  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
+    Id<Type> type = state.context.parameters[parameter].type;
+    letters += isStringLikeType(state, type) ? 's' : lirTypeOf(state, type) == Pointer ? 'h' : 'n';
+  }
+  return letters;
+}
+
+/// The statement that gives a parameter its value in the script, if it needs one.
+std::string parameterConversion(const CodegenState& state, std::string_view name, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  if (row.kind == TypeKind::Bool) return joinTexts(name, " = ", name, " !== 0; ");
+  if (row.kind == TypeKind::U32) return joinTexts(name, " = ", name, " >>> 0; ");
+  if (isStringLikeType(state, type)) return joinTexts(name, " = read_text(", name, "); ");
+  if (row.kind == TypeKind::List) {
+    return joinTexts(name, " = read_list(", name, ", ", hostArrayViewName(state, row.first), "); ");
+  }
+  if (row.kind == TypeKind::Array) {
+    return joinTexts(name, " = new ", hostArrayViewName(state, row.first), "(memory.buffer, ", name,
+                     ", ", row.count, "); ");
+  }
+  if (Id<IrCallback> callback = implementationRowOf(state, type)) {
+    return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
+                     "\"); ");
+  }
+  if (lirTypeOf(state, type) == Pointer) return joinTexts(name, " = read_handle(", name, "); ");
+  return {};
+}
+
+std::string resultWrapper(const CodegenState& state, Id<Type> type) {
+  if (isNoValue(state, type)) return {};
+  if (isStringLikeType(state, type)) return "make_text";
+  bool isHandle = typeKindOf(state.context, type) != TypeKind::Registration &&
+                  lirTypeOf(state, type) == Pointer;
+  return isHandle ? "make_handle" : "";
+}
+
+std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunction& row) {
+  const CompilationContext& context = state.context;
+  const Function& function = context.functions[row.function];
+  std::string names;
+  std::string conversions;
+  for (Id<Parameter> id : function.parameters) {
+    const Parameter& parameter = context.parameters[id];
+    if (!names.empty()) names += ", ";
+    names += parameter.name.view();
+    conversions += parameterConversion(state, parameter.name, parameter.type);
+  }
+  std::string wrapper = resultWrapper(state, row.resultType);
+  std::string_view code = row.externalName;
+  bool waits = code.find(awaitMarker) != std::string_view::npos;
+  std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
+
+  // A bound text is code; without one, the host has a function of this name.
+  bool isInline = function.node && !context.tree.nodes[function.node].secondText.empty();
+  if (!isInline) {
+    Text object = context.declarations[function.owner].options.object;
+    std::string call = joinTexts(object, object.empty() ? "" : ".", code, '(', names, ')');
+    return wrapper.empty() ? joinTexts(head, "return ", call, "; }")
+                           : joinTexts(head, "return ", wrapper, '(', call, "); }");
+  }
+  bool hasStatements = false;
+  for (std::string_view marker : statementMarkers) {
+    hasStatements |= code.find(marker) != std::string_view::npos;
+  }
+  if (!hasStatements) {
+    return wrapper.empty() ? joinTexts(head, "return (", code, "); }")
+                           : joinTexts(head, "return ", wrapper, '(', code, "); }");
+  }
+  if (wrapper.empty()) return joinTexts(head, '\n', code, "\n}");
+  // The statements return their value, so they stand in a function of their own.
+  return joinTexts(head, "return ", wrapper, '(', waits ? "await (async " : "(", "() => {\n", code,
+                   "\n})()", "); }");
+}
+
+Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
+  Text key(joinTexts(importKeyPrefix, id.index));
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(key)) return *known;
+  const CompilationContext& context = state.context;
+  const DeclaredFunction& row = state.program.declaredFunctions[id];
+  const Declaration& block = context.declarations[context.functions[row.function].owner];
+  std::string moduleText =
+      joinTexts(block.name, " (", describeEntityParts(context, block.module), ')');
+  int32_t pair = lirInternNamePair(state.module, Text(moduleText), block.options.module);
+  std::string glue = buildHostImportGlue(state, row);
+  bool waits = glue.find(awaitMarker) != std::string::npos;
+  Id<LirSymbol> symbol = lirDeclareImport(
+      state.module, pair, Text(joinTexts(row.name, '.', id.index)), Text(glue), waits);
+  state.namedSymbols.add(key, symbol);
+  return symbol;
+}
+
+/// Fills the record of a function with several results.
+void storeResultRecord(CodegenState& state, const IrNode& node, const DeclaredFunction& row,
+                       Id<LirNode> call, Id<LirNode> holder) {
+  LowIrModule& module = state.module;
+  const CompilationContext& context = state.context;
+  Id<Type> type = localType(state, node.destination);
+  Id<LirNode> slot = localSlot(state, node.destination);
+  storeZero(state, slot, type);
+  int64_t i = 0;
+  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
+    const Member& member = context.members[id];
+    Id<LirNode> place = lirAddOffset(module, slot, fieldOffset(state, type, i++));
+    if (member.name == registrationMemberName) {
+      lirStore(module, Pointer, lirLoad(module, Pointer, holder), place);
+    } else if (member.name == resultMemberName && !isNoValue(state, row.resultType)) {
+      storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), place);
+    }
+  }
+}
+
+}  // namespace
+
+void lowerHostImportCall(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<DeclaredFunction> id{node.target};
+  const DeclaredFunction& row = state.program.declaredFunctions[id];
+  // Receives the registration that keeps the callbacks of this call.
+  Id<LirNode> holder = lirNewStackSlot(module, 8, 8);
+  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), holder);
+  bool usesHolder = false;
+  std::vector<Id<LirNode>> arguments;
+  for (int i = 0; i < node.operands.count; i++) {
+    Id<Type> type = operandType(state, node, i);
+    Id<LirNode> slot = operandSlot(state, node, i);
+    if (implementationRowOf(state, type)) {
+      Id<LirNode> pointer = callbackPointer(state, type, slot, holder, node.location);
+      arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, pointer));
+      usesHolder = true;
+    } else if (typeKindOf(state.context, type) == TypeKind::Array) {
+      arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, slot));
+    } else {
+      arguments.push_back(hostArgumentValue(state, argumentValue(state, slot, type), type));
+    }
+  }
+  Id<LirNode> call =
+      lirCallSymbol(module, importSymbol(state, id), hostResultLirType(state, row.resultType),
+                    arguments, node.location);
+  bool keepsHolder = row.keepsCallbacks && node.destination;
+  if (usesHolder && !keepsHolder) {
+    callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});
+  }
+  if (!node.destination) return;
+  Id<LirNode> slot = localSlot(state, node.destination);
+  if (row.resultRecord) {
+    storeResultRecord(state, node, row, call, holder);
+  } else if (row.keepsCallbacks) {
+    lirStore(module, Pointer, lirLoad(module, Pointer, holder), slot);
+  } else if (!isNoValue(state, row.resultType)) {
+    storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), slot);
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,179 @@
+#include "lir/lower/module_lowering.h"
+
+#include <algorithm>
+#include <string>
+
+#include "lir/lower/entry_function.h"
+#include "lir/lower/global_initializer.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/web_exports.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+/// Among the layout hashes. No descriptor has this name, and the name table leaves it out.
+constexpr std::string_view layoutHashKey = "layout";
+
+Id<LirSymbol> runtimeBlockGlobal(CodegenState& state) {
+  return getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size);
+}
+
+/// A function whose body the back end writes.
+Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
+  return lirNewFunction(module, Text(name), {}, LirValueType::None);
+}
+
+/// Separate units always check the stack; a whole program only when it has more than one.
+bool needsStackChecks(const CodegenState& state) {
+  if (state.moduleIndex >= 0 || state.context.hasEntryDeclaration) return true;
+  return std::any_of(
+      state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
+        return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
+                                                    node.builtin == BuiltinOperation::TaskCall);
+      });
+}
+
+void setUpThreadContext(CodegenState& state) {
+  LowIrModule& module = state.module;
+  const TargetRecord& target = state.context.target;
+  module.threadContextMode = true;
+  module.mainRuntimeBlock = runtimeBlockGlobal(state);
+  module.platformThreadPointer =
+      target.platform == Platform::MacOs || target.platform == Platform::Android;
+  module.x64PlatformThreadPointer =
+      module.platformThreadPointer && target.architecture == Architecture::X64;
+}
+
+void setUpStackChecks(CodegenState& state) {
+  LowIrModule& module = state.module;
+  module.runtimeBlock = runtimeBlockGlobal(state);
+  module.stackOverflowFunction = findRuntimeFunction(state, RuntimeFunction::FailStack);
+  // The web has one stack of a fixed size for each fiber; only its end is checked.
+  if (state.context.target.platform == Platform::Web) return;
+  module.stackChecks = true;
+  module.segmentAllocFunction = findRuntimeFunction(state, RuntimeFunction::StackNewSegment);
+  module.growthRoutine = newRoutine(module, stackGrowthName);
+  module.growthReturnRoutine = newRoutine(module, stackGrowthReturnName);
+  module.toSystemStackRoutine = newRoutine(module, toSystemStackName);
+  module.fromSystemStackRoutine = newRoutine(module, fromSystemStackName);
+}
+
+/// Declares the functions of the unit in the order of their names, so that the order of their
+/// declarations in the source does not matter.
+void declareUnitFunctions(CodegenState& state) {
+  Map<Text, Id<IrFunction>> byName;
+  for (Id<IrFunction> id : state.program.functions.ids()) {
+    const IrFunction& function = state.program.functions[id];
+    bool isOfUnit =
+        function.module && state.moduleUnits[size_t(function.module.index)] == state.moduleIndex;
+    if (isOfUnit && !function.isEmittedOnUse && !function.blocks.empty()) {
+      byName[function.displayName] = id;
+    }
+  }
+  std::vector<std::pair<std::string_view, Id<IrFunction>>> functions;
+  for (const auto& [name, function] : byName) functions.emplace_back(name.view(), function);
+  std::sort(functions.begin(), functions.end());
+  for (const auto& [name, function] : functions) declareLirFunction(state, function);
+}
+
+/// Calls carry no locations any more, and those of failures no arguments.
+void compactCalls(LowIrModule& module, Id<LirFunction> target) {
+  module.compactCalls = true;
+  module.compactCallTarget = target;
+  Set<Id<LirSymbol>> replaced;
+  for (RuntimeFunction function : compactFailures()) {
+    Id<LirSymbol> symbol = lirFindSymbol(module, findText(runtimeLinkName(function)));
+    if (symbol) replaced.add(symbol);
+  }
+  for (Id<LirFunction> function : module.functions.ids()) {
+    for (Id<LirBlock> block : module.functions[function].blocks) {
+      for (Id<LirNode> id : module.blocks[block].nodes) {
+        LirNode& node = module.nodes[id];
+        if (!isCall(node.kind)) continue;
+        node.location = {};
+        module.nodeScopes[id] = {};
+        if (function != target && node.kind == LirOpKind::Call && replaced.contains(node.symbol)) {
+          node.symbol = module.functions[target].symbol;
+          node.operands = {};
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void generateLirModule(CodegenState& state) {
+  LowIrModule& module = state.module;
+  const TargetRecord& target = state.context.target;
+  bool isWhole = state.moduleIndex < 0;
+  bool isWeb = target.platform == Platform::Web;
+
+  if (target.extraPass) setUpThreadContext(state);
+  if (!state.libraryBuild && needsStackChecks(state)) setUpStackChecks(state);
+  module.optimized = target.optimize;
+  Id<LirFunction> compactTarget{};
+  if (target.optimize && isWhole) {
+    compactTarget = findRuntimeFunction(state, RuntimeFunction::FailCompact);
+  }
+
+  generateEntryFunction(state);
+  if (!isWhole) declareUnitFunctions(state);
+  lowerQueuedFunctions(state);
+  generateGlobalInitializer(state);
+  if (isWeb && !state.libraryBuild && (isWhole || state.isMainModule)) generateWebExports(state);
+  lowerQueuedFunctions(state);
+
+  if (!isWhole) {
+    Bytes hash;
+    appendRecord(hash, layoutHash(state));
+    lirNewGlobal(module, Text(layoutHashName), std::move(hash), 0, 8, true);
+  } else if (state.context.hasEntryDeclaration) {
+    writeNameTable(state);
+  }
+  lowerQueuedFunctions(state);
+
+  if (compactTarget) compactCalls(module, compactTarget);
+  if (isWeb && !state.libraryBuild) markAuxiliaryStackCalls(state);
+}
+
+void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> moduleUnits,
+                      Text name, bool isMainModule, std::vector<Text> otherModuleInitializers) {
+  state.moduleIndex = unit;
+  state.moduleUnits = std::move(moduleUnits);
+  state.moduleName = name;
+  state.isMainModule = isMainModule;
+  state.otherModuleInitializers = std::move(otherModuleInitializers);
+}
+
+uint64_t layoutHash(CodegenState& state) {
+  Text key(layoutHashKey);
+  if (const uint64_t* known = state.nameTableEntries.find(key)) return *known;
+  const CompilationContext& context = state.context;
+  std::vector<std::string> texts;
+  for (Id<Declaration> id : context.declarations.ids()) {
+    const Declaration& declaration = context.declarations[id];
+    bool isRecord = declaration.kind == DeclarationKind::Record ||
+                    declaration.kind == DeclarationKind::ReferenceRecord;
+    if (!isRecord || !declaration.node || !isLibraryModule(context, declaration.module)) continue;
+    std::string text = describeDeclaration(context, id);
+    for (Id<Member> field : declaration.members) {
+      const Member& member = context.members[field];
+      text += joinTexts(' ', member.name, ':',
+                        member.type ? typeSymbolText(context, member.type) : std::string("?"));
+    }
+    texts.push_back(std::move(text));
+  }
+  std::sort(texts.begin(), texts.end());
+  uint64_t hash = hashOffsetBasis;
+  for (const std::string& text : texts) hash = hashFnv1a(hash, text);
+  state.nameTableEntries.add(key, hash);
+  return hash;
+}
+
+}  // namespace rung

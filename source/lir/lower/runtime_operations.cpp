@@ -1,0 +1,409 @@
+#include "lir/lower/runtime_operations.h"
+
+#include <algorithm>
+
+#include "lir/lower/aggregate_helpers.h"
+#include "lir/lower/branching.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/other_operations.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_copies.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+/// What a call into another thread does; the library gets 4 more when it reaches foreign code.
+enum class TaskCallMode : int64_t { PrivateCopy, Construction, ParallelObject };
+constexpr int64_t reachesForeignCode = 4;
+
+Id<LirNode> int64(CodegenState& state, int64_t value) {
+  return lirIntConst(state.module, Int64, value);
+}
+
+Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
+  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
+}
+
+/// The arguments of a call into another thread, and where they stand in its record.
+struct TaskCall {
+  Id<IrFunction> function{};
+  TaskCallMode mode = TaskCallMode::PrivateCopy;
+  std::vector<Id<Type>> types;
+  std::vector<int64_t> offsets;
+  int64_t resultOffset = TaskRecordLayout::arguments;
+};
+
+/// The first argument of a function that gets its receiver by address.
+bool isReceiverByAddress(const CodegenState& state, Id<IrFunction> id, size_t argument) {
+  const IrFunction& function = state.program.functions[id];
+  return argument == 0 && function.hasReceiver &&
+         typeKindOf(state.context, function.locals[0].type) == TypeKind::Address;
+}
+
+Id<LirNode> taskArgument(CodegenState& state, const TaskCall& call, size_t i, Id<LirNode> place) {
+  Id<Type> type = call.types[i];
+  if (!isReceiverByAddress(state, call.function, i)) return argumentValue(state, place, type);
+  TypeKind kind = typeKindOf(state.context, type);
+  if (kind == TypeKind::Address) return lirLoad(state.module, Pointer, place);
+  if (kind == TypeKind::Reference && isBoxedRecordType(state, type)) {
+    return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), ObjectLayout::fields);
+  }
+  return place;
+}
+
+/// What the other thread runs: (record).
+Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
+  LowIrModule& module = state.module;
+  const IrFunction& function = state.program.functions[call.function];
+  std::string text = joinTexts(taskPrefix, int64_t(call.mode), '.', function.displayName);
+  for (Id<Type> type : call.types) text += joinTexts('.', typeSymbolText(state.context, type));
+  Text name(text);
+  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
+
+  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
+  Id<LirNode> record = lirParam(module, 0, Pointer);
+  std::vector<Id<LirNode>> places;
+  std::vector<Id<LirNode>> arguments;
+  for (size_t i = 0; i < call.types.size(); i++) {
+    places.push_back(lirAddOffset(module, record, call.offsets[i]));
+    arguments.push_back(taskArgument(state, call, i, places[i]));
+  }
+  Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
+  Id<Type> resultType = function.resultType;
+  if (!isNoValue(state, resultType)) {
+    bool isInMemory = returnsViaHiddenPointer(state, call.function);
+    if (!isInMemory) {
+      Id<LirNode> slot = lirNewStackSlot(module, typeSizeOf(state, resultType),
+                                         typeAlignmentOf(state, resultType));
+      storeTypedValue(state, resultType, value, slot);
+      value = slot;
+    }
+    Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
+    copyValue(state, result, value, resultType);
+    // What a parallel object returns must not share anything with it.
+    if (call.mode == TaskCallMode::ParallelObject && needsRefCounting(state, resultType)) {
+      if (isInMemory) {
+        cloneValueAt(state, resultType, result);
+        releaseValueAt(state, resultType, value);
+      } else {
+        deepCopyInPlace(state, resultType, result);
+      }
+    }
+  }
+  for (size_t i = 0; i < call.types.size(); i++) releaseValueAt(state, call.types[i], places[i]);
+  callRuntimeFunction(state, RuntimeFunction::TaskCallDone, {record});
+  endHelperFunction(state);
+  return trampoline;
+}
+
+void lowerTaskCall(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  bool isWeb = state.context.target.extraPassWeb;
+  TaskCall call{.function = {node.target}, .mode = TaskCallMode(node.integer)};
+  int64_t end = TaskRecordLayout::arguments;
+  for (int i = 1; i < node.operands.count; i++) {
+    Id<Type> type = operandType(state, node, i);
+    call.types.push_back(type);
+    call.offsets.push_back(end);
+    end += alignUp(typeSizeOf(state, type), 8);
+  }
+  call.resultOffset = end;
+  Id<Type> resultType = state.program.functions[call.function].resultType;
+  if (!isNoValue(state, resultType)) end += alignUp(typeSizeOf(state, resultType), 8);
+
+  Id<LirNode> record =
+      callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {int64(state, end)});
+  bool sendsReceiver = isWeb && call.mode == TaskCallMode::ParallelObject &&
+                       state.program.functions[call.function].hasReceiver;
+  for (size_t i = 0; i < call.types.size(); i++) {
+    Id<LirNode> place = lirAddOffset(module, record, call.offsets[i]);
+    copyValue(state, place, operandSlot(state, node, int(i) + 1), call.types[i]);
+    // On the web the receiver is the number of an object that lives elsewhere.
+    if (i > 0 || !sendsReceiver) retainValueAt(state, call.types[i], place);
+  }
+
+  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0)};
+  Id<LirNode> trampoline = functionAddress(state, taskTrampoline(state, call));
+  if (isWeb) {
+    Id<LirFunction> stream = getMarshalHelper(state, call.function, call.types, call.offsets,
+                                              call.resultOffset, int64_t(call.mode));
+    arguments.insert(arguments.end(), {int64(state, int64_t(call.mode)), trampoline, record,
+                                       functionAddress(state, stream), int64(state, end)});
+  } else {
+    bool isForeign = state.program.externalCalls.contains(state.program.nodes.idOf(node));
+    int64_t mode = int64_t(call.mode) + (isForeign ? reachesForeignCode : 0);
+    arguments.insert(arguments.end(), {int64(state, mode), trampoline, record});
+  }
+  callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);
+  if (node.destination && !isNoValue(state, resultType)) {
+    copyValue(state, localSlot(state, node.destination),
+              lirAddOffset(module, record, call.resultOffset), localType(state, node.destination));
+  }
+  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {record});
+}
+
+// --- The transfer handler of a parallel loop ---
+
+/// The handler (frame, stream, block) moves the captured variables of a loop to other threads of
+/// the web target and back. A frame holds one address for each variable.
+struct TransferHandler {
+  CodegenState& state;
+  const TaskLoop& loop;
+  bool changesElements = false;
+  Id<LirNode> frame{}, stream{}, word1{}, word2{};
+
+  int64_t captureCount() const { return int64_t(loop.captureTypes.size()); }
+  Id<Type> captureType(int64_t i) const { return loop.captureTypes[size_t(i)]; }
+  Id<LirNode> storage(Id<LirNode> ofFrame, int64_t i) const {
+    return lirLoad(state.module, Pointer, lirAddOffset(state.module, ofFrame, i * 8));
+  }
+  Id<LirNode> number(Id<LirNode> ofFrame, int64_t i) const {
+    return lirLoad(state.module, Int64, storage(ofFrame, i));
+  }
+  Id<LirNode> object(Id<LirNode> ofFrame, int64_t i) const {
+    return lirLoad(state.module, Pointer, storage(ofFrame, i));
+  }
+  bool isChunked() const { return ParallelSource(loop.source) == ParallelSource::Chunks; }
+};
+
+void writeCaptures(const TransferHandler& handler) {
+  for (int64_t i = 0; i < handler.captureCount(); i++) {
+    if (i == handler.loop.resultCapture) continue;
+    serializeValue(handler.state, handler.captureType(i), handler.storage(handler.frame, i),
+                   handler.stream);
+  }
+}
+
+Id<LirNode> readCaptures(const TransferHandler& handler) {
+  CodegenState& state = handler.state;
+  LowIrModule& module = state.module;
+  auto allocate = [&](int64_t size) {
+    return callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {int64(state, size)});
+  };
+  Id<LirNode> frame = allocate(std::max<int64_t>(1, handler.captureCount()) * 8);
+  for (int64_t i = 0; i < handler.captureCount(); i++) {
+    Id<Type> type = handler.captureType(i);
+    Id<LirNode> place = allocate(std::max<int64_t>(8, typeSizeOf(state, type)));
+    if (i == handler.loop.resultCapture) {
+      Id<LirNode> list =
+          callRuntimeFunction(state, RuntimeFunction::ListNew,
+                              {getTypeDescriptor(state, typeElementOf(state.context, type))});
+      callRuntimeFunction(state, RuntimeFunction::ListSetCount, {list, handler.word2});
+      lirStore(module, Pointer, list, place);
+    } else {
+      readValueFromStream(state, type, handler.stream, place);
+    }
+    lirStore(module, Pointer, place, lirAddOffset(module, frame, i * 8));
+  }
+  if (handler.changesElements) {
+    Id<LirNode> count = handler.isChunked() ? handler.number(frame, 2) : handler.word2;
+    callRuntimeFunction(state, RuntimeFunction::ListSetCount, {handler.object(frame, 0), count});
+  }
+  return frame;
+}
+
+/// Sends or receives what the workers made: the results, and the elements that they changed.
+void transferResults(const TransferHandler& handler, int operation) {
+  CodegenState& state = handler.state;
+  Id<LirNode> frame = handler.frame;
+  int64_t result = handler.loop.resultCapture;
+  if ((operation == 2 || operation == 3) && result >= 0) {
+    callRuntimeFunction(
+        state,
+        operation == 2 ? RuntimeFunction::StreamWriteResults : RuntimeFunction::StreamReadResults,
+        {handler.stream, handler.object(frame, result), handler.word1, handler.word2});
+  }
+  if (handler.changesElements) {
+    Id<LirNode> unit = handler.isChunked() ? handler.number(frame, 1) : int64(state, 1);
+    Id<LirNode> total = handler.isChunked() ? handler.number(frame, 2) : handler.word2;
+    int64_t code = operation == 3 ? 2 : operation == 6 ? 1 : 0;
+    callRuntimeFunction(state, RuntimeFunction::StreamElements,
+                        {handler.stream, handler.object(frame, 0), handler.word1, handler.word2,
+                         unit, total, int64(state, code)});
+  }
+}
+
+void freeFrame(const TransferHandler& handler) {
+  CodegenState& state = handler.state;
+  for (int64_t i = 0; i < handler.captureCount(); i++) {
+    Id<LirNode> place = handler.storage(handler.frame, i);
+    releaseValueAt(state, handler.captureType(i), place);
+    callRuntimeFunction(state, RuntimeFunction::MemoryFree, {place});
+  }
+  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {handler.frame});
+}
+
+/// None when the loop's variables cannot travel: the library then runs it on this thread.
+Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
+  const TaskLoop& loop = state.program.taskLoops[id];
+  auto source = ParallelSource(loop.source);
+  if (source != ParallelSource::Range && source != ParallelSource::List &&
+      source != ParallelSource::Chunks) {
+    return {};
+  }
+  for (Id<Type> type : loop.captureTypes) {
+    if (!isTransferableType(state, type)) return {};
+  }
+  LowIrModule& module = state.module;
+  Text name(
+      joinTexts(transferPrefix, state.program.functions[loop.function].displayName, '.', id.index));
+  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
+
+  Id<LirFunction> function = beginHelperFunction(state, name, {Pointer, Pointer, Pointer}, Pointer);
+  TransferHandler handler{state, loop};
+  handler.changesElements =
+      std::any_of(loop.writeMarks.begin(), loop.writeMarks.end(),
+                  [&](Id<IrNode> node) { return state.program.nodes[node].integer == 1; });
+  handler.frame = lirParam(module, 0, Pointer);
+  handler.stream = lirParam(module, 1, Pointer);
+  Id<LirNode> block = lirParam(module, 2, Pointer);
+  auto word = [&](int64_t offset) {
+    return lirLoad(module, Int64, lirAddOffset(module, block, offset));
+  };
+  Id<LirNode> operation = word(TransferBlockLayout::operation);
+  handler.word1 = word(TransferBlockLayout::word1);
+  handler.word2 = word(TransferBlockLayout::word2);
+  auto returnNull = [&] { lirReturn(module, lirIntConst(module, Pointer, 0)); };
+  for (int i = 0; i <= 6; i++) {
+    Id<LirNode> isThis = lirIntCompare(module, LirCompareCode::Equal, operation, int64(state, i));
+    branchOn(module, isThis, [&] {
+      if (i == 1) {
+        lirReturn(module, readCaptures(handler));
+        return;
+      }
+      if (i == 0) {
+        writeCaptures(handler);
+      } else if (i == 4) {
+        freeFrame(handler);
+      } else {
+        transferResults(handler, i);
+      }
+      returnNull();
+    });
+  }
+  returnNull();
+  endHelperFunction(state);
+  return function;
+}
+
+void runLoop(CodegenState& state, const IrNode& node) {
+  Id<LirNode> handler{};
+  if (state.context.target.extraPassWeb) {
+    Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
+    if (function) handler = functionAddress(state, function);
+  }
+  if (!handler) handler = int64(state, 0);
+  callRuntimeFunction(state, RuntimeFunction::LoopRun,
+                      {operandValue(state, node, 0), operandValue(state, node, 1),
+                       operandValue(state, node, 2), handler},
+                      node.location);
+}
+
+}  // namespace
+
+Id<LirNode> lowerRuntimeOperation(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  auto value = [&](int i) { return operandValue(state, node, i); };
+  auto flag = [&] { return boolConst(state, node.integer == 1); };
+  auto location = [&] { return int64Const(state, node.location); };
+  auto call = [&](RuntimeFunction function, LirValues arguments) {
+    return callRuntimeFunction(state, function, arguments, node.location);
+  };
+  switch (node.builtin) {
+    case BuiltinOperation::CopyValue: {
+      Id<Type> type = localType(state, node.destination);
+      Id<LirNode> slot = localSlot(state, node.destination);
+      copyValue(state, slot, operandSlot(state, node, 0), type);
+      if (node.integer == 1) {
+        deepCopyInPlace(state, type, slot);
+      } else {
+        cloneValueAt(state, type, slot);
+      }
+      return {};
+    }
+    case BuiltinOperation::LoopOpen: return call(RuntimeFunction::LoopOpen, {value(0), flag()});
+    case BuiltinOperation::LoopClose:
+      call(RuntimeFunction::LoopClose, {value(0), value(1), flag()});
+      return {};
+    case BuiltinOperation::LoopChunkCount:
+      return call(RuntimeFunction::LoopChunkCount, {value(0), value(1), location()});
+    case BuiltinOperation::LoopChunk:
+      return call(RuntimeFunction::LoopChunk, {value(0), value(1), value(2), value(3)});
+    case BuiltinOperation::LoopEndChunk:
+      call(RuntimeFunction::LoopEndChunk, {value(0), location()});
+      return {};
+    case BuiltinOperation::LoopCheckGroups:
+      call(RuntimeFunction::LoopCheckGroups, {value(0), value(1), location()});
+      return {};
+    case BuiltinOperation::LoopGroup:
+      return call(RuntimeFunction::LoopGroup, {value(0), value(1), value(2)});
+    case BuiltinOperation::LoopEndGroup:
+      call(RuntimeFunction::LoopEndGroup,
+           {value(0), value(1), value(2), value(3), flag(), location()});
+      return {};
+    case BuiltinOperation::LoopRangeCount:
+      return call(RuntimeFunction::LoopRangeCount, {value(0), value(1), value(2), location()});
+    case BuiltinOperation::LoopResultList: {
+      Id<Type> element = typeElementOf(state.context, localType(state, node.destination));
+      Id<LirNode> list =
+          callRuntimeFunction(state, RuntimeFunction::ListNew, {getTypeDescriptor(state, element)});
+      callRuntimeFunction(state, RuntimeFunction::ListSetCount, {list, value(0)});
+      return list;
+    }
+    case BuiltinOperation::LoopFrameNew: return call(RuntimeFunction::LoopFrameNew, {value(0)});
+    case BuiltinOperation::LoopFrameStore:
+      lirMarkedStore(module, Pointer, value(1), lirAddOffset(module, value(0), node.target * 8));
+      return {};
+    case BuiltinOperation::LoopFrameAddress:
+      return lirLoad(module, Pointer, lirAddOffset(module, value(0), node.target * 8));
+    case BuiltinOperation::LoopRun: runLoop(state, node); return {};
+    case BuiltinOperation::LoopStoreResult: {
+      Id<Type> type = operandType(state, node, 2);
+      Id<LirNode> place =
+          callRuntimeFunction(state, RuntimeFunction::ListElementAddress, {value(0), value(1)});
+      copyValue(state, place, operandSlot(state, node, 2), type);
+      retainValueAt(state, type, place);
+      return {};
+    }
+    case BuiltinOperation::TaskCall: lowerTaskCall(state, node); return {};
+    case BuiltinOperation::TaskNewIdentifier: {
+      bool isForeign = state.program.externalCalls.contains(state.program.nodes.idOf(node));
+      return call(RuntimeFunction::TaskNewIdentifier, {boolConst(state, isForeign)});
+    }
+    case BuiltinOperation::TaskReleaseObject:
+      call(RuntimeFunction::TaskReleaseObject, {value(0), value(1)});
+      return {};
+    default: failCheck("an operation between threads");
+  }
+}
+
+void installTransferHooks(CodegenState& state) {
+  if (!state.context.target.extraPassWeb) return;
+  const std::pair<int64_t, RuntimeFunction> hooks[] = {
+      {RuntimeBlockLayout::transferHook1, RuntimeFunction::TransferHook1},
+      {RuntimeBlockLayout::transferHook2, RuntimeFunction::TransferHook2},
+      {RuntimeBlockLayout::transferHook3, RuntimeFunction::TransferHook3}};
+  for (const auto& [offset, function] : hooks) {
+    Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
+    lirStore(state.module, Pointer, functionAddress(state, findRuntimeFunction(state, function)),
+             place);
+  }
+}
+
+void callRuntimeWithText(CodegenState& state, Id<LirNode> builder, std::string_view text) {
+  callRuntimeFunction(state, RuntimeFunction::TextBytes,
+                      {builder, cStringGlobal(state, text), int64(state, int64_t(text.size()))});
+}
+
+}  // namespace rung

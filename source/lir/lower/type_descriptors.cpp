@@ -1,0 +1,73 @@
+#include "lir/lower/type_descriptors.h"
+
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_helpers.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_copies.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
+  TypeKind kind = typeKindOf(state.context, type);
+  if (kind == TypeKind::String) return KeyKind::String;
+  if (!isScalarKeyType(state, type) || lirTypeOf(state, type) != LirValueType::Int64) {
+    return KeyKind::Other;
+  }
+  return kind == TypeKind::I64 ? KeyKind::Int : KeyKind::Word;
+}
+
+void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
+  bool forStreams = state.context.target.extraPassWeb;
+  Bytes bytes(
+      size_t(forStreams ? TypeDescriptorLayout::webExtraPassSize : TypeDescriptorLayout::size));
+  writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
+  bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
+  bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;
+  state.module.globals[descriptor].bytes = std::move(bytes);
+
+  auto setHelper = [&](int64_t offset, Id<LirFunction> helper) {
+    lirAddGlobalRelocation(state.module, descriptor, offset, state.module.functions[helper].symbol);
+  };
+  bool isCounted = needsRefCounting(state, type);
+  if (isCounted && forStreams) {
+    setHelper(TypeDescriptorLayout::write, getSerializeHelper(state, type, StreamDirection::Write));
+    setHelper(TypeDescriptorLayout::read, getSerializeHelper(state, type, StreamDirection::Read));
+  }
+  Id<LirFunction> equals = getEqualityHelper(state, type);
+  Id<LirFunction> hash = getHashHelper(state, type);
+  Id<LirFunction> compare = getCompareHelper(state, type);
+  Id<LirFunction> text = getTextHelper(state, type);
+  if (isCounted) {
+    setHelper(TypeDescriptorLayout::retain, getRefCountHelper(state, type, RefCountChange::Retain));
+    setHelper(TypeDescriptorLayout::release,
+              getRefCountHelper(state, type, RefCountChange::Release));
+  }
+  setHelper(TypeDescriptorLayout::equals, equals);
+  setHelper(TypeDescriptorLayout::hash, hash);
+  setHelper(TypeDescriptorLayout::compare, compare);
+  setHelper(TypeDescriptorLayout::text, text);
+}
+
+}  // namespace
+
+Id<LirNode> getTypeDescriptor(CodegenState& state, Id<Type> type) {
+  if (const Id<LirSymbol>* known = state.typeDescriptors.find(type)) {
+    return lirGlobalAddress(state.module, *known);
+  }
+  Text name(joinTexts(typeDescriptorPrefix, typeSymbolText(state.context, type)));
+  Id<LirGlobal> descriptor = lirNewGlobal(state.module, name, {}, 0, 8, true);
+  Id<LirSymbol> symbol = state.module.globals[descriptor].symbol;
+  // Known before its helpers are made: those of a record may need it again.
+  state.typeDescriptors[type] = symbol;
+  state.namedSymbols[name] = symbol;
+  fillTypeDescriptor(state, descriptor, type);
+  return lirGlobalAddress(state.module, symbol);
+}
+
+}  // namespace rung

@@ -1,0 +1,533 @@
+#include "lir/lower/type_helpers.h"
+
+#include <optional>
+
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/runtime_operations.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t hashMultiplier = int64_t(0x9e3779b97f4a7c15);
+constexpr int64_t aggregateHashStart = int64_t(0x840048c8b01a50e4);
+constexpr int64_t aggregateHashMultiplier = 0x100000001b3;
+
+constexpr std::string_view absentText = "null";
+constexpr std::string_view openingText = "(";
+constexpr std::string_view closingText = ")";
+constexpr std::string_view successText = "success(";
+constexpr std::string_view failureText = "failure(";
+constexpr std::string_view memberSeparator = ", ";
+constexpr std::string_view oneMemberMarker = ",";
+constexpr std::string_view nameValueText = "=";
+
+constexpr LirValueType pointer = LirValueType::Pointer;
+constexpr LirValueType int64 = LirValueType::Int64;
+
+/// The helper of one family for the type: the known one, or a new one whose body `write` appends.
+template <typename Write>
+Id<LirFunction> getHelper(CodegenState& state, std::string_view prefix, Id<Type> type,
+                          LirList<LirValueType> parameterTypes, LirValueType resultType,
+                          Write write) {
+  Text name(joinTexts(prefix, typeSymbolText(state.context, type)));
+  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
+  Id<LirFunction> helper = beginHelperFunction(state, name, parameterTypes, resultType);
+  write();
+  endHelperFunction(state);
+  return helper;
+}
+
+const IrRecord* recordOf(const CodegenState& state, Id<Type> type) {
+  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
+  return record ? &state.program.records[record] : nullptr;
+}
+
+Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i) {
+  return lirAddOffset(state.module, address, fieldOffset(state, type, int64_t(i)));
+}
+
+Id<LirNode> binary(CodegenState& state, LirOpKind kind, LirValueType type, Id<LirNode> a,
+                   Id<LirNode> b) {
+  return lirNewNode(state.module, kind, type, a, b);
+}
+
+Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
+  return lirNewNode(state.module, LirOpKind::ZeroExtend, int64, truthValue);
+}
+
+Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
+  return lirLoad(state.module, pointer, address);
+}
+
+Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
+  return lirLoad(state.module, LirValueType::Int8, address);
+}
+
+Id<LirNode> arrayLength(CodegenState& state, Id<Type> type) {
+  return constInt64(state, state.context.types[type].count);
+}
+
+Id<LirNode> equalStrings(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
+  return callRuntimeFunction(state, RuntimeFunction::StringEquals,
+                             {loadPointer(state, a), loadPointer(state, b)});
+}
+
+// --- Equality ---
+
+void writeEqualityBody(CodegenState& state, Id<Type> type) {
+  LowIrModule& module = state.module;
+  const Type& row = state.context.types[type];
+  Id<LirNode> a = lirParam(module, 0, pointer);
+  Id<LirNode> b = lirParam(module, 1, pointer);
+  Id<LirBlock> different = lirNewBlock(module);
+  auto returnTruth = [&](Id<LirNode> truthValue) { lirReturn(module, widen(state, truthValue)); };
+  auto continueWhen = [&](Id<LirNode> condition) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(module, condition, next, different);
+    module.currentBlock = next;
+  };
+
+  switch (row.kind) {
+    case TypeKind::Struct: {
+      const IrRecord* record = recordOf(state, type);
+      if (record != nullptr && record->equals) {
+        returnTruth(callIrFunction(state, record->equals, {a, argumentValue(state, b, type)}));
+        break;
+      }
+      std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+      for (size_t i = 0; i < members.size(); i++) {
+        continueWhen(equalValues(state, members[i], fieldAddress(state, type, a, i),
+                                 fieldAddress(state, type, b, i)));
+      }
+      lirReturn(module, constInt64(state, 1));
+      break;
+    }
+    case TypeKind::Array:
+      returnTruth(callRuntimeFunction(
+          state, RuntimeFunction::ArrayEquals,
+          {getTypeDescriptor(state, row.first), a, b, arrayLength(state, type)}));
+      break;
+    case TypeKind::Nullable: {
+      Id<LirNode> hasA = nullableHasValue(state, type, a);
+      Id<LirNode> hasB = nullableHasValue(state, type, b);
+      Id<LirBlock> both = lirNewBlock(module);
+      Id<LirBlock> notBoth = lirNewBlock(module);
+      lirCondBranch(module, binary(state, LirOpKind::And, LirValueType::Int8, hasA, hasB), both,
+                    notBoth);
+      module.currentBlock = notBoth;
+      returnTruth(lirIntCompare(module, LirCompareCode::Equal, hasA, hasB));
+      module.currentBlock = both;
+      returnTruth(equalValues(state, row.first, nullablePayloadAddress(state, type, a),
+                              nullablePayloadAddress(state, type, b)));
+      break;
+    }
+    case TypeKind::Outcome: {
+      Id<LirNode> succeededA = loadFlag(state, a);
+      Id<LirNode> succeededB = loadFlag(state, b);
+      continueWhen(lirIntCompare(module, LirCompareCode::Equal, succeededA, succeededB));
+      Id<LirBlock> values = lirNewBlock(module);
+      Id<LirBlock> texts = lirNewBlock(module);
+      lirCondBranch(module, succeededA, values, texts);
+      module.currentBlock = texts;
+      int64_t errorOffset = resultErrorOffset(state, type);
+      returnTruth(equalStrings(state, lirAddOffset(module, a, errorOffset),
+                               lirAddOffset(module, b, errorOffset)));
+      module.currentBlock = values;
+      int64_t valueOffset = resultValueAlignment(state, type);
+      returnTruth(equalValues(state, resultValueType(state, type),
+                              lirAddOffset(module, a, valueOffset),
+                              lirAddOffset(module, b, valueOffset)));
+      break;
+    }
+    default: lirReturn(module, constInt64(state, 0));
+  }
+  module.currentBlock = different;
+  lirReturn(module, constInt64(state, 0));
+}
+
+// --- Hash ---
+
+Id<LirNode> mixHash(CodegenState& state, Id<LirNode> bits) {
+  return binary(state, LirOpKind::Multiply, int64, bits, constInt64(state, hashMultiplier));
+}
+
+void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  const Type& row = state.context.types[type];
+  Id<LirNode> start = constInt64(state, aggregateHashStart);
+  switch (row.kind) {
+    case TypeKind::Struct: {
+      // Records that their own `equals` calls equal must meet in a map, whatever their members are.
+      const IrRecord* record = recordOf(state, type);
+      if (record != nullptr && record->equals) return lirReturn(module, start);
+      Id<LirNode> hash = start;
+      std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+      for (size_t i = 0; i < members.size(); i++) {
+        Id<LirNode> member = hashValue(state, members[i], fieldAddress(state, type, address, i));
+        hash = binary(state, LirOpKind::Multiply, int64,
+                      binary(state, LirOpKind::Xor, int64, hash, member),
+                      constInt64(state, aggregateHashMultiplier));
+      }
+      return lirReturn(module, hash);
+    }
+    case TypeKind::Array:
+      return lirReturn(module, callRuntimeFunction(state, RuntimeFunction::ArrayHash,
+                                                   {getTypeDescriptor(state, row.first), address,
+                                                    arrayLength(state, type)}));
+    case TypeKind::Nullable: {
+      Id<LirBlock> present = lirNewBlock(module);
+      Id<LirBlock> absent = lirNewBlock(module);
+      lirCondBranch(module, nullableHasValue(state, type, address), present, absent);
+      module.currentBlock = absent;
+      lirReturn(module, start);
+      module.currentBlock = present;
+      Id<LirNode> payload =
+          hashValue(state, row.first, nullablePayloadAddress(state, type, address));
+      return lirReturn(module, binary(state, LirOpKind::Xor, int64, start, payload));
+    }
+    default: return lirReturn(module, start);
+  }
+}
+
+// --- Order ---
+
+void writeCompareBody(CodegenState& state, Id<Type> type) {
+  LowIrModule& module = state.module;
+  Id<LirNode> a = lirParam(module, 0, pointer);
+  Id<LirNode> b = lirParam(module, 1, pointer);
+  const IrRecord* record = recordOf(state, type);
+  if (isScalarKeyType(state, type) || typeKindOf(state.context, type) == TypeKind::String) {
+    return lirReturn(module, compareValues(state, type, a, b));
+  }
+  if (typeKindOf(state.context, type) == TypeKind::Struct && record != nullptr) {
+    if (record->lessThan) {
+      Id<LirBlock> less = lirNewBlock(module);
+      Id<LirBlock> notLess = lirNewBlock(module);
+      lirCondBranch(module,
+                    callIrFunction(state, record->lessThan, {a, argumentValue(state, b, type)}),
+                    less, notLess);
+      module.currentBlock = less;
+      lirReturn(module, constInt64(state, -1));
+      module.currentBlock = notLess;
+      Id<LirNode> greater =
+          callIrFunction(state, record->lessThan, {b, argumentValue(state, a, type)});
+      return lirReturn(module, widen(state, greater));
+    }
+    if (isTupleType(state.context, type)) {
+      std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+      for (size_t i = 0; i < members.size(); i++) {
+        Id<LirNode> order = compareValues(state, members[i], fieldAddress(state, type, a, i),
+                                          fieldAddress(state, type, b, i));
+        Id<LirBlock> decided = lirNewBlock(module);
+        Id<LirBlock> next = lirNewBlock(module);
+        lirCondBranch(module,
+                      lirIntCompare(module, LirCompareCode::NotEqual, order, constInt64(state, 0)),
+                      decided, next);
+        module.currentBlock = decided;
+        lirReturn(module, order);
+        module.currentBlock = next;
+      }
+    }
+  }
+  lirReturn(module, constInt64(state, 0));
+}
+
+// --- Text ---
+
+void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
+                      Id<LirNode> address) {
+  const CompilationContext& context = state.context;
+  const Declaration& declaration = context.declarations[context.types[type].declaration];
+  const IrRecord* record = recordOf(state, type);
+  if (record != nullptr && record->toText) {
+    Id<LirNode> text = callIrFunction(state, record->toText, {address});
+    callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
+    callRuntimeFunction(state, RuntimeFunction::Release, {text});
+    return;
+  }
+  bool isTuple = isTupleType(context, type);
+  if (!isTuple) callRuntimeWithText(state, builder, declaration.name);
+  callRuntimeWithText(state, builder, openingText);
+  for (size_t i = 0; i < declaration.members.size(); i++) {
+    const Member& member = context.members[declaration.members[i]];
+    if (i > 0) callRuntimeWithText(state, builder, memberSeparator);
+    if (!isTuple) callRuntimeWithText(state, builder, joinTexts(member.name, nameValueText));
+    appendValueText(state, member.type, builder, fieldAddress(state, type, address, i));
+  }
+  if (isTuple && declaration.members.size() == 1) {
+    callRuntimeWithText(state, builder, oneMemberMarker);
+  }
+  callRuntimeWithText(state, builder, closingText);
+}
+
+/// The text of a type whose values `appendValueText` does not write itself.
+void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
+                        Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  const Type& row = state.context.types[type];
+  // Continues in `present` when the condition holds; the text for the other case is appended by
+  // the caller of the second block.
+  auto split = [&](Id<LirNode> condition) {
+    std::pair<Id<LirBlock>, Id<LirBlock>> blocks{lirNewBlock(module), lirNewBlock(module)};
+    lirCondBranch(module, condition, blocks.first, blocks.second);
+    return blocks;
+  };
+  switch (row.kind) {
+    case TypeKind::Array:
+      callRuntimeFunction(
+          state, RuntimeFunction::TextArray,
+          {builder, getTypeDescriptor(state, row.first), address, arrayLength(state, type)});
+      return;
+    case TypeKind::Nullable: {
+      auto [present, absent] = split(nullableHasValue(state, type, address));
+      module.currentBlock = absent;
+      callRuntimeWithText(state, builder, absentText);
+      lirReturn(module);
+      module.currentBlock = present;
+      return appendValueText(state, row.first, builder,
+                             nullablePayloadAddress(state, type, address));
+    }
+    case TypeKind::Outcome: {
+      auto [success, failure] = split(loadFlag(state, address));
+      module.currentBlock = failure;
+      callRuntimeWithText(state, builder, failureText);
+      Id<LirNode> error = lirAddOffset(module, address, resultErrorOffset(state, type));
+      callRuntimeFunction(state, RuntimeFunction::TextString, {builder, loadPointer(state, error)});
+      callRuntimeWithText(state, builder, closingText);
+      lirReturn(module);
+      module.currentBlock = success;
+      callRuntimeWithText(state, builder, successText);
+      appendValueText(state, resultValueType(state, type), builder,
+                      lirAddOffset(module, address, resultValueAlignment(state, type)));
+      return callRuntimeWithText(state, builder, closingText);
+    }
+    case TypeKind::Struct: return appendStructText(state, type, builder, address);
+    case TypeKind::Interface: {
+      Id<LirNode> object = loadPointer(state, address);
+      auto [present, absent] = split(
+          lirIntCompare(module, LirCompareCode::NotEqual, object, lirIntConst(module, pointer, 0)));
+      module.currentBlock = absent;
+      callRuntimeWithText(state, builder, absentText);
+      lirReturn(module);
+      module.currentBlock = present;
+      callRuntimeFunction(state, RuntimeFunction::TextReference, {builder, object});
+      return;
+    }
+    default: return;
+  }
+}
+
+/// The function that writes a value of the type by itself, with the value as its argument.
+std::optional<RuntimeFunction> directTextFunction(const CodegenState& state, Id<Type> type) {
+  if (isSignedIntegerType(state.context, type)) return RuntimeFunction::TextInt;
+  if (isUnsignedIntegerType(state.context, type)) return RuntimeFunction::TextUint;
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::Bool: return RuntimeFunction::TextBool;
+    case TypeKind::F64: return RuntimeFunction::TextFloat;
+    case TypeKind::F32: return RuntimeFunction::TextFloat32;
+    case TypeKind::Char: return RuntimeFunction::TextChar;
+    case TypeKind::String: return RuntimeFunction::TextString;
+    case TypeKind::Handle: return RuntimeFunction::TextWord;
+    case TypeKind::Reference:
+    case TypeKind::Registration:
+    case TypeKind::Channel: return RuntimeFunction::TextReference;
+    case TypeKind::List: return RuntimeFunction::TextList;
+    case TypeKind::Map: return RuntimeFunction::TextMap;
+    default: return {};
+  }
+}
+
+}  // namespace
+
+Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
+  LowIrModule& module = state.module;
+  auto callWithPointers = [&](RuntimeFunction function) {
+    return callRuntimeFunction(state, function, {loadPointer(state, a), loadPointer(state, b)});
+  };
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::Weak:
+      return callRuntimeFunction(state, RuntimeFunction::HandleEquals,
+                                 {lirLoad(module, int64, a), lirLoad(module, int64, b)});
+    case TypeKind::String: return callWithPointers(RuntimeFunction::StringEquals);
+    case TypeKind::List: return callWithPointers(RuntimeFunction::ListEquals);
+    case TypeKind::Map: return callWithPointers(RuntimeFunction::MapEquals);
+    case TypeKind::Interface:
+      return lirIntCompare(module, LirCompareCode::Equal, loadPointer(state, a),
+                           loadPointer(state, b));
+    default: break;
+  }
+  LirValueType scalar = lirTypeOf(state, type);
+  bool isPlain = isScalarKeyType(state, type);
+  if (!isPlain) {
+    TypeKind kind = typeKindOf(state.context, type);
+    isPlain = kind == TypeKind::Reference || kind == TypeKind::Registration ||
+              kind == TypeKind::Channel || kind == TypeKind::Pool;
+  }
+  if (isPlain) {
+    Id<LirNode> left = lirLoad(module, scalar, a);
+    Id<LirNode> right = lirLoad(module, scalar, b);
+    return isFloat(scalar) ? lirFloatCompare(module, LirCompareCode::FloatEqual, left, right)
+                           : lirIntCompare(module, LirCompareCode::Equal, left, right);
+  }
+  Id<LirNode> equal = lirCallFunction(module, getEqualityHelper(state, type), {a, b});
+  return lirIntCompare(module, LirCompareCode::NotEqual, equal, constInt64(state, 0));
+}
+
+Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
+  LowIrModule& module = state.module;
+  if (typeKindOf(state.context, type) == TypeKind::String) {
+    return callRuntimeFunction(state, RuntimeFunction::StringCompare,
+                               {loadPointer(state, a), loadPointer(state, b)});
+  }
+  if (!isScalarKeyType(state, type)) {
+    return lirCallFunction(module, getCompareHelper(state, type), {a, b});
+  }
+  LirValueType scalar = lirTypeOf(state, type);
+  Id<LirNode> left = lirLoad(module, scalar, a);
+  Id<LirNode> right = lirLoad(module, scalar, b);
+  Id<LirNode> less, greater;
+  if (isFloat(scalar)) {
+    less = lirFloatCompare(module, LirCompareCode::FloatLess, left, right);
+    greater = lirFloatCompare(module, LirCompareCode::FloatGreater, left, right);
+  } else {
+    bool isSigned = isSignedIntegerType(state.context, type);
+    less = lirIntCompare(
+        module, isSigned ? LirCompareCode::SignedLess : LirCompareCode::UnsignedLess, left, right);
+    greater = lirIntCompare(
+        module, isSigned ? LirCompareCode::SignedGreater : LirCompareCode::UnsignedGreater, left,
+        right);
+  }
+  return binary(state, LirOpKind::Subtract, int64, widen(state, greater), widen(state, less));
+}
+
+Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  TypeKind kind = typeKindOf(state.context, type);
+  LirValueType scalar = lirTypeOf(state, type);
+  if (kind == TypeKind::String) {
+    return callRuntimeFunction(state, RuntimeFunction::StringHash, {loadPointer(state, address)});
+  }
+  if (isFloat(scalar)) {
+    Id<LirNode> value = lirLoad(module, scalar, address);
+    if (scalar == LirValueType::Float32) {
+      value = lirNewNode(module, LirOpKind::FloatExtend, LirValueType::Float64, value);
+    }
+    // -0.0 equals 0.0 and has to hash like it.
+    Id<LirNode> zero = lirFloatConst(module, LirValueType::Float64, 0);
+    Id<LirNode> isZero = lirFloatCompare(module, LirCompareCode::FloatEqual, value, zero);
+    value = lirSelect(module, isZero, zero, value, LirValueType::Float64);
+    return mixHash(state, lirNewNode(module, LirOpKind::BitCast, int64, value));
+  }
+  if (isScalarKeyType(state, type)) {
+    Id<LirNode> value = lirLoad(module, scalar, address);
+    if (sizeOf(scalar) < 8) {
+      bool isSigned = isSignedIntegerType(state.context, type);
+      value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, int64,
+                         value);
+    } else if (scalar == pointer) {
+      value = lirNewNode(module, LirOpKind::BitCast, int64, value);
+    }
+    Id<LirNode> mixed = mixHash(state, value);
+    Id<LirNode> high =
+        binary(state, LirOpKind::LogicalShiftRight, int64, mixed, constInt64(state, 29));
+    return binary(state, LirOpKind::Xor, int64, mixed, high);
+  }
+  bool isAggregate = scalar != pointer && kind != TypeKind::Interface && kind != TypeKind::Weak;
+  if (isAggregate || kind == TypeKind::Nullable) {
+    return lirCallFunction(module, getHashHelper(state, type), {address});
+  }
+  return mixHash(state, lirNewNode(module, LirOpKind::BitCast, int64, loadPointer(state, address)));
+}
+
+void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  if (isBoxedRecordType(state, type)) {
+    Id<Type> structType = declaredStructTypeOf(state.context, type);
+    Id<LirNode> value =
+        lirAddOffset(module, loadPointer(state, address), objectHeaderSize(state, type));
+    lirCallFunction(module, getTextHelper(state, structType), {builder, value});
+    return;
+  }
+  std::optional<RuntimeFunction> direct = directTextFunction(state, type);
+  if (!direct) {
+    lirCallFunction(module, getTextHelper(state, type), {builder, address});
+    return;
+  }
+  Id<LirNode> value = lirLoad(module, lirTypeOf(state, type), address);
+  if (*direct == RuntimeFunction::TextInt) value = convertValue(state, value, type, intType);
+  if (*direct == RuntimeFunction::TextUint) {
+    value = convertValue(state, value, type, builtinType(TypeKind::U64));
+  }
+  callRuntimeFunction(state, *direct, {builder, value});
+}
+
+Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type) {
+  return getHelper(state, equalsPrefix, type, {pointer, pointer}, int64, [&] {
+    switch (typeKindOf(state.context, type)) {
+      case TypeKind::Struct:
+      case TypeKind::Array:
+      case TypeKind::Nullable:
+      case TypeKind::Outcome: return writeEqualityBody(state, type);
+      case TypeKind::Invalid:
+      case TypeKind::Nothing:
+      case TypeKind::Null:
+      case TypeKind::Address: return lirReturn(state.module, constInt64(state, 0));
+      default: break;
+    }
+    Id<LirNode> a = lirParam(state.module, 0, pointer);
+    Id<LirNode> b = lirParam(state.module, 1, pointer);
+    lirReturn(state.module, widen(state, equalValues(state, type, a, b)));
+  });
+}
+
+Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type) {
+  return getHelper(state, hashPrefix, type, {pointer}, int64, [&] {
+    Id<LirNode> address = lirParam(state.module, 0, pointer);
+    TypeKind kind = typeKindOf(state.context, type);
+    bool isAggregate = lirTypeOf(state, type) == LirValueType::None && kind != TypeKind::Interface;
+    if (isAggregate || kind == TypeKind::Nullable) {
+      return writeAggregateHashBody(state, type, address);
+    }
+    lirReturn(state.module, hashValue(state, type, address));
+  });
+}
+
+Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type) {
+  return getHelper(state, comparePrefix, type, {pointer, pointer}, int64,
+                   [&] { writeCompareBody(state, type); });
+}
+
+Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
+  return getHelper(state, textPrefix, type, {pointer, pointer}, LirValueType::None, [&] {
+    Id<LirNode> builder = lirParam(state.module, 0, pointer);
+    Id<LirNode> address = lirParam(state.module, 1, pointer);
+    if (isBoxedRecordType(state, type) || directTextFunction(state, type)) {
+      return appendValueText(state, type, builder, address);
+    }
+    writeAggregateText(state, type, builder, address);
+  });
+}
+
+Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change) {
+  bool isRetain = change == RefCountChange::Retain;
+  std::string_view prefix = isRetain ? slotRetainPrefix : slotReleasePrefix;
+  return getHelper(state, prefix, type, {pointer}, LirValueType::None, [&] {
+    Id<LirNode> address = lirParam(state.module, 0, pointer);
+    if (isRetain) {
+      retainValueAt(state, type, address);
+    } else {
+      releaseValueAt(state, type, address);
+    }
+  });
+}
+
+}  // namespace rung
