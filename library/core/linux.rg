@@ -9,6 +9,7 @@ foreign Kernel("intrinsic"):
     call_4(number=int, a=int, b=int, c=int, d=int) -> int = "system_call_4"
     call_5(number=int, a=int, b=int, c=int, d=int, e=int) -> int = "system_call_5"
     call_6(number=int, a=int, b=int, c=int, d=int, e=int, f=int) -> int = "system_call_6"
+    call_c(function=int, argument=int) -> int = "call_platform_1"
 
 extend Runtime:
     # Arguments and environment may fill a quarter of the stack above the argument pointer. The
@@ -36,7 +37,18 @@ extend Runtime:
             self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
         return list
 
+    # For programs that use the C library: its own exit writes what it still holds.
+    rt_elf_start(exit=int):
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.c_exit, exit)
+
     end_process(code=int):
+        block = Machine.runtime_block()
+        main_block = Memory.load_i64(block + ThreadBlock.main_block)
+        if main_block != 0:
+            block = main_block
+        exit = Memory.load_i64(block + ThreadBlock.c_exit)
+        if exit != 0:
+            Kernel.call_c(exit, code)
         while true:
             Kernel.call_1(KernelCall.exit_group, code)
 

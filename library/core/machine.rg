@@ -30,6 +30,10 @@ extend Runtime:
             self.rt_list_push8(list, self.finish_text(text))
         return list
 
+    # Programs in the virtual machine have no C library.
+    rt_elf_start(exit=int):
+        pass
+
     end_process(code=int):
         Host.exit(code)
 

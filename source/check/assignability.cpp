@@ -28,6 +28,8 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id
   }
 }
 
+}  // namespace
+
 std::string_view operatorMethodName(TokenKind operation) {
   switch (operation) {
     case TokenKind::Plus: return addName;
@@ -43,8 +45,6 @@ std::string_view operatorMethodName(TokenKind operation) {
     default: return {};
   }
 }
-
-}  // namespace
 
 bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
                        std::string_view label) {

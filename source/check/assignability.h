@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "frontend/token_kind.h"
 #include "support/table.h"
 
 namespace rung {
@@ -19,6 +20,9 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
 /// that of the first argument that is more than number literals, else `fallback`.
 Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> fallback,
                             std::string_view label);
+
+/// The function of a record that an operator stands for; empty for operators without one.
+std::string_view operatorMethodName(TokenKind operation);
 
 /// Resolves an operator between records to a function of theirs. None when there is no such
 /// function. The node is a BinaryExpr or AugmentedAssignStmt whose left side has the type.

@@ -71,21 +71,11 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
 
 namespace {
 
-std::string_view operatorFunctionName(TokenKind operation) {
-  switch (operation) {
-    case TokenKind::Plus: return addName;
-    case TokenKind::Minus: return subtractName;
-    case TokenKind::Star: return multiplyName;
-    case TokenKind::Slash: return divideName;
-    default: return {};
-  }
-}
-
 /// "total += step" for records: the operator is a function that gives the record's type.
 bool checkOperatorAssignment(CheckerState& state, Id<SyntaxNode> statement, Id<Type> type) {
   CompilationContext& context = state.context;
   const SyntaxNode& row = nodeOf(state, statement);
-  std::string_view name = operatorFunctionName(row.operation);
+  std::string_view name = operatorMethodName(row.operation);
   if (name.empty() || !hasKind(state, type, TypeKind::Struct)) return false;
   Id<Function> function = findMethodByName(context, rowOf(state, type).declaration, name);
   if (!function) return false;

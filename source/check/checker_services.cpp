@@ -84,12 +84,6 @@ bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node) {
          (facts.builtin == Builtin::Fail || facts.builtin == Builtin::Exit);
 }
 
-bool isDeclKind8StructType(const CheckerState& state, Id<Type> type) {
-  return hasKind(state, type, TypeKind::Struct) &&
-         state.context.declarations[rowOf(state, type).declaration].kind ==
-             DeclarationKind::ForeignStruct;
-}
-
 bool containsSpecialNamedType(const CheckerState& state, Id<Type> type) {
   if (isInvalid(state, type)) return false;
   if (isSpecialNamedType(state.context, type)) return true;

@@ -42,8 +42,6 @@ bool isFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
 bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
 /// A call of a built-in function that ends the program.
 bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node);
-/// A C struct of a foreign block.
-bool isDeclKind8StructType(const CheckerState& state, Id<Type> type);
 /// Whether the type that holds any reference stands in the type.
 bool containsSpecialNamedType(const CheckerState& state, Id<Type> type);
 

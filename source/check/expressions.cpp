@@ -22,6 +22,12 @@ constexpr std::string_view elementLabel = "the element";
 constexpr std::string_view keyLabel = "the key";
 constexpr std::string_view valueLabel = "the value";
 
+/// The numeric type that an expected type asks for, also through a nullable; none otherwise.
+Id<Type> numericExpectedType(const CheckerState& state, Id<Type> expected) {
+  if (hasKind(state, expected, TypeKind::Nullable)) expected = rowOf(state, expected).first;
+  return expected && isNumericType(state.context, expected) ? expected : Id<Type>{};
+}
+
 Id<Type> checkFormatString(CheckerState& state, Id<SyntaxNode> node) {
   for (Id<SyntaxNode> part : childList(state.context.tree, node)) {
     if (isKind(state, part, NodeKind::FormatTextExpr)) continue;
@@ -340,11 +346,6 @@ Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
       state, row.location,
       joinTexts(negated ? "-" : "", number, " does not fit into ", typeName(context, type)));
   return type;
-}
-
-Id<Type> numericExpectedType(const CheckerState& state, Id<Type> expected) {
-  if (hasKind(state, expected, TypeKind::Nullable)) expected = rowOf(state, expected).first;
-  return expected && isNumericType(state.context, expected) ? expected : Id<Type>{};
 }
 
 bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::string_view form) {

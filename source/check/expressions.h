@@ -35,9 +35,6 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
                              bool negated);
 
-/// The numeric type that an expected type asks for, also through a nullable; none otherwise.
-Id<Type> numericExpectedType(const CheckerState& state, Id<Type> expected);
-
 /// True inside a function of a reference record; otherwise reports that `form` is not allowed here.
 bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::string_view form);
 

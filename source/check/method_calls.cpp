@@ -135,16 +135,12 @@ Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declarati
 }
 
 void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver) {
-  if (local && state.context.locals[local].isParameter)
-    state.context.locals[local].isWritten = true;
-  if (receiver) markFunctionMutatesReceiver(state);
-}
-
-void markFunctionMutatesReceiver(CheckerState& state) {
+  CompilationContext& context = state.context;
+  if (local && context.locals[local].isParameter) context.locals[local].isWritten = true;
   const CheckerPosition& position = state.position;
-  if (position.function && position.owner &&
-      state.context.declarations[position.owner].kind == DeclarationKind::Record)
-    state.context.functions[position.function].writesReceiverDirectly = true;
+  if (receiver && position.function && position.owner &&
+      context.declarations[position.owner].kind == DeclarationKind::Record)
+    context.functions[position.function].writesReceiverDirectly = true;
 }
 
 }  // namespace rung

@@ -25,6 +25,5 @@ Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declarati
 
 /// Remembers a write to a place: its root local, and whether the place is in a value receiver.
 void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver);
-void markFunctionMutatesReceiver(CheckerState& state);
 
 }  // namespace rung

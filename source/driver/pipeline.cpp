@@ -4,13 +4,10 @@
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
+#include "driver/low_level_phases.h"
 #include "driver/mid_level_phases.h"
-#include "driver/native_build.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
-#include "driver/virtual_machine_build.h"
-#include "lir/low_ir_listing.h"
-#include "lir/lower/module_lowering.h"
 #include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
@@ -48,27 +45,6 @@ void createOutputDirectory(const Options& options) {
   if (options.mode != BuildMode::BuildAndRun && end > 0) {
     platform::createDirectories(options.outputPath.substr(0, size_t(end)));
   }
-}
-
-int64_t writeListing(TargetBuild& build, const LowIrModule& module) {
-  const Options& options = build.options;
-  std::string listing = lirPrintModule(module);
-  if (!options.outputPath.empty()) {
-    return writeOutputText(build, options.outputPath, listing) ? 0 : 1;
-  }
-  printOutputLine(*options.sink, joinTexts(listing, "\n"));
-  return 0;
-}
-
-int64_t runLowLevelPhases(TargetBuild& build, IrProgram& program) {
-  const Options& options = build.options;
-  LowIrModule module;
-  CodegenState codegen = newCodegenState(*build.context, program, module);
-  generateLirModule(codegen);
-  markPhase(build.timer, "lower to low-level IR");
-  if (options.mode == BuildMode::PrintLowIr) return writeListing(build, module);
-  return options.useVirtualMachine ? finishVirtualMachineBuild(build, module, codegen.entryFunction)
-                                   : finishNativeBuild(build, module, codegen.entryFunction);
 }
 
 }  // namespace

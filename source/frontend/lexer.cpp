@@ -24,6 +24,7 @@ struct LexerState {
   int64_t line = 1;
   int64_t columnAdjust = 0;
   bool fragment = false;
+  int32_t firstToken = 0;
   size_t cursor = 0;
   size_t lineStart = 0;
   std::vector<int64_t> indents{0};  // widths of the open blocks, outermost first
@@ -96,7 +97,7 @@ void emitDoubled(LexerState& state, TokenKind assignment, TokenKind plain) {
 }
 
 bool lastTokenIsReal(const LexerState& state) {
-  if (state.table.tokens.empty()) return false;
+  if (state.table.tokens.size() == state.firstToken) return false;
   TokenKind kind = state.table.tokens.last().kind;
   return kind != TokenKind::Newline && kind != TokenKind::Indent && kind != TokenKind::Dedent;
 }
@@ -398,8 +399,7 @@ bool scanSegmentExpression(LexerState& state, Token& token) {
   if (expression.find_first_not_of(' ') == std::string_view::npos) {
     reportLexError(state, location, "an expression is missing between '{' and '}'");
   }
-  addSegment(state, token,
-             {.isExpression = true, .text = internText(expression), .location = location});
+  addSegment(state, token, {.isExpression = true, .source = expression, .location = location});
   state.cursor++;
   return true;
 }
@@ -506,6 +506,8 @@ void openBracket(LexerState& state, TokenKind kind) {
 void closeBracket(LexerState& state, TokenKind kind, char opener) {
   bool fits = !state.brackets.empty() && state.brackets.back().character == opener;
   if (fits) {
+    Token& open = state.table.tokens[{state.brackets.back().token - 1}];
+    open.value = uint64_t(state.table.tokens.size());
     state.brackets.pop_back();
   } else if (state.brackets.empty()) {
     reportLexError(
@@ -655,8 +657,6 @@ void finishText(LexerState& state) {
                              state.brackets.back().line, " is never closed"));
   }
   addToken(state, TokenKind::EndOfInput, end);
-  state.table.unclosedFrom =
-      state.brackets.empty() ? state.table.tokens.size() : state.brackets.front().token;
 }
 
 /// The text with U+FFFD in place of every ill-formed byte.
@@ -672,23 +672,25 @@ std::string repairText(std::string_view text) {
 
 }  // namespace
 
-void scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table) {
-  table.tokens.clear();
-  table.segments.clear();
-  std::string repaired;
+TokenRange scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table) {
   std::string_view text = input.text;
-  if (!isUtf8(text)) text = repaired = repairText(text);
+  if (!isUtf8(text)) text = table.repairedText = repairText(text);
   LexerState state{.diagnostics = diagnostics,
                    .table = table,
                    .text = text,
                    .file = input.file,
                    .line = input.firstLine,
                    .columnAdjust = input.columnAdjust,
-                   .fragment = input.fragment};
+                   .fragment = input.fragment,
+                   .firstToken = table.tokens.size()};
   if (text.starts_with("\ufeff")) state.cursor = state.lineStart = 3;
   if (!state.fragment) processLineIndentation(state);
   while (!state.atEnd()) scanToken(state);
   finishText(state);
+  int32_t end = table.tokens.size();
+  return {.first = state.firstToken,
+          .last = end - 1,
+          .unclosedFrom = state.brackets.empty() ? end : state.brackets.front().token};
 }
 
 }  // namespace rung

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "frontend/diagnostics.h"
@@ -14,7 +15,8 @@ namespace rung {
 struct Token {
   SourceLocation location{};
   /// IntegerLiteral: the value modulo 2^64; FloatLiteral: see floatValue();
-  /// FormatStringLiteral: the first segment in the low half, their number in the high half.
+  /// FormatStringLiteral: the first segment in the low half, their number in the high half;
+  /// an opening bracket: the position of its closing bracket, 0 when there is none.
   uint64_t value = 0;
   Text text{};  // Name: the name; StringLiteral: the characters, escapes resolved
   TokenKind kind = TokenKind::EndOfInput;
@@ -30,15 +32,24 @@ struct Token {
 /// A piece of a format string.
 struct FormatSegment {
   bool isExpression = false;
-  Text text{};  // plain text with escapes resolved, or the source text between the braces
+  Text text{};              // plain text, escapes resolved
+  std::string_view source;  // of the expression between the braces
   SourceLocation location{};
 };
 
+/// Room for the tokens of a file and, behind them, of the expressions in its format strings.
 struct TokenTable {
-  Table<Token> tokens;  // the last one is EndOfInput
+  Table<Token> tokens;
   Table<FormatSegment> segments;
+  std::string repairedText;  // stands for a file with ill-formed UTF-8
+};
+
+/// The tokens of one text.
+struct TokenRange {
+  int32_t first = 0;
+  int32_t last = 0;  // the EndOfInput
   /// The first token behind the outermost bracket that is never closed, which was reported. No line
-  /// ends behind it, so that the parser has nothing to add. The number of tokens when all is well.
+  /// ends behind it, so that the parser has nothing to add. Behind `last` when all is well.
   int32_t unclosedFrom = 0;
 };
 
@@ -51,8 +62,8 @@ struct LexerInput {
   bool fragment = false;     // an expression of a format string: no Newline, Indent or Dedent
 };
 
-/// Replaces the contents of the table by the tokens of the text. Errors are reported, and the scan
-/// goes on behind them, so that one run finds every lexical error.
-void scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table);
+/// Adds the tokens of the text to the table. Errors are reported, and the scan goes on behind them,
+/// so that one run finds every lexical error. The text must live as long as the tokens.
+TokenRange scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table);
 
 }  // namespace rung

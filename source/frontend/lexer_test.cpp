@@ -44,7 +44,7 @@ struct Scan {
           result += 'f';
           for (int32_t i = 0; i < token.segmentCount(); i++) {
             const FormatSegment& segment = table.segments[{token.firstSegment() + i}];
-            result += segment.isExpression ? joinTexts('{', segment.text, '}')
+            result += segment.isExpression ? joinTexts('{', segment.source, '}')
                                            : joinTexts('"', segment.text, '"');
           }
           break;

@@ -90,29 +90,35 @@ Id<SyntaxNode> parseAtom(ParserState& state) {
 /// The expression between the braces of a format string, read by a parser of its own. Its errors
 /// start no recovery outside.
 Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& segment) {
-  TokenTable tokens;
-  scanTokens(state.diagnostics,
-             {.file = state.file,
-              .text = segment.text,
-              .firstLine = lineOf(segment.location),
-              .columnAdjust = columnOf(segment.location) - 1,
-              .fragment = true},
-             tokens);
+  int32_t tokenCount = state.tokens.tokens.size();
+  int32_t segmentCount = state.tokens.segments.size();
+  TokenRange range = scanTokens(state.diagnostics,
+                                {.file = state.file,
+                                 .text = segment.source,
+                                 .firstLine = lineOf(segment.location),
+                                 .columnAdjust = columnOf(segment.location) - 1,
+                                 .fragment = true},
+                                state.tokens);
   ParserState inner{.diagnostics = state.diagnostics,
                     .tree = state.tree,
-                    .tokens = tokens,
+                    .tokens = state.tokens,
+                    .range = range,
                     .file = state.file,
+                    .position = range.first,
                     .isSegment = true,
                     .nesting = state.nesting};
   // A segment without an expression was reported by the lexer.
-  bool isEmpty = segment.text.view().find_first_not_of(' ') == std::string_view::npos;
+  bool isEmpty = segment.source.find_first_not_of(' ') == std::string_view::npos;
   Id<SyntaxNode> expression = isEmpty ? Id<SyntaxNode>{} : parseExpression(inner);
   state.height = inner.height;
-  if (!expression) return newNode(state, NodeKind::StringExpr, segment.location);
-  if (!atToken(inner, TokenKind::EndOfInput)) {
+  if (!expression) {
+    expression = newNode(state, NodeKind::StringExpr, segment.location);
+  } else if (!atToken(inner, TokenKind::EndOfInput)) {
     reportParseError(inner, joinTexts("found ", describeToken(inner),
                                       " where the expression should end with '}'"));
   }
+  state.tokens.tokens.shrinkTo(tokenCount);
+  state.tokens.segments.shrinkTo(segmentCount);
   return expression;
 }
 
@@ -239,24 +245,22 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
 
 /// Whether "parallel [" begins a comprehension: a "for" stands directly inside the brackets.
 bool isComprehension(const ParserState& state) {
-  int64_t depth = 0;
-  for (int32_t ahead = 1;; ahead++) {
-    switch (peekToken(state, ahead)) {
+  for (int32_t at = state.position + 2; at < state.range.last; at++) {
+    const Token& token = state.tokens.tokens[{at}];
+    switch (token.kind) {
       case TokenKind::LeftParen:
-      case TokenKind::LeftBracket: depth++; break;
+      case TokenKind::LeftBracket:
+        if (token.value == 0) return false;
+        at = int32_t(token.value);
+        break;
+      case TokenKind::ForKeyword: return true;
       case TokenKind::RightParen:
       case TokenKind::RightBracket:
-        if (depth == 1) return false;
-        depth--;
-        break;
-      case TokenKind::ForKeyword:
-        if (depth == 1) return true;
-        break;
-      case TokenKind::Newline:
-      case TokenKind::EndOfInput: return false;
+      case TokenKind::Newline: return false;
       default: break;
     }
   }
+  return false;
 }
 
 Id<SyntaxNode> parseComprehension(ParserState& state) {
@@ -304,7 +308,7 @@ Id<SyntaxNode> parseWordName(ParserState& state) {
 
 /// Whether the token at a position is the second half of an operator written twice, as in "||".
 bool isDoubled(const ParserState& state, int32_t position, TokenKind kind) {
-  if (position == 0) return false;
+  if (position <= state.range.first) return false;
   const Token& first = state.tokens.tokens[{position - 1}];
   const Token& second = state.tokens.tokens[{position}];
   return first.kind == kind && second.kind == kind &&
@@ -316,7 +320,7 @@ void reportMissingExpression(ParserState& state) {
   if (isDoubled(state, state.position, TokenKind::Bar)) {
     return reportParseError(state, "write 'or' for '||'");
   }
-  if (state.position > 0 && isDoubled(state, state.position - 1, TokenKind::Minus)) {
+  if (isDoubled(state, state.position - 1, TokenKind::Minus)) {
     return reportParseError(state, "there is no '--'; write '-= 1'");
   }
   if (atToken(state, TokenKind::LeftBrace)) {

@@ -36,7 +36,7 @@ std::string describeToken(const ParserState& state) {
 void reportErrorAt(ParserState& state, SourceLocation location, std::string message) {
   if (state.panic) return;
   state.panic = true;
-  if (state.position >= state.tokens.unclosedFrom) return;
+  if (state.position >= state.range.unclosedFrom) return;
   reportError(state.diagnostics, location, std::move(message));
 }
 
@@ -264,9 +264,18 @@ void parseModuleItem(ParserState& state, ModuleItems& module) {
 
 }  // namespace
 
-Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, const TokenTable& tokens,
-                           Id<SourceFile> file) {
-  ParserState state{.diagnostics = diagnostics, .tree = tree, .tokens = tokens, .file = file};
+Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<SourceFile> file,
+                           TokenTable& tokens) {
+  tokens.tokens.clear();
+  tokens.segments.clear();
+  TokenRange range =
+      scanTokens(diagnostics, {.file = file, .text = diagnostics.files[file].contents}, tokens);
+  ParserState state{.diagnostics = diagnostics,
+                    .tree = tree,
+                    .tokens = tokens,
+                    .range = range,
+                    .file = file,
+                    .position = range.first};
   Id<SyntaxNode> root = newNode(state, NodeKind::ModuleRoot, newLocation(file, 1, 1, 1));
   skipNewlines(state);
   if (atToken(state, TokenKind::CompileTimeKeyword)) {

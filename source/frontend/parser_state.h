@@ -19,7 +19,8 @@ constexpr int32_t maximumNesting = 10'000;
 struct ParserState {
   DiagnosticStore& diagnostics;
   SyntaxTree& tree;
-  const TokenTable& tokens;
+  TokenTable& tokens;
+  TokenRange range;  // of the text that is parsed
   Id<SourceFile> file{};
   int32_t position = 0;
   bool panic = false;      // an error was reported, and the broken statement is not skipped yet
@@ -41,18 +42,18 @@ inline SourceLocation currentLocation(const ParserState& state) {
   return currentToken(state).location;
 }
 inline SourceLocation previousLocation(const ParserState& state) {
-  return state.tokens.tokens[{std::max(state.position - 1, 0)}].location;
+  return state.tokens.tokens[{std::max(state.position - 1, state.range.first)}].location;
 }
 /// The token `ahead` places on, at most the last one.
 inline const Token& tokenAhead(const ParserState& state, int32_t ahead) {
-  return state.tokens.tokens[{std::min(state.position + ahead, state.tokens.tokens.size() - 1)}];
+  return state.tokens.tokens[{std::min(state.position + ahead, state.range.last)}];
 }
 inline TokenKind peekToken(const ParserState& state, int32_t ahead) {
   return tokenAhead(state, ahead).kind;
 }
 /// Never moves past the last token.
 inline void advance(ParserState& state) {
-  if (state.position + 1 < state.tokens.tokens.size()) state.position++;
+  if (state.position < state.range.last) state.position++;
 }
 inline bool atToken(const ParserState& state, TokenKind kind) { return currentKind(state) == kind; }
 inline bool acceptToken(ParserState& state, TokenKind kind) {

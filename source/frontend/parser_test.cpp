@@ -93,8 +93,7 @@ struct Parse {
   explicit Parse(std::string_view text) {
     Id<SourceFile> file = addSourceFile(diagnostics, "a.rg", "a.rg", std::string(text));
     TokenTable tokens;
-    scanTokens(diagnostics, {.file = file, .text = text}, tokens);
-    root = parseModule(diagnostics, tree, tokens, file);
+    root = parseModule(diagnostics, tree, file, tokens);
     for (const Diagnostic& diagnostic : diagnostics.diagnostics) {
       errors += joinTexts(lineOf(diagnostic.location), ':', columnOf(diagnostic.location), ' ',
                           diagnostic.message, '\n');

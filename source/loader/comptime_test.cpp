@@ -27,9 +27,8 @@ struct LoadedFile {
   void load(std::string_view source) {
     Id<SourceFile> file = addSourceFile(diagnostics, path_, path_, std::string(source));
     TokenTable tokens;
-    scanTokens(diagnostics, {.file = file, .text = diagnostics.files[file].contents}, tokens);
     int32_t firstNode = context.tree.nodes.size();
-    root = parseModule(diagnostics, context.tree, tokens, file);
+    root = parseModule(diagnostics, context.tree, file, tokens);
     runComptimePasses(context, path_, root, firstNode);
   }
   /// Names of declarations and members, values of fields, calls of statements.

@@ -36,8 +36,7 @@ Id<SyntaxNode> parseModuleSource(LoaderState& state, Id<SourceFile> file) {
   CompilationContext& context = state.context;
   const SourceFile& source = context.diagnostics.files[file];
   int32_t firstNode = context.tree.nodes.size();
-  scanTokens(context.diagnostics, {.file = file, .text = source.contents}, state.tokens);
-  Id<SyntaxNode> root = parseModule(context.diagnostics, context.tree, state.tokens, file);
+  Id<SyntaxNode> root = parseModule(context.diagnostics, context.tree, file, state.tokens);
   runComptimePasses(context, source.path, root, firstNode);
   return root;
 }

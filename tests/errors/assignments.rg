@@ -17,6 +17,7 @@ Main:
         point.y = "a"  # error: the new value must be int, not string
         text = "abc"
         text[0] = char("x")  # error: the characters of a text cannot be replaced
+        text += 3  # error: the value behind '+=' must be string, not int
         pair = (1, 2)
         pair[0] = 3  # error: the elements of a tuple cannot be changed
         args[0] = 3  # error: the new value must be string, not int

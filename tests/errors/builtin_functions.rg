@@ -23,6 +23,7 @@ Main:
         _blended = blend(1, 2, count)  # error: blend takes float or f32, not int
         _text = to_text(Point())  # error: Point has no text
         _success = success(print())  # error: this call returns nothing
+        _failure = self.load()
         _empty = success(null)  # error: null needs a type here
         sleep("a")  # error: the argument of sleep must be float, not string
         _word = string(3)  # error: 'string' is a type and makes no value
@@ -43,3 +44,6 @@ Main:
         if count > 3:
             fail(3)  # error: the argument of fail must be string, not int
         exit("a")  # error: the argument of exit must be int, not string
+
+    load() -> outcome(int):
+        return failure(3)  # error: the text of a failure must be string, not int

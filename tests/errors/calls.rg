@@ -53,6 +53,7 @@ Main:
         print(print)  # error: 'print' is the local of line 52 here, which hides the function print
         text = "a"
         text(1)  # error: the local 'text' cannot be called
+        (1 + 2)()  # error: only functions and types can be called
         (text)()  # error: the local 'text' cannot be called
         _bits = int.from_bits(3)  # error: int has no function 'from_bits'
         _wrong = float.to_bits(3)  # error: float has no function 'to_bits'

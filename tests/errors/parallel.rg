@@ -69,4 +69,5 @@ Main:
         _source = parallel [Tools.square(x) for x in 3]  # error: a parallel loop cannot go over int
         _chunks = parallel [Tools.square(length(x)) for x in args.chunks()]  # error: an argument of a parallel loop must be simple, without a call # error: chunks(...) takes the number of elements in a chunk
         _groups = parallel [Tools.square(1) for _ in args.groups([1])]  # error: the element must be [int], not int
+        _positions = parallel [Tools.square(1) for _ in args.groups()]  # error: groups(...) takes a list of lists of positions
         _text = parallel [Tools.square(1) for _ in "abc".chunks(3)]  # error: 'chunks' is a function of lists, not of string

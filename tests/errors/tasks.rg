@@ -6,6 +6,8 @@ Plain(Runner):
         print("run")
     announce():
         emit changed(1)  # error: 'emit' is allowed only in the functions of a reference record
+        if on changed:  # error: 'on' with an event is allowed only in the functions of a reference record
+            print("on")
 
 Bell:
     event rang(times=int)

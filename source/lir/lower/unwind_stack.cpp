@@ -17,7 +17,9 @@ using enum LirValueType;
 /// Whether any call may come back early.
 bool markSuspendingCalls(CodegenState& state) {
   LowIrModule& module = state.module;
+  // The library waits in one function, which comes back at once; its callers are those that unwind.
   Set<Id<LirSymbol>> suspending;
+  suspending.add(lirFindSymbol(module, findText(runtimeLinkName(RuntimeFunction::FiberSuspend))));
   for (Id<IrFunction> function : state.program.functions.ids()) {
     Id<LirFunction> lowered = state.lirFunctionOf[function];
     if (lowered && state.program.functions[function].maySuspend) {

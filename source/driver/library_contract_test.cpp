@@ -1,0 +1,277 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "check/checker_state.h"
+#include "lir/runtime_functions.h"
+#include "lir/runtime_layout.h"
+#include "loader/program_loading.h"
+#include "model/intrinsics.h"
+#include "model/type_queries.h"
+#include "vm/host_functions.h"
+
+// The built-in library and the compiler are written against each other. Here the library is loaded
+// as every program loads it, and compared with the compiler's tables.
+namespace rung {
+namespace {
+
+struct Configuration {
+  const char* name;
+  TargetRecord target;
+};
+
+/// All that brings code of its own into the library.
+std::vector<Configuration> allConfigurations() {
+  std::vector<Configuration> all;
+  auto add = [&](const char* name, Platform platform, Architecture architecture) -> TargetRecord& {
+    all.push_back({name, {.platform = platform, .architecture = architecture}});
+    return all.back().target;
+  };
+  add("virtual machine", Platform::Linux, Architecture::X64).useVirtualMachine = true;
+  add("Linux", Platform::Linux, Architecture::X64);
+  add("32-bit Linux", Platform::Linux, Architecture::X86);
+  add("Linux with threads", Platform::Linux, Architecture::Arm64).extraPass = true;
+  return all;
+}
+
+/// The library as one configuration sees it, checked.
+struct LoadedLibrary {
+  DiagnosticStore diagnostics;
+  CompilationContext context{diagnostics};
+
+  explicit LoadedLibrary(const TargetRecord& target) {
+    std::string path = testing::TempDir() + "library_contract.rg";
+    std::ofstream(path) << "Main:\n    init(args=[string]):\n        pass\n";
+    context.target.platform = target.platform;
+    context.target.architecture = target.architecture;
+    context.target.useVirtualMachine = target.useVirtualMachine;
+    context.target.extraPass = target.extraPass;
+    context.target.extraPassWeb = target.extraPassWeb;
+    LoaderState loader{.context = context, .codeGenerationMode = true};
+    if (loadProgram(loader, path)) {
+      CheckerState checker(context);
+      checkProgram(checker);
+    }
+    for (const Diagnostic& diagnostic : diagnostics.diagnostics) {
+      if (diagnostic.kind == DiagnosticKind::Error) ADD_FAILURE() << diagnostic.message;
+    }
+  }
+
+  /// Calls `visit` with every declaration of the core modules.
+  template <typename Visit>
+  void visitCore(Visit visit) const {
+    for (const Declaration& declaration : context.declarations) {
+      if (isLibraryModule(context, declaration.module)) visit(declaration);
+    }
+  }
+};
+
+/// What only threads and the targets without a library yet call.
+bool isForLaterTargets(RuntimeFunction function) {
+  using enum RuntimeFunction;
+  return function == ThreadMain || function == LibraryOpen || function == LibrarySymbol ||
+         (function >= StreamWrite && function <= TransferHook3) ||
+         (function >= AndroidEvent && function <= WebWorkerRun);
+}
+
+const std::vector<Configuration>& configurations() {
+  static const std::vector<Configuration> all = allConfigurations();
+  return all;
+}
+
+/// Whether a library function may declare a value of this kind with the type.
+bool matches(const CompilationContext& context, RuntimeValue value, Id<Type> type) {
+  const Type& row = context.types[type];
+  switch (value) {
+    case RuntimeValue::None: return row.kind == TypeKind::Nothing;
+    case RuntimeValue::Int32:
+      return row.kind == TypeKind::Char || row.kind == TypeKind::I32 || row.kind == TypeKind::U32;
+    case RuntimeValue::Int8: return row.kind == TypeKind::Bool || row.kind == TypeKind::U8;
+    case RuntimeValue::Float64: return row.kind == TypeKind::F64;
+    case RuntimeValue::Float32: return row.kind == TypeKind::F32;
+    case RuntimeValue::String:
+      return row.kind == TypeKind::String || row.kind == TypeKind::I64 ||
+             (row.kind == TypeKind::Nullable && typeKindOf(context, row.first) == TypeKind::String);
+    case RuntimeValue::Int64:
+    case RuntimeValue::Address:
+    case RuntimeValue::Descriptor:
+    case RuntimeValue::Location:
+    case RuntimeValue::Object: return row.kind == TypeKind::I64;
+  }
+  return false;
+}
+
+std::string describeFunction(const CompilationContext& context, const Function& function) {
+  std::string text = function.name.string() + "(";
+  for (Id<Parameter> parameter : function.parameters) {
+    if (text.back() != '(') text += ", ";
+    text += typeName(context, context.parameters[parameter].type);
+  }
+  return text + ") -> " + typeName(context, function.resultType);
+}
+
+void expectSignature(const CompilationContext& context, const Function& function,
+                     const RuntimeSignature& signature, int extraParameters) {
+  size_t count = signature.parameterCount;
+  bool isSame = function.parameters.size() == count + size_t(extraParameters) &&
+                matches(context, signature.result, function.resultType);
+  for (size_t i = 0; isSame && i < count; i++) {
+    Id<Type> type = context.parameters[function.parameters[i]].type;
+    isSame = matches(context, signature.parameters[i], type);
+  }
+  EXPECT_TRUE(isSame) << describeFunction(context, function);
+}
+
+/// A constant of the library: `Record.field`.
+struct SharedConstant {
+  const char* record;
+  const char* field;
+  int64_t value;
+};
+
+constexpr SharedConstant sharedConstants[] = {
+    {"Object", "generation", ObjectLayout::generation},
+    {"Object", "references", ObjectLayout::count},
+    {"Object", "description", ObjectLayout::descriptor},
+    {"Object", "first_field", ObjectLayout::fields},
+    {"TextObject", "size", StringLayout::byteLength},
+    {"TextObject", "count", StringLayout::characterCount},
+    {"TextObject", "hash", StringLayout::cache},
+    {"TextObject", "data", StringLayout::data},
+    {"TextObject", "frozen", StringLayout::flags},
+    {"TextObject", "inline_text", StringLayout::size},
+    {"ListObject", "element", ListLayout::element},
+    {"ListObject", "count", ListLayout::count},
+    {"ListObject", "capacity", ListLayout::capacity},
+    {"ListObject", "data", ListLayout::data},
+    {"ListObject", "size", ListLayout::size},
+    {"MapObject", "key", MapLayout::key},
+    {"MapObject", "value", MapLayout::value},
+    {"MapObject", "count", MapLayout::count},
+    {"MapObject", "bound", MapLayout::entryBound},
+    {"ChannelObject", "element", ChannelLayout::element},
+    {"ChannelObject", "count", ChannelLayout::count},
+    {"PoolObject", "count", PoolLayout::count},
+    {"TypeDescription", "size", TypeDescriptorLayout::valueSize},
+    {"TypeDescription", "retain", TypeDescriptorLayout::retain},
+    {"TypeDescription", "release", TypeDescriptorLayout::release},
+    {"TypeDescription", "equals", TypeDescriptorLayout::equals},
+    {"TypeDescription", "hash", TypeDescriptorLayout::hash},
+    {"TypeDescription", "compare", TypeDescriptorLayout::compare},
+    {"TypeDescription", "text", TypeDescriptorLayout::text},
+    {"TypeDescription", "key_kind", TypeDescriptorLayout::keyKind},
+    {"TypeDescription", "is_reference", TypeDescriptorLayout::isObject},
+    {"RecordDescription", "name", RecordDescriptorLayout::name},
+    {"RecordDescription", "end_function", RecordDescriptorLayout::destroy},
+    {"RecordDescription", "finaliser", RecordDescriptorLayout::finalizer},
+    {"RecordDescription", "size", RecordDescriptorLayout::objectSize},
+    {"RecordDescription", "interfaces", RecordDescriptorLayout::interfaces},
+    {"BuiltinObject", "text", int64_t(BuiltinObject::String)},
+    {"BuiltinObject", "list", int64_t(BuiltinObject::List)},
+    {"BuiltinObject", "map", int64_t(BuiltinObject::Map)},
+    {"BuiltinObject", "registration", int64_t(BuiltinObject::Registration)},
+    {"BuiltinObject", "channel", int64_t(BuiltinObject::Channel)},
+    {"BuiltinObject", "pool", int64_t(BuiltinObject::Pool)},
+    {"ThreadBlock", "stack_limit", RuntimeBlockLayout::stackLimit},
+    {"ThreadBlock", "segment", RuntimeBlockLayout::segment},
+    {"ThreadBlock", "segment_end", RuntimeBlockLayout::segmentEnd},
+    {"ThreadBlock", "system_stack_top", RuntimeBlockLayout::systemStackTop},
+    {"ThreadBlock", "main_stack_low", RuntimeBlockLayout::mainStackLow},
+    {"ThreadBlock", "main_stack_high", RuntimeBlockLayout::mainStackHigh},
+    {"ThreadBlock", "system_stack_limit", RuntimeBlockLayout::systemStackLimit},
+    {"ThreadBlock", "grow_return", RuntimeBlockLayout::growthReturnRoutine},
+    {"ThreadBlock", "grow", RuntimeBlockLayout::growthRoutine},
+    {"ThreadBlock", "poll_countdown", RuntimeBlockLayout::pollCountdown},
+    {"ThreadBlock", "main_block", RuntimeBlockLayout::mainBlock},
+    {"ThreadBlock", "own_address", RuntimeBlockLayout::ownAddress},
+    {"ThreadBlock", "foreign_threads", RuntimeBlockLayout::libraryOwnsThreadPointer},
+};
+
+}  // namespace
+
+TEST(LibraryContract, HasEveryRuntimeFunction) {
+  Set<Text> found;
+  for (const Configuration& configuration : configurations()) {
+    SCOPED_TRACE(configuration.name);
+    LoadedLibrary library(configuration.target);
+    Map<Text, const RuntimeSignature*> signatures;
+    for (int i = 0; i <= int(RuntimeFunction::Last); i++) {
+      const RuntimeSignature& signature = runtimeSignature(RuntimeFunction(i));
+      signatures.add(Text(signature.name), &signature);
+    }
+    library.visitCore([&](const Declaration& declaration) {
+      if (declaration.name != runtimeRecord) return;
+      for (Id<Function> id : declaration.functions) {
+        const Function& function = library.context.functions[id];
+        if (!function.name.view().starts_with("rt_")) continue;
+        const RuntimeSignature* signature = signatures.valueOr(function.name, nullptr);
+        if (signature == nullptr) {
+          ADD_FAILURE() << "the compiler does not know " << function.name.view();
+          continue;
+        }
+        bool isWebTaskCall = configuration.target.extraPassWeb &&
+                             signature == &runtimeSignature(RuntimeFunction::TaskCall);
+        expectSignature(library.context, function, *signature,
+                        isWebTaskCall ? webTaskCallParameters : 0);
+        found.add(function.name);
+      }
+    });
+  }
+  for (int i = 0; i <= int(RuntimeFunction::Last); i++) {
+    if (isForLaterTargets(RuntimeFunction(i))) continue;
+    std::string_view name = runtimeSignature(RuntimeFunction(i)).name;
+    EXPECT_TRUE(found.contains(Text(name))) << "the library has no function " << name;
+  }
+}
+
+TEST(LibraryContract, SharesLayouts) {
+  LoadedLibrary library(configurations()[0].target);
+  Map<std::string, int64_t> values;
+  library.visitCore([&](const Declaration& declaration) {
+    for (Id<Member> id : declaration.members) {
+      const Member& member = library.context.members[id];
+      if (!member.constant) continue;
+      values.add(joinTexts(declaration.name, '.', member.name),
+                 library.context.nodeInfo.constants[member.constant].value);
+    }
+  });
+  for (const SharedConstant& constant : sharedConstants) {
+    std::string name = joinTexts(constant.record, '.', constant.field);
+    const int64_t* value = values.find(name);
+    ASSERT_NE(value, nullptr) << name;
+    EXPECT_EQ(*value, constant.value) << name;
+  }
+}
+
+TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
+  Set<Text> declared;
+  // Threads need these.
+  for (std::string_view name : {"atomic_add", "atomic_compare_swap", "memory_fence",
+                                "thread_start_routine", "thread_trampoline"}) {
+    declared.add(Text(name));
+  }
+  for (const Configuration& configuration : configurations()) {
+    LoadedLibrary library(configuration.target);
+    library.visitCore([&](const Declaration& declaration) {
+      if (declaration.kind != DeclarationKind::ForeignBlock) return;
+      for (Id<Function> id : declaration.functions) {
+        Text name = library.context.functions[id].externalName;
+        if (declaration.options.tag == intrinsicTag) {
+          EXPECT_TRUE(findIntrinsic(name)) << name.view();
+        } else if (declaration.options.tag == virtualMachineTag) {
+          EXPECT_NE(findHostFunction(name), HostFunction::Unbound) << name.view();
+        }
+        declared.add(name);
+      }
+    });
+  }
+  // The other intrinsics are for programs, too.
+  for (int i = 0; i <= int(Intrinsic::Last); i++) {
+    const IntrinsicRow& row = intrinsicRow(Intrinsic(i));
+    if (row.reserved) EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;
+  }
+}
+
+}  // namespace rung
