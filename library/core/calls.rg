@@ -1,9 +1,15 @@
 # Calls that may run on another thread. Where there is one thread only, they run at once.
 
-extend Runtime:
-    rt_task_call(home=int, mode=int, trampoline=int, record=int):
-        Machine.call_function_1(trampoline, record)
+when comptime.extra_pass_web:
+    extend Runtime:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int, stream=int, size=int):
+            Machine.call_function_1(trampoline, record)
+else:
+    extend Runtime:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int):
+            Machine.call_function_1(trampoline, record)
 
+extend Runtime:
     rt_task_call_done(record=int):
         pass
 

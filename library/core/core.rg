@@ -127,6 +127,8 @@ TypeDescription:
     text = 48
     key_kind = 56
     is_reference = 64
+    write = 72  # these two only where values travel between the threads of a page
+    read = 80
 
 RecordDescription:
     name = 0
@@ -155,6 +157,9 @@ ThreadBlock:
     system_stack_limit = 648
     grow_return = 672
     grow = 688
+    unwind_state = 696
+    save_top = 704
+    save_limit = 712
     poll_countdown = 752
     main_block = 848
     own_address = 2432
@@ -168,6 +173,8 @@ ThreadBlock:
     wakeable = 1072
     output = 1216  # three words
     c_exit = 1240
+    known_cells = 2000
+    program_thread = 2008
     argument_pointer = 1096
     first_frame = 1104
     foreign_scopes = 1112
