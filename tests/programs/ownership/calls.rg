@@ -1,0 +1,158 @@
+# References, values behind them, conditions and results.
+
+Part:
+    name = string
+
+    init(name=string):
+        self.name = name
+
+    rename(name=string):
+        self.name = name
+
+    destroy():
+        print("end of", self.name)
+
+Vector:
+    public x = 1
+    public label = "v"
+
+    add(other=&Vector) -> Vector:
+        sum = Vector()
+        sum.x = self.x + other.x
+        sum.label = self.label + other.label
+        return sum
+
+    equals(other=Vector) -> bool:
+        return self.x == other.x
+
+    to_text() -> string:
+        return f"{self.label}{self.x}"
+
+interface Named:
+    name() -> string
+
+Plain(Named):
+    name() -> string:
+        return "plain"
+
+Long(Named):
+    title = "long"
+
+    name() -> string:
+        return self.title + "er"
+
+Holder:
+    part = null(&Part)
+    last = @Part
+    vector = Vector()
+    texts = ["a", "b"]
+
+    put(part=&Part) -> string:
+        old = "nothing"
+        if held := self.part:
+            old = held.name
+        self.part = part
+        self.last = part
+        return old
+
+    drop():
+        self.part = null
+
+    find(text=string) -> null(string):
+        for candidate in self.texts:
+            if candidate == text:
+                return candidate
+        return null
+
+    read() -> outcome(string):
+        if length(self.texts) > 2:
+            return failure("too many " + self.texts[0])
+        return success(self.texts[1])
+
+    kind(text=string) -> string:
+        match text.trim():
+            case "a", "b":
+                return self.texts[0] + "!"
+            case _:
+                longer = text + "?"
+                return longer
+
+Calls:
+    change(text=string) -> string:
+        text += "+"
+        text = text + "-"
+        return text
+
+    pick(first=bool, text=string) -> string:
+        return text if first else text + "x"
+
+    describe(vector=&Vector, other=&Vector) -> string:
+        return f"{vector} {other.label}" + to_text(other.x)
+
+    keep(vector=&Vector) -> &Vector:
+        return vector
+
+    references():
+        holder = Holder()
+        first = &Part("first")
+        second = &Part("second")
+        print(holder.put(first), holder.put(second), holder.put(&Part("third")))
+        if last := holder.last:
+            last.rename("renamed")
+        if held := holder.part:
+            print(held.name, held is second, holder.last == held)
+        holder.drop()
+        if last := holder.last:
+            print("still there", last.name)
+        print(holder.last == @Part, first.name)
+
+    vectors():
+        a = Vector()
+        b = &Vector()
+        c = &a
+        c.label = "shared"
+        print(a, b, a + b, a + &a, *c + &Vector())
+        print(self.describe(&a, b), self.describe(b, c), a == *b, a == *c)
+        d = self.keep(b)
+        d.x += 4
+        print(b.x, (*d).x, c is b, d is b)
+
+    results():
+        holder = Holder()
+        print(holder.find("b").or_default("none"), holder.find("c").or_default(self.change("none")))
+        read = holder.read()
+        print(read.succeeded(), read.value(), read.error())
+        holder.texts.push("c")
+        read = holder.read()
+        print(read.succeeded(), read.value(), read.error())
+        print(holder.kind(" a "), holder.kind("z"), self.pick(true, "t"), self.pick(false, "t"))
+
+    interfaces():
+        names = [Named]
+        names.push(Plain())
+        names.push(Long())
+        long = Long()
+        names.push(&long)
+        for i, named in names.indexed():
+            print(i, named.name())
+            if found := named as Long:
+                print(found.title, named is names[i])
+
+    conditions():
+        passes = 0
+        while passes < 3 and Vector().label != Holder().texts[0]:
+            passes += 1
+        maybe = null(Vector)
+        print(passes, maybe == null, maybe is null)
+        maybe = Vector()
+        if vector := maybe:
+            vector.label = "inner"
+            print(vector)
+        print(maybe.or_fail("nothing"))
+
+    run():
+        self.references()
+        self.vectors()
+        self.results()
+        self.interfaces()
+        self.conditions()

@@ -1,0 +1,70 @@
+# Every way out of every loop.
+
+Item:
+    public name = "item"
+
+Loops:
+    texts = ["a", "b", "c"]
+    levels = ["low": 1, "high": 9]
+
+    search(limit=int) -> string:
+        for i in range(10):
+            for name, level in self.levels.entries():
+                if level > limit:
+                    return name + f"{i}"
+                if i > 2:
+                    break
+                continue
+        return "none"
+
+    all_sources() -> string:
+        log = ""
+        for text in self.texts:
+            if text == "b":
+                continue
+            log += text
+        for i, text in ["x", "y"; 2].indexed():
+            log += f"{i}{text}"
+        for name in self.levels:
+            log += name
+            if name == "low":
+                break
+        for character in "ab":
+            for text in self.texts:
+                if char("b") == character:
+                    return log + text
+        return log
+
+    steps():
+        for i in range(i8(100), i8(127), i8(20)):
+            print(i)
+        for i in range(u8(250), u8(255)):
+            print(i)
+        down = -3
+        for i in range(5, -5, down):
+            print(i)
+        for i in range(i8(-100), i8(-128), i8(-20)):
+            print(i)
+        for i in range(0, 0, down):
+            print("never", i)
+
+    pools() -> string:
+        items = pool(Item)
+        for i in range(4):
+            item = items.get()
+            item.name = f"item {i}"
+        seen = ""
+        for item in items:
+            seen += item.name
+            items.discard(item)
+        for _item in items:
+            return "never"
+        kept = items.get()
+        items.discard(kept)
+        return seen + kept.name + f"{length(items)}"
+
+    run():
+        print(self.search(0), self.search(5), self.search(9))
+        print(self.all_sources())
+        self.steps()
+        print(self.pools())

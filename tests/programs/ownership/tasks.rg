@@ -1,0 +1,66 @@
+# Tasks, what they capture and what they leave.
+
+Worker:
+    inbox = channel(string)
+    log = [string]
+
+    wait_for(name=string) -> string:
+        text = self.inbox.receive()
+        self.log.push(name + text)
+        return text + name
+
+    work():
+        start self.wait_for("one ")
+        start self.wait_for("two ")
+        shared = "shared"
+        start:
+            text = self.inbox.receive()
+            shared = shared + text
+            pause
+            self.log.push(self.wait_for("inner "))
+        for i in range(4):
+            self.inbox.send(f"text {i}")
+        pause
+        pause
+        print(shared, self.log)
+
+    leave():
+        start self.wait_for("never ")
+        start:
+            kept = "kept" + self.log[0]
+            print(self.wait_for(kept))
+        pause
+
+    destroy():
+        print("end of a worker")
+
+Source:
+    prefix = "p"
+
+    count(end=int, to=channel(string)):
+        for i in range(end):
+            to.send(self.prefix + to_text(i))
+
+Tasks:
+    channels():
+        texts = channel(string, 2)
+        source = Source()
+        start source.count(3, texts)
+        start Source.count(2, texts)
+        received = [string]
+        while length(received) < 5:
+            received.push(texts.receive())
+        texts.send("last")
+        print(received, texts.get(), texts.get(), source.prefix)
+        pause
+
+    run():
+        worker = &Worker()
+        worker.work()
+        self.channels()
+        for _ in range(1):
+            left = &Worker()
+            left.log.push("!")
+            left.leave()
+        pause
+        pause
