@@ -36,22 +36,20 @@ extend Runtime:
     rt_fiber_main():
         self.reclaim_ended_fiber()
         fiber = self.current_fiber()
-        Machine.call_function_1(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
+        self.run_task(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
         self.leave_owner(fiber)
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
         Memory.store_64(Machine.runtime_block() + ThreadBlock.ended_fiber, fiber)
         self.rt_fiber_suspend()
 
-    # Nobody can go on: waits for the first sleeper. Without one the program stands still for good.
+    # Nobody can go on: takes work from other threads, or waits for the first sleeper. When nothing
+    # can come any more, the program stands still for good.
     wait_for_work():
+        if self.read_inbox() or self.take_job():
+            return
         self.flush_output()
-        thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.socket_waiters) != 0:
+        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
             self.wait_for_sockets(self.time_to_sleep())
-        elif Memory.load_i64(thread + ThreadBlock.sleeper_count) > 0:
-            left = self.time_to_sleep()
-            if left > 0:
-                self.sleep_thread(left)
         else:
-            self.rt_fail("every task is waiting", 0)
+            self.doze(self.time_to_sleep())
         self.wake_sleepers()

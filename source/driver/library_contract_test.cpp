@@ -220,7 +220,6 @@ TEST(LibraryContract, HasEveryRuntimeFunction) {
     });
   }
   for (int i = 0; i <= int(RuntimeFunction::Last); i++) {
-    if (RuntimeFunction(i) == RuntimeFunction::ThreadMain) continue;  // no threads yet
     std::string_view name = runtimeSignature(RuntimeFunction(i)).name;
     EXPECT_TRUE(found.contains(Text(name))) << "the library has no function " << name;
   }
@@ -247,11 +246,6 @@ TEST(LibraryContract, SharesLayouts) {
 
 TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
   Set<Text> declared;
-  // Threads need these.
-  for (std::string_view name : {"atomic_add", "atomic_compare_swap", "memory_fence",
-                                "thread_start_routine", "thread_trampoline"}) {
-    declared.add(Text(name));
-  }
   for (const Configuration& configuration : configurations()) {
     LoadedLibrary library(configuration.target);
     library.visitCore([&](const Declaration& declaration) {
@@ -267,7 +261,10 @@ TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
       }
     });
   }
-  // The other intrinsics are for programs, too.
+  // The other intrinsics are for programs, too. No code of the library needs a fence so far, nor a
+  // thread that the system's C library makes.
+  declared.add(Text("memory_fence"));
+  declared.add(Text("thread_trampoline"));
   for (int i = 0; i <= int(Intrinsic::Last); i++) {
     const IntrinsicRow& row = intrinsicRow(Intrinsic(i));
     if (row.reserved) EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;
