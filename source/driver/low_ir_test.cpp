@@ -130,6 +130,9 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       {"windows-x86", Platform::Windows, Architecture::X86},
       {"windows-arm64", Platform::Windows, Architecture::Arm64},
       {"macos-arm64, threads", Platform::MacOs, Architecture::Arm64, true},
+      {"android-arm64", Platform::Android, Architecture::Arm64},
+      {"web", Platform::Web, Architecture::Wasm32},
+      {"web, threads", Platform::Web, Architecture::Wasm32, true},
   };
   std::vector<std::string> programs = listPrograms();
   ASSERT_FALSE(programs.empty());
