@@ -6,6 +6,7 @@
 #include "check/checker_state.h"
 #include "driver/code_generation_checks.h"
 #include "driver/diagnostics_summary.h"
+#include "driver/library_build.h"
 #include "driver/native_build.h"
 #include "driver/options.h"
 #include "driver/output_files.h"
@@ -258,6 +259,7 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (options.buildLibrary) return writeGeneratedSources(build, lowering);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 

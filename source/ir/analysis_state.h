@@ -83,6 +83,13 @@ struct AnalysisState {
   int32_t firstLocal = 0;  // the locals below it are parameters
   std::vector<std::vector<Id<IrNode>>> localDefinitions{};
   std::vector<std::vector<Id<IrNode>>> localUses{};
+
+  // Marks of the pass that leaves out retains and releases.
+  Column<IrNode, bool> nodeRetainElided{};
+  std::vector<bool> isExcludedLocal{};  // by local of the current function
+  LocationBits currentLocations{};      // written by the code in question
+  bool allLocations = false;            // that code may write anything
+  Map<Id<Type>, std::vector<AbstractLocation>> structLocationMemo{};
 };
 
 TypeKind analysisTypeKind(const AnalysisState& state, Id<Type> type);

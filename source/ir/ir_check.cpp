@@ -276,14 +276,16 @@ Id<IrNode> newSingleOperandNode(IrProgram& program, IrNodeKind kind, Id<IrLocal>
   return node;
 }
 
-/// Checks the node at a position of a block and returns by how much the scan goes on.
-int32_t checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
+/// Checks the node at a position of a block and returns the objects that have to be kept alive
+/// while it runs.
+std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
   AnalysisState& analysis = state.analysis;
-  IrProgram& program = analysis.program;
-  std::vector<Id<IrNode>>& nodes = irBlockNodes(program, analysis.currentFunction, block);
+  const IrProgram& program = analysis.program;
+  const std::vector<Id<IrNode>>& nodes =
+      irBlockNodes(analysis.program, analysis.currentFunction, block);
   Id<IrNode> call = nodes[size_t(position)];
   const IrNode& node = program.nodes[call];
-  if (!isCheckedCall(node)) return 1;
+  if (!isCheckedCall(node)) return {};
   Origin origin;
   OriginStart start{position, false};
   for (Id<IrLocal> operand : irOperands(program, call)) {
@@ -294,11 +296,11 @@ int32_t checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
     start.isOutside |= own.isOutside;
     if (own.position >= 0) start.position = std::min(start.position, own.position);
   }
-  if (origin.owners.empty()) return 1;
+  if (origin.owners.empty()) return {};
   if (node.kind == IrNodeKind::CallValue || node.kind == IrNodeKind::Builtin) {
     reportError(analysis.context.diagnostics, node.location,
                 "a field or element cannot be passed in place to a handler or a task");
-    return 1;
+    return {};
   }
 
   std::vector<Id<IrNode>> range;
@@ -326,24 +328,43 @@ int32_t checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
                   " and may add elements to such a container or remove them"));
     addNote(analysis.context.diagnostics, error,
             "copy the element into a local, call the function on it, and store it back");
-    return 1;
+    return {};
   }
 
   std::vector<Id<IrLocal>> endangered;
   for (Id<IrLocal> owner : origin.owners) {
     if (!valueSurvives(state, effects, owner, 0)) endangered.push_back(owner);
   }
-  if (endangered.empty()) return 1;
-  std::vector<Id<IrNode>> retains;
-  std::vector<Id<IrNode>> releases;
-  for (Id<IrLocal> owner : endangered) {
-    retains.push_back(newSingleOperandNode(program, IrNodeKind::Retain, owner, node.location));
-    releases.push_back(newSingleOperandNode(program, IrNodeKind::Release, owner, node.location));
+  return endangered;
+}
+
+/// Checks every node of a block and puts retains and releases around the calls that need them.
+void checkBlock(IrCheckState& state, int32_t block) {
+  IrProgram& program = state.analysis.program;
+  std::vector<Id<IrNode>>& nodes = irBlockNodes(program, state.analysis.currentFunction, block);
+  std::vector<std::pair<size_t, std::vector<Id<IrLocal>>>> calls;
+  for (size_t i = 0; i < nodes.size(); i++) {
+    std::vector<Id<IrLocal>> owners = checkIrCall(state, block, int32_t(i));
+    if (!owners.empty()) calls.push_back({i, std::move(owners)});
   }
-  nodes.insert(nodes.begin() + position + 1, releases.begin(), releases.end());
-  nodes.insert(nodes.begin() + position, retains.begin(), retains.end());
-  placeNodes(analysis, analysis.currentFunction);
-  return int32_t(retains.size() + 1 + releases.size());
+  if (calls.empty()) return;
+  std::vector<Id<IrNode>> result;
+  size_t next = 0;
+  for (const auto& [position, owners] : calls) {
+    SourceLocation location = program.nodes[nodes[position]].location;
+    result.insert(result.end(), nodes.begin() + std::ptrdiff_t(next),
+                  nodes.begin() + std::ptrdiff_t(position));
+    for (Id<IrLocal> owner : owners) {
+      result.push_back(newSingleOperandNode(program, IrNodeKind::Retain, owner, location));
+    }
+    result.push_back(nodes[position]);
+    for (Id<IrLocal> owner : owners) {
+      result.push_back(newSingleOperandNode(program, IrNodeKind::Release, owner, location));
+    }
+    next = position + 1;
+  }
+  result.insert(result.end(), nodes.begin() + std::ptrdiff_t(next), nodes.end());
+  nodes = std::move(result);
 }
 
 void findBodylessCalls(IrCheckState& state) {
@@ -378,12 +399,7 @@ void checkIr(AnalysisState& analysis) {
     if (blockCount == 0) continue;
     buildDefUseLists(analysis, id);
     placeNodes(analysis, id);
-    for (int32_t block = 0; block < int32_t(blockCount); block++) {
-      int32_t position = 0;
-      while (position < int32_t(irBlockNodes(analysis.program, id, block).size())) {
-        position += checkIrCall(state, block, position);
-      }
-    }
+    for (int32_t block = 0; block < int32_t(blockCount); block++) checkBlock(state, block);
   }
 }
 

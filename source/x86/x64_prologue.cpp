@@ -32,6 +32,7 @@ void emitStackLimitCheck(X64Generator& generator) {
   }
   emitBytes(emitter, {0x0f, 0x82});
   generator.checkJump = emitter.position();
+  emitter.jumpFixups.push_back(generator.checkJump);
   emitWord32(emitter, 0);
 }
 

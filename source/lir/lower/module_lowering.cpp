@@ -28,9 +28,12 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
   return lirNewFunction(module, Text(name), {}, LirValueType::None);
 }
 
-/// Separate units always check the stack; a whole program only when it has more than one.
+/// Ordinary builds always check the stack; an optimised one and one for the virtual machine only
+/// when the program has tasks.
 bool needsStackChecks(const CodegenState& state) {
-  if (state.moduleIndex >= 0 || state.context.hasEntryDeclaration) return true;
+  const TargetRecord& target = state.context.target;
+  bool isOrdinary = !target.optimize && !target.useVirtualMachine;
+  if (state.moduleIndex >= 0 || isOrdinary || state.context.hasEntryDeclaration) return true;
   return std::any_of(
       state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
         return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||

@@ -40,6 +40,13 @@ Ear:
             self.friend = null
             print("heard", bell.name)
 
+    # The handler ends while it runs, with all that it captured.
+    once(bell=&Bell):
+        note = &Bell("note")
+        on bell.rung():
+            off bell.rung
+            print("once", note.name)
+
     destroy():
         print("end of an ear")
 
@@ -53,6 +60,9 @@ Events:
         ear.replace(bell)
         bell.ring(1)
         off bell.rung
+        bell.ring(1)
+        ear.once(bell)
+        bell.ring(1)
         bell.ring(1)
 
     late():
