@@ -7,7 +7,8 @@ ChannelNote:
     fiber = 8
     value = 16
     served = 24
-    size = 32
+    taken = 32
+    size = 56
 
 extend Runtime:
     rt_channel_new(element=int, capacity=int) -> int:
@@ -45,19 +46,40 @@ extend Runtime:
         return Memory.load_i64(Memory.load_i64(channel + ChannelObject.element) + TypeDescription.size)
 
     rt_channel_send(channel=int, value=int, location=int):
+        element = Memory.load_i64(channel + ChannelObject.element)
+        if self.rt_task_exiting():
+            self.release_value(element, value)
+            return
+        queue = channel + ChannelObject.senders
+        note = 0
+        self.lock(self.main_block() + ThreadBlock.channel_lock)
+        if not self.hand_over(channel, value):
+            note = self.join_queue(queue, value)
+        self.unlock(self.main_block() + ThreadBlock.channel_lock)
+        if note != 0 and not self.wait_in_queue(channel, queue, note):
+            self.release_value(element, value)
+
+    # False when nobody waits for the value and the ring is full.
+    hand_over(channel=int, value=int) -> bool:
         size = self.channel_value_size(channel)
         count = Memory.load_i64(channel + ChannelObject.count)
-        if self.rt_task_exiting():
-            self.release_value(Memory.load_i64(channel + ChannelObject.element), value)
-        elif Memory.load_i64(channel + ChannelObject.receivers) != 0:
+        if Memory.load_i64(channel + ChannelObject.receivers) != 0:
             self.serve(channel + ChannelObject.receivers, value, size, true)
         elif count < Memory.load_i64(channel + ChannelObject.capacity):
             Memory.copy_memory(self.ring_value(channel, count), value, size)
             Memory.store_64(channel + ChannelObject.count, count + 1)
-        elif not self.wait_in_queue(channel, channel + ChannelObject.senders, value):
-            self.release_value(Memory.load_i64(channel + ChannelObject.element), value)
+        else:
+            return false
+        return true
 
     rt_channel_try_receive(channel=int, result=int) -> bool:
+        self.lock(self.main_block() + ThreadBlock.channel_lock)
+        received = self.take_over(channel, result)
+        self.unlock(self.main_block() + ThreadBlock.channel_lock)
+        return received
+
+    # False when there is no value. A value that leaves the ring makes room for that of a sender.
+    take_over(channel=int, result=int) -> bool:
         size = self.channel_value_size(channel)
         count = Memory.load_i64(channel + ChannelObject.count)
         senders = channel + ChannelObject.senders
@@ -78,11 +100,18 @@ extend Runtime:
         return true
 
     rt_channel_receive(channel=int, result=int, location=int):
-        if self.rt_task_exiting():
+        received = false
+        if not self.rt_task_exiting():
+            queue = channel + ChannelObject.receivers
+            note = 0
+            self.lock(self.main_block() + ThreadBlock.channel_lock)
+            received = self.take_over(channel, result)
+            if not received:
+                note = self.join_queue(queue, result)
+            self.unlock(self.main_block() + ThreadBlock.channel_lock)
+            received = received or self.wait_in_queue(channel, queue, note)
+        if not received:
             Memory.fill_memory(result, 0, self.channel_value_size(channel))
-        elif not self.rt_channel_try_receive(channel, result):
-            if not self.wait_in_queue(channel, channel + ChannelObject.receivers, result):
-                Memory.fill_memory(result, 0, self.channel_value_size(channel))
 
     # Hands a value to the first in the queue, or takes its value.
     serve(queue=int, value=int, size=int, give=bool):
@@ -94,25 +123,35 @@ extend Runtime:
         else:
             Memory.copy_memory(value, place, size)
         self.remove_note(queue, last, note)
-        Memory.store_64(note + ChannelNote.served, 1)
-        self.make_ready(Memory.load_i64(note + ChannelNote.fiber))
+        Memory.store_64(note + ChannelNote.taken, 1)
+        self.tell_served(note)
 
-    # False when the task must end before anybody served it.
-    wait_in_queue(channel=int, queue=int, value=int) -> bool:
+    # Leaves a note at the end of the queue.
+    join_queue(queue=int, value=int) -> int:
         note = self.rt_memory_alloc(ChannelNote.size)
+        self.clear_words(note, note + ChannelNote.size)
         Memory.store_64(note + ChannelNote.fiber, self.current_fiber())
         Memory.store_64(note + ChannelNote.value, value)
-        Memory.store_64(note + ChannelNote.served, 0)
         last = Memory.load_i64(queue)
         Memory.store_64(note, Memory.load_i64(last) if last != 0 else note)
         if last != 0:
             Memory.store_64(last, note)
         Memory.store_64(queue, note)
+        return note
+
+    # False when the task must end before anybody took the note. A note that was taken is waited for
+    # in any case: its value is on the way.
+    wait_in_queue(channel=int, queue=int, note=int) -> bool:
         self.rt_retain(channel)
         self.rt_fiber_suspend()
-        served = Memory.load_i64(note + ChannelNote.served) == 1
-        if not served:
-            self.leave_queue(queue, note)
+        if Memory.load_i64(note + ChannelNote.served) == 0:
+            self.lock(self.main_block() + ThreadBlock.channel_lock)
+            if Memory.load_i64(note + ChannelNote.taken) == 0:
+                self.leave_queue(queue, note)
+            self.unlock(self.main_block() + ThreadBlock.channel_lock)
+        served = Memory.load_i64(note + ChannelNote.taken) == 1
+        while served and Memory.load_i64(note + ChannelNote.served) == 0:
+            self.rt_fiber_suspend()
         self.rt_memory_free(note)
         self.rt_release(channel)
         return served

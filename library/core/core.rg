@@ -127,6 +127,8 @@ TypeDescription:
     text = 48
     key_kind = 56
     is_reference = 64
+    write = 72  # these two only where values travel between the threads of a page
+    read = 80
 
 RecordDescription:
     name = 0
@@ -144,7 +146,8 @@ BuiltinObject:
     channel = 4
     pool = 5
 
-# Words of the block of 4096 bytes that each thread has.
+# Words of the block of 4096 bytes that each thread has. Generated code knows those below 1024 and
+# from 2432 to 2656.
 ThreadBlock:
     stack_limit = 600
     segment = 608
@@ -155,33 +158,54 @@ ThreadBlock:
     system_stack_limit = 648
     grow_return = 672
     grow = 688
+    unwind_state = 696
+    save_top = 704
+    save_limit = 712
     poll_countdown = 752
     main_block = 848
-    own_address = 2432
-    foreign_threads = 2448
+
     current_fiber = 1024
     thread_fiber = 1032
     ready_first = 1040
     ready_last = 1048
     sleepers = 1056
-    socket_waiters = 1064
-    wakeable = 1072
-    output = 1216  # three words
-    c_exit = 1240
-    argument_pointer = 1096
-    first_frame = 1104
-    foreign_scopes = 1112
-    spare_builder = 1120
-    fresh_next = 1128
-    fresh_end = 1136
-    failing = 1144
+    sleeper_count = 1064
+    next_ticket = 1072
+    socket_waiters = 1080
+    owned_tasks = 1088
+    spare_fibers = 1096
+    ended_fiber = 1104
+    yields = 1112
+    output = 1120            # a text builder: three words
+    spare_builder = 1144
     line_output = 1152
-    yields = 1160
-    spare_chunks = 1168
-    owned_tasks = 1176
-    spare_fibers = 1184
-    ended_fiber = 1192
-    next_ticket = 1200
-    sleeper_count = 1208
+    argument_pointer = 1160
+    first_frame = 1168
+    fresh_next = 1176
+    fresh_end = 1184
+    spare_chunks = 1192
+    failing = 1200
+    c_exit = 1208
+
+    # For threads; from `jobs_lock` on only the main thread's block counts.
+    inbox = 1216
+    dozing = 1224
+    next_thread = 1232
+    jobs_lock = 1240
+    first_job = 1248
+    last_job = 1256
+    thread_count = 1264
+    hopeless_count = 1272
+    next_home = 1280
+    channel_lock = 1288
+    output_lock = 1296
+    shared_output = 1304     # a text builder
+
+    known_cells = 2000
+    program_thread = 2008
+    own_address = 2432
+    thread_place = 2440
+    foreign_threads = 2448
+    main_hook = 2656
     free_blocks = 2680
     free_blocks_end = 4096

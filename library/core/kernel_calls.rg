@@ -39,6 +39,7 @@ when comptime.architecture == "x64":
         receive = 45
         poll = 271
         set_thread_place = 218
+        processor_mask = 204
 
     OpenFlag:
         directory_only = 0x10000
@@ -81,6 +82,7 @@ elif comptime.architecture == "arm64":
         receive = 207
         poll = 73
         set_thread_place = 96
+        processor_mask = 123
 
     OpenFlag:
         directory_only = 0x4000
@@ -123,6 +125,7 @@ else:
         receive = 371
         poll = 414
         set_thread_place = 258
+        processor_mask = 242
 
     OpenFlag:
         directory_only = 0x10000

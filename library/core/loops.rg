@@ -89,8 +89,3 @@ extend Runtime:
 
     rt_loop_frame_new(words=int) -> int:
         return self.rt_memory_alloc(words * 8)
-
-    rt_loop_run(worker=int, frame=int, count=int, transfer=int):
-        for i in range(count):
-            Machine.call_function_2(worker, frame, i)
-        self.rt_memory_free(frame)

@@ -4,14 +4,21 @@
 # use of its class.
 
 extend Runtime:
+    # With threads the count changes in one step.
     rt_retain(object=int):
         if object != 0:
-            Memory.store_64(object, Memory.load_i64(object) + 1)
+            when comptime.extra_pass:
+                Atomic.add(object, 1)
+            else:
+                Memory.store_64(object, Memory.load_i64(object) + 1)
 
     rt_release(object=int):
         if object != 0:
-            count = Memory.load_i64(object) - 1
-            Memory.store_64(object, count)
+            when comptime.extra_pass:
+                count = Atomic.add(object, -1) - 1
+            else:
+                count = Memory.load_i64(object) - 1
+                Memory.store_64(object, count)
             if count == 0:
                 self.end_object(object)
 

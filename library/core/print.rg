@@ -11,8 +11,7 @@ extend Runtime:
     rt_print_line_end():
         output = self.output_builder()
         self.append_byte(output, 10)
-        if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
-            self.flush_output()
+        self.end_line(output)
 
     rt_print_string(text=string):
         object = Machine.text_address(text)
@@ -54,10 +53,3 @@ extend Runtime:
         if Memory.load_i64(known) == 0:
             Memory.store_64(known, 2 if self.flush_each_line() else 1)
         return Memory.load_i64(known) == 2
-
-    flush_output():
-        output = self.output_builder()
-        size = Memory.load_i64(output + TextBuilder.length)
-        if size > 0:
-            Memory.store_64(output + TextBuilder.length, 0)
-            self.write_bytes(1, Memory.load_i64(output), size)

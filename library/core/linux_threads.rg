@@ -1,0 +1,34 @@
+when comptime.extra_pass and (comptime.is_linux or comptime.is_android)
+
+foreign ThreadStart("intrinsic"):
+    routine() -> int = "thread_start_routine"
+
+extend Runtime:
+    start_thread(block=int):
+        Machine.call_function_2(ThreadStart.routine(), block, block)
+
+    # Sleeps while the lower half of the word has the value, at most so many microseconds.
+    sleep_on(place=int, value=int, microseconds=int):
+        time = 0
+        if microseconds >= 0:
+            time = self.rt_memory_alloc(16)
+            Memory.store_64(time, microseconds / 1000000)
+            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        Kernel.call_4(KernelCall.futex, place, 128, value, time)
+        self.rt_memory_free(time)
+
+    wake_sleeper_on(place=int):
+        Kernel.call_3(KernelCall.futex, place, 129, 1)
+
+    processor_count() -> int:
+        mask = self.rt_memory_alloc(128)
+        Memory.fill_memory(mask, 0, 128)
+        size = Kernel.call_3(KernelCall.processor_mask, 0, 128, mask)
+        count = 0
+        for i in range(max(size, 0)):
+            byte = Memory.load_u8(mask + i)
+            while byte != 0:
+                count += byte & 1
+                byte = byte >> 1
+        self.rt_memory_free(mask)
+        return max(count, 1)

@@ -1,0 +1,70 @@
+when not comptime.extra_pass
+
+# Parallel work where there is one thread only: it runs at once.
+
+extend Runtime:
+    when comptime.extra_pass_web:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int, stream=int, size=int):
+            Machine.call_function_1(trampoline, record)
+    else:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int):
+            Machine.call_function_1(trampoline, record)
+
+    rt_task_call_done(record=int):
+        pass
+
+    rt_task_new_identifier(outside=bool) -> int:
+        return 0
+
+    rt_task_release_object(object=int, home=int):
+        self.rt_release(object)
+
+    rt_loop_run(worker=int, frame=int, count=int, transfer=int):
+        for i in range(count):
+            Machine.call_function_2(worker, frame, i)
+        self.rt_memory_free(frame)
+
+    rt_thread_main(block=int):
+        Machine.trap()
+
+    main_block() -> int:
+        return Machine.runtime_block()
+
+    run_task(function=int, argument=int):
+        Machine.call_function_1(function, argument)
+
+    # Channels and the output need no lock.
+    lock(place=int):
+        pass
+
+    unlock(place=int):
+        pass
+
+    tell_served(note=int):
+        Memory.store_64(note + ChannelNote.served, 1)
+        self.make_ready(Memory.load_i64(note + ChannelNote.fiber))
+
+    end_line(output=int):
+        if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
+            self.flush_output()
+
+    flush_output():
+        output = self.output_builder()
+        size = Memory.load_i64(output + TextBuilder.length)
+        if size > 0:
+            Memory.store_64(output + TextBuilder.length, 0)
+            self.write_bytes(1, Memory.load_i64(output), size)
+
+    read_inbox() -> bool:
+        return false
+
+    take_job() -> bool:
+        return false
+
+    # Nobody else could bring work.
+    when not comptime.is_web:
+        doze(microseconds=int):
+            if microseconds < 0:
+                self.rt_fail("every task is waiting", 0)
+            if microseconds > 0:
+                self.sleep_thread(microseconds)
