@@ -69,6 +69,11 @@ LirValueType integerOfSize(int64_t size) {
 
 }  // namespace
 
+std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument) {
+  return loadWords(state, copyPadded(state, argument.memory, argument.size), Int64,
+                   (argument.size + 7) / 8);
+}
+
 int64_t pointerSize(const CodegenState& state) {
   return targetPointerBits(state.context.target) / 8;
 }
