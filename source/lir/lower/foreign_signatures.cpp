@@ -168,7 +168,9 @@ LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<Li
     }
     case TargetAbi::Arm64:
       if (LirValueType member = homogeneousFloatKind(state, type); member != None) {
-        return {loadWords(state, address, member, size / sizeOf(member))};
+        return {.values = loadWords(state, address, member, size / sizeOf(member)),
+                .memory = address,
+                .size = size};
       }
       if (size > registerPairSize) return passAddressOfCopy(state, address, size);
       return {loadWords(state, copyPadded(state, address, size), Int64, (size + 7) / 8)};
