@@ -17,14 +17,26 @@ struct AccessSummary {
 
 inline constexpr size_t countedParameters = 64;  // further ones are opaque
 
-/// A value that goes where records can hold it. One of the last three fields says which records.
+/// Where a value is stored: in a field of a record, or where any record whose fields can hold the
+/// interface type may get it from.
+struct StoreTarget {
+  Id<Declaration> record{};
+  Id<Type> heldType{};
+
+  friend bool operator==(const StoreTarget&, const StoreTarget&) = default;
+};
+
+inline uint64_t hashKey(const StoreTarget& target) {
+  return hashKeys(target.record, target.heldType);
+}
+
+/// A value that goes to a target, or as an argument to all that the parameter goes to.
 struct StoreCheck {
   Id<Function> function{};
   Id<SyntaxNode> value{};
   AccessSummary summary;
-  Id<Declaration> record{};
-  Id<Type> heldType{};        // all records whose fields can hold this interface type
-  Id<Parameter> parameter{};  // an argument: the records that the parameter's value goes to
+  StoreTarget target{};
+  Id<Parameter> parameter{};
 };
 
 struct AccessState {
