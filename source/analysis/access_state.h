@@ -44,12 +44,12 @@ struct AccessState {
 
   CheckerState& checker;
   CompilationContext& context;
-  std::vector<Id<Declaration>> trackedRecords{};               // those of the program text
-  Map<Id<Type>, std::vector<Id<Declaration>>> holders{};       // by interface type
-  Map<Id<Declaration>, bool> holdsInterface{};                 // tuples and foreign structs
+  std::vector<Id<Declaration>> trackedRecords{};          // those of the program text
+  Map<Id<Type>, std::vector<Id<Declaration>>> holders{};  // by interface type
+  Map<Id<Declaration>, bool> holdsInterface{};            // tuples and foreign structs
   Map<Id<Function>, AccessSummary> results{};
   std::vector<StoreCheck> checks{};
-  Map<std::string, Id<Declaration>> recordsByDescription{};    // when there are texts to read
+  Map<std::string, Id<Declaration>> recordsByDescription{};  // when there are texts to read
 
   // The function that is being walked, or whose result is being found.
   Id<Function> function{};

@@ -39,11 +39,11 @@ struct StoreState {
 
   AccessState access;
   CompilationContext& context;
-  bool keepsTexts = false;  // only builds that keep units read them
-  Map<Id<Parameter>, Set<StoreTarget>> groups{};                      // where its value goes
+  bool keepsTexts = false;                        // only builds that keep units read them
+  Map<Id<Parameter>, Set<StoreTarget>> groups{};  // where its value goes
   Implementors implementors{};
-  Map<Obligation, Id<Declaration>> lateImplementors{};                // the first one, or none
-  Map<std::pair<Id<Declaration>, StoreTarget>, bool> safeStores{};    // of a record or interface
+  Map<Obligation, Id<Declaration>> lateImplementors{};              // the first one, or none
+  Map<std::pair<Id<Declaration>, StoreTarget>, bool> safeStores{};  // of a record or interface
   Map<Id<Function>, Set<Obligation>> obligations{};
 };
 
@@ -197,8 +197,9 @@ void reportAccessError(StoreState& state, const StoreCheck& check, Id<Declaratio
                                      joinTexts("this value cannot go into a field of ", name));
   addHelp(diagnostics, error, detail);
   if (Id<Type> type = check.target.heldType) {
-    addHelp(diagnostics, error,
-            joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
+    addHelp(
+        diagnostics, error,
+        joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
   }
   addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
   addNote(diagnostics, error,
@@ -259,15 +260,14 @@ void checkStoredValue(StoreState& state, const StoreCheck& check, Id<Declaration
   }
   for (Id<Declaration> source : check.summary.fieldSources) {
     if (source == record || isDeclaredBefore(context, source, record)) continue;
-    reportAccessError(
-        state, check, record,
-        joinTexts("it comes from a field of ", context.declarations[source].name,
-                  ", which is not declared before ", name));
+    reportAccessError(state, check, record,
+                      joinTexts("it comes from a field of ", context.declarations[source].name,
+                                ", which is not declared before ", name));
   }
 }
 
-/// Whether a value may go to all records of the target. Answers of this kind are asked for again and
-/// again.
+/// Whether a value may go to all records of the target. Answers of this kind are asked for again
+/// and again.
 template <typename Suits>
 bool isSafeStore(StoreState& state, Id<Declaration> source, const StoreTarget& target,
                  Suits suits) {
@@ -320,7 +320,8 @@ void revalidateObligations(StoreState& state) {
   Map<std::string, Id<Declaration>> declarations;
   for (const Module& module : context.modules) {
     for (Id<Declaration> id : module.declarations) {
-      if (isTrackedRecord(context, id) || declarationKindOf(context, id) == DeclarationKind::Interface) {
+      if (isTrackedRecord(context, id) ||
+          declarationKindOf(context, id) == DeclarationKind::Interface) {
         declarations[describeDeclaration(context, id)] = id;
       }
     }

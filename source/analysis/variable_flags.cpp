@@ -144,7 +144,8 @@ void clearChangedParameters(FlagInferenceState& state) {
   Map<Id<Parameter>, std::vector<Id<Parameter>>> sources;  // what is passed on to a parameter
   std::vector<Id<Parameter>> cleared;
   auto clear = [&](Id<Parameter> parameter) {
-    if (std::exchange(context.parameters[parameter].isReadOnly, false)) cleared.push_back(parameter);
+    if (std::exchange(context.parameters[parameter].isReadOnly, false))
+      cleared.push_back(parameter);
   };
   for (Id<Parameter> id : context.parameters.ids()) {
     const Parameter& parameter = context.parameters[id];
