@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/flow_reports.h"
@@ -99,6 +100,7 @@ std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
   checker.isLibraryBuild = target.isLibrary;
   checkProgram(checker);
   if (diagnostics.errorCount > 0) return {};  // not a program for this target
+  lintSyntaxTree(checker);
   checkCallGraphProperty(context);
   inferVariableFlags(context);
   IrProgram program;
@@ -133,6 +135,9 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       {"android-arm64", Platform::Android, Architecture::Arm64},
       {"web", Platform::Web, Architecture::Wasm32},
       {"web, threads", Platform::Web, Architecture::Wasm32, true},
+      {"android-arm64", Platform::Android, Architecture::Arm64},
+      {"web", Platform::Web, Architecture::Wasm32},
+      {"web, threads", Platform::Web, Architecture::Wasm32, true},
   };
   std::vector<std::string> programs = listPrograms();
   ASSERT_FALSE(programs.empty());
@@ -141,6 +146,46 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       EXPECT_EQ(lowerAndVerify(path, target), "") << target.name << ": " << path;
     }
   }
+}
+
+TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
+  DiagnosticStore diagnostics;
+  CompilationContext context(diagnostics);
+  context.hasEntryDeclaration = true;
+  LoaderState loader{.context = context, .codeGenerationMode = true};
+  ASSERT_TRUE(loadProgram(loader, listPrograms()[0]));
+  CheckerState checker(context);
+  checkProgram(checker);
+  IrProgram program;
+  LoweringState lowering{
+      .context = context, .program = program, .rootDirectory = loader.rootDirectory};
+  lowerProgram(lowering);
+  LowIrModule module;
+  CodegenState state = newCodegenState(context, program, module);
+  generateLirModule(state);
+  ASSERT_EQ(verifyLowIr(module), "");
+
+  const LirSymbol& symbol = module.symbols[lirFindSymbol(module, Text(nameTableName))];
+  const LirGlobal& table = module.globals[Id<LirGlobal>{symbol.row}];
+  auto word = [&](int64_t offset) { return readRecord<int64_t>(table.bytes, size_t(offset)); };
+  auto name = [&](int64_t i) {
+    return textOf(table.bytes).substr(size_t(word(16 + 24 * i)), size_t(word(24 + 24 * i)));
+  };
+  int64_t count = word(0);
+  ASSERT_GT(count, 6);
+  EXPECT_EQ(word(16), 16 + 24 * count);
+  EXPECT_EQ(name(0), runtimeBlockName);
+  EXPECT_EQ(name(1), locationTableName);
+  EXPECT_EQ(name(2), fileNamesName);
+  EXPECT_EQ(name(count - 1), layoutHashName);
+  EXPECT_NE(word(32 + 24 * (count - 1)), 0);
+  for (int64_t i = 3; i + 1 < count; i += 2) {
+    EXPECT_EQ(name(i + 1), joinTexts(layoutPrefix, name(i).substr(3)));
+    EXPECT_NE(word(32 + 24 * (i + 1)), 0);
+    if (i > 3) EXPECT_LT(name(i - 2), name(i));
+  }
+  // The fixed names and one of each pair have an address.
+  EXPECT_EQ(int64_t(table.relocations.size()), 3 + (count - 4) / 2);
 }
 
 }  // namespace rung

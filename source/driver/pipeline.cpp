@@ -1,6 +1,7 @@
 #include "driver/pipeline.h"
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/module_query.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
@@ -87,9 +88,8 @@ bool loadSources(TargetBuild& build) {
   return isLoaded;
 }
 
-void checkTypes(TargetBuild& build) {
+void checkTypes(TargetBuild& build, CheckerState& checker) {
   const Options& options = build.options;
-  CheckerState checker(*build.context);
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
   bool isNative = build.pair.platform != Platform::Android && build.pair.platform != Platform::Web;
@@ -130,8 +130,12 @@ bool requestExtraPass(TargetBuild& build) {
 
 /// Further checks, each only while the program has no errors. They find facts that the lowering
 /// needs, too.
-void analyseProgram(TargetBuild& build) {
+void analyseProgram(TargetBuild& build, CheckerState& checker) {
   const int64_t& errorCount = build.diagnostics->errorCount;
+  if (errorCount == 0) {
+    lintSyntaxTree(checker);
+    markPhase(build.timer, "lint");
+  }
   if (errorCount == 0) {
     checkCallGraphProperty(*build.context);
     markPhase(build.timer, "waits");
@@ -199,10 +203,22 @@ CodegenState lowerToLowLevelIr(TargetBuild& build, IrProgram& program, LowIrModu
   return state;
 }
 
+/// Ordinary builds only make values of local variables, which also leaves less to compile.
 void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   const Options& options = build.options;
-  if (options.skipOptimizer || !(options.optimize || options.useVirtualMachine)) return;
-  runLirOptimizer(module, {});
+  if (options.skipOptimizer) return;
+  if (options.optimize || options.useVirtualMachine) {
+    bool isWeb = build.pair.platform == Platform::Web;
+    bool isX64 = build.pair.architecture == Architecture::X64;
+    bool isArm64 = build.pair.architecture == Architecture::Arm64;
+    runLirOptimizer(module, {.inlineCallers = !isWeb,
+                             .rotateLoops = isX64 || isArm64,
+                             .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                             .keepLoopHeaders = isWeb,
+                             .thresholds = inlineThresholds(isWeb ? 4 : 6)});
+  } else {
+    promoteLocals(module);
+  }
   markPhase(build.timer, "optimiser");
   verifyLowLevelIr(module);
 }
@@ -228,10 +244,11 @@ int64_t runPipeline(TargetBuild& build) {
   // From source text to a checked program.
   bool isLoaded = loadSources(build);
   if (isLoaded) {
-    checkTypes(build);
+    CheckerState checker(*build.context);
+    checkTypes(build, checker);
     if (options.mode == BuildMode::QueryModule) return answerQuery(build);
     if (requestExtraPass(build)) return 1;
-    analyseProgram(build);
+    analyseProgram(build, checker);
   }
 
   // The mid-level IR: what the program does, in small steps.
