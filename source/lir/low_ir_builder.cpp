@@ -179,18 +179,14 @@ Id<LirNode> lirNewStackSlot(LowIrModule& module, int64_t size, int64_t alignment
   Id<LirNode> slot = lirAppendNode(module, LirOpKind::StackSlot, LirValueType::Pointer);
   module.nodes[slot].immediate = std::max<int64_t>(size, 1);
   module.nodes[slot].code = int32_t(std::max<int64_t>(alignment, 1));
-  LirFunction& function = module.functions[module.currentFunction];
+  const LirFunction& function = module.functions[module.currentFunction];
   check(!function.blocks.empty(), "a stack slot stands in a function with a body");
   std::vector<Id<LirNode>>& entry = module.blocks[function.blocks[0]].nodes;
-  auto isOfFrame = [&](Id<LirNode> node) {
+  auto place = std::partition_point(entry.begin(), entry.end(), [&](Id<LirNode> node) {
     LirOpKind kind = module.nodes[node].kind;
     return kind == LirOpKind::Parameter || kind == LirOpKind::StackSlot;
-  };
-  size_t place = size_t(function.frameNodes);
-  if (place > entry.size() || (place > 0 && !isOfFrame(entry[place - 1]))) place = 0;
-  while (place < entry.size() && isOfFrame(entry[place])) place++;
-  entry.insert(entry.begin() + ptrdiff_t(place), slot);
-  function.frameNodes = int32_t(place) + 1;
+  });
+  entry.insert(place, slot);
   return slot;
 }
 

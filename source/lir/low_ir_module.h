@@ -183,7 +183,6 @@ struct LirFunction {
   bool keepInUnit = false;  // has a body that other units may call
   LirCallConvention convention = LirCallConvention::Own;
   Id<LirSignature> signature{};
-  int32_t frameNodes = 0;  // of the parameters and slots that the entry begins with: at least so many
 };
 
 /// How the result of a platform call travels.
