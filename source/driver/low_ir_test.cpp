@@ -138,9 +138,6 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       {"android-arm64", Platform::Android, Architecture::Arm64},
       {"web", Platform::Web, Architecture::Wasm32},
       {"web, threads", Platform::Web, Architecture::Wasm32, true},
-      {"android-arm64", Platform::Android, Architecture::Arm64},
-      {"web", Platform::Web, Architecture::Wasm32},
-      {"web, threads", Platform::Web, Architecture::Wasm32, true},
   };
   // Together the test programs use every operation.
   std::vector<std::string> programs = listTestPrograms();
