@@ -9,6 +9,7 @@
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
 #include "lir/lower/module_lowering.h"
+#include "liropt/lir_optimizer.h"
 
 namespace rung {
 namespace {
@@ -24,6 +25,25 @@ void verifyInCheckedBuild(const LowIrModule& module) {
   if (!verifiesLowIr) return;
   std::string fault = verifyLowIr(module);
   if (!fault.empty()) failCheck(fault.c_str());
+}
+
+void optimize(TargetBuild& build, LowIrModule& module) {
+  const Options& options = build.options;
+  if (options.skipOptimizer) return;
+  if (!options.optimize && !options.useVirtualMachine) {
+    promoteLocals(module);
+    markPhase(build.timer, "promote locals");
+    return;
+  }
+  const TargetPair& target = build.pair;
+  bool isWeb = target.platform == Platform::Web;
+  bool isX64 = target.architecture == Architecture::X64;
+  runLirOptimizer(module, {.inlineCallers = !isWeb,
+                           .rotateLoops = isX64 || target.architecture == Architecture::Arm64,
+                           .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                           .keepLoopHeaders = isWeb,
+                           .thresholds = inlineThresholds(isWeb ? 4 : 6)});
+  markPhase(build.timer, "optimise");
 }
 
 int64_t printListing(TargetBuild& build, const LowIrModule& module) {
@@ -44,6 +64,8 @@ int64_t runLowLevelPhases(TargetBuild& build, IrProgram& program) {
   state.libraryBuild = options.buildLibrary;
   generateLirModule(state);
   markPhase(build.timer, "lower to low-level IR");
+  verifyInCheckedBuild(module);
+  optimize(build, module);
   verifyInCheckedBuild(module);
   if (options.mode == BuildMode::PrintLowIr) return printListing(build, module);
   if (options.useVirtualMachine) {

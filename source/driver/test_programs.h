@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/lower_program.h"
@@ -52,6 +53,8 @@ struct TestProgram {
     CheckerState checker(context);
     checker.isLibraryBuild = isLibrary;
     checkProgram(checker);
+    if (diagnostics.errorCount > 0) return false;
+    lintSyntaxTree(checker);
     if (diagnostics.errorCount > 0) return false;
     checkCallGraphProperty(context);
     inferVariableFlags(context);
