@@ -28,8 +28,8 @@ struct Lowering {
     }
     return internType(context.types, {.kind = kind, .declaration = declaration});
   }
-  Id<Type> structOf(std::vector<Id<Type>> fields) {
-    return declared(TypeKind::Struct, DeclarationKind::Record, std::move(fields));
+  Id<Type> structOf(const std::vector<Id<Type>>& fields) {
+    return declared(TypeKind::Struct, DeclarationKind::Record, fields);
   }
 };
 
