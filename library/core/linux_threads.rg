@@ -1,12 +1,28 @@
 when comptime.extra_pass and (comptime.is_linux or comptime.is_android)
 
-foreign ThreadStart("intrinsic"):
-    routine() -> int = "thread_start_routine"
+when comptime.is_linux:
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_start_routine"
+
+    extend Runtime:
+        own_stack_size() -> int:
+            return 0x100000
+
+        start_thread(block=int):
+            Machine.call_function_2(ThreadStart.routine(), block, block)
+
+        enter_thread(block=int):
+            pass
+else:
+    # Threads of an app belong to the C library.
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_trampoline"
+
+    extend Runtime:
+        start_thread(block=int):
+            Bionic.start_thread(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block)
 
 extend Runtime:
-    start_thread(block=int):
-        Machine.call_function_2(ThreadStart.routine(), block, block)
-
     # Sleeps while the lower half of the word has the value, at most so many microseconds.
     sleep_on(place=int, value=int, microseconds=int):
         time = 0

@@ -353,9 +353,9 @@ extend Runtime:
                 Atomic.add(first + ThreadBlock.thread_count, 1)
                 self.start_thread(thread)
 
-    # The block lies at the upper end of the thread's stack.
+    # The block lies behind the thread's stack, where the system makes none.
     new_thread_block(first=int) -> int:
-        size = 0x100000
+        size = self.own_stack_size()
         stack = self.allocate_pages(size + 4096)
         if stack == 0:
             self.fail_without_memory()
@@ -374,6 +374,7 @@ extend Runtime:
         return block
 
     rt_thread_main(block=int):
+        self.enter_thread(block)
         Memory.store_64(block + ThreadBlock.first_frame, Machine.frame_pointer())
         self.start_scheduler()
         while true:
