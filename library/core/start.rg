@@ -4,7 +4,9 @@ extend Runtime:
         block = Machine.runtime_block()
         self.unpack_data()
         self.set_stack_bounds(block, arguments)
-        Memory.store_64(block + ThreadBlock.first_frame, Machine.frame_pointer())
+        # The virtual machine lists the frames anew each time; its list ends by itself.
+        when not comptime.virtual_machine:
+            Memory.store_64(block + ThreadBlock.first_frame, Machine.frame_pointer())
         Memory.store_64(block + ThreadBlock.argument_pointer, arguments)
         return self.program_arguments(text_description, arguments)
 

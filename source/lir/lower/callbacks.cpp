@@ -55,6 +55,10 @@ CallbackFunction describeCallback(CodegenState& state, Id<IrCallback> id, int64_
   function.resultType = signature.resultType;
   if (!isNoValue(state, signature.resultType)) {
     function.resultCarrier = carrierOf(state, signature.resultType);
+    // C compilers rely on narrow results being extended.
+    if (function.resultCarrier == Int8 || function.resultCarrier == Int16) {
+      function.resultCarrier = Int32;
+    }
   }
   return function;
 }
@@ -118,6 +122,11 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
   }
   if (function.resultCarrier == None) return {};
   if (isWeb(state)) return hostArgumentValue(state, result, function.resultType);
+  if (resultType == Int8 || resultType == Int16) {
+    bool isSigned = isSignedIntegerType(state.context, function.resultType);
+    return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
+                      result);
+  }
   return isNarrowWord(state, function.resultType, function.resultCarrier)
              ? lirNewNode(module, LirOpKind::Truncate, Int32, result)
              : result;

@@ -159,7 +159,15 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
     return word(copy);
   }
   Id<LirNode> value = argumentValue(state, slot, type);
-  return isPointerWordType(state, type) ? word(value) : LoweredArgument{{value}};
+  if (isPointerWordType(state, type)) return word(value);
+  // Compilers rely on narrow integers being extended, whatever the conventions say.
+  LirValueType valueType = lirTypeOf(state, type);
+  if (valueType == Int8 || valueType == Int16) {
+    bool isSigned = isSignedIntegerType(state.context, type);
+    value =
+        lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32, value);
+  }
+  return {{value}};
 }
 
 void addArguments(ForeignCall& call) {

@@ -65,8 +65,8 @@ TEST(TypeLayout, PlacesValuesInMemory) {
       {"struct with holes", lowering.structOf({i8, intType, i16}), 24, 8, None},
       {"struct of three bytes", lowering.structOf({i8, i8, i8}), 3, 1, None},
       {"reference",
-       lowering.declared(TypeKind::Reference, DeclarationKind::ReferenceRecord, {i8, intType}), 8, 8,
-       Pointer},
+       lowering.declared(TypeKind::Reference, DeclarationKind::ReferenceRecord, {i8, intType}), 8,
+       8, Pointer},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -1,0 +1,148 @@
+# Calls into library.c: how every kind of value crosses, in both directions.
+
+foreign Native("./libnative.so"):
+    Vector:
+        x = f32
+        y = f32
+        z = f32
+    Range:
+        a = float
+        b = float
+    Mixed:
+        count = int
+        ratio = float
+    Large:
+        id = i32
+        weight = f32
+        size = int
+        factor = float
+    Small:
+        a = i8
+        b = i8
+        c = i8
+    Person:
+        name = string
+        age = i32
+        note = null(string)
+    Nested:
+        cells = [i16; 3]
+        small = Small
+    handle Counter
+    callback Fold(so_far=float, item=i32, text=string) -> float
+    callback Sign(value=i16) -> i8
+    callback Notify(code=i32)
+
+    many_integers(a=int, b=i32, c=i16, d=i8, e=u8, f=u16, g=u32, h=int, i=i32) -> int
+    many_floats(a=float, b=f32, c=float, d=f32, e=float, f=f32, g=float, h=f32, i=float, j=f32) -> float
+    alternating(a=i32, b=float, c=int, d=f32, e=Mixed, f=Vector, g=u8, h=Large, i=float) -> float
+    split(a=int, b=int, c=int, d=int, e=int, f=Mixed, g=int, h=Nested) -> int
+
+    scale(v=Vector, by=f32) -> Vector
+    order(a=float, b=float) -> Range
+    mix(ratio=float, count=int) -> Mixed
+    grow(value=Large, by=int) -> Large
+    turn(value=Small) -> Small
+    nest(first=i16) -> Nested
+
+    describe(person=pointer(Person), unused=null(string)) -> i32
+    age_of(person=Person) -> i32
+    behind(text=string, mark=i8) -> null(string)
+    negate(values=[i32], count=uword)
+
+    divide(a=i32, b=i32, rest=out(i32), exact=out(float)) -> i32
+    advance(counter=inout(int), mixed=inout(Mixed))
+    fill(start=i32, values=out([i32]), count=int) -> i32
+
+    fold(items=[i32], count=int, step=Fold) -> float
+    apply(sign=Sign, value=i16) -> int
+    keep(notify=Notify) -> registration
+    fire(code=i32)
+
+    new_counter(start=int) -> Counter
+    counter_add(counter=Counter, by=int) -> int = slot(0)
+    counter_where(counter=Counter, x=f32, place=out(Vector)) = slot(1)
+
+foreign Wide("./libnative.so", text="utf16"):
+    first_unit(text=string) -> u16
+
+foreign Missing("./libmissing.so", optional=true):
+    anything() -> int
+
+Summer(Native.Fold):
+    texts = [string]
+    call(so_far=float, item=i32, text=string) -> float:
+        self.texts.push(text)
+        return so_far * 2.0 + float(item)
+
+Negator(Native.Sign):
+    call(value=i16) -> i8:
+        return i8(-value)
+
+Logger(Native.Notify):
+    log = [int]
+    init(log=[int]):
+        self.log = log
+    call(code=i32):
+        self.log.push(int(code))
+
+Keeper:
+    notify = registration
+    init(log=[int]):
+        self.notify = Native.keep(Logger(log))
+    code() -> int:
+        return 1
+
+Main:
+    init(args=[string]):
+        print(Native.many_integers(1, -2, 3, -4, 5, 6, 0xffffffff, -8, 9))
+        print(Native.many_floats(1.0, 2.5, 3.0, 4.5, 5.0, 6.5, 7.0, 8.5, 9.0, 10.5))
+        mixed = Native.Mixed(5, 0.5)
+        vector = Native.Vector(1.0, 2.0, 4.0)
+        large = Native.Large(1, 1.5, 100, 8.0)
+        print(Native.alternating(1, 0.5, 2, 0.25, mixed, vector, 7, large, 1.0))
+        nested = Native.nest(4)
+        print(nested.cells, nested.small.c, Native.split(1, 2, 3, 4, 5, mixed, 6, nested))
+
+        scaled = Native.scale(vector, 2.5)
+        print(scaled.x, scaled.y, scaled.z)
+        range = Native.order(2.0, 1.0)
+        other = Native.mix(1.25, 41)
+        print(range.a, range.b, other.count, other.ratio)
+        grown = Native.grow(large, 11)
+        print(grown.id, grown.weight, grown.size, grown.factor, large.size)
+        small = Native.turn(Native.Small(1, -2, 3))
+        print(small.a, small.b, small.c)
+
+        ann = Native.Person("Ännchen", 31, null)
+        bob = Native.Person("Bob", 9, "note")
+        print(Native.describe(ann, null), Native.describe(bob, "x"), Native.age_of(bob))
+        print(Native.behind("key=value", 61), Native.behind("key", 61))
+        print(Wide.first_unit("ü"))
+        values = [i32(1), -2, 3]
+        Native.negate(values, 3)
+        print(values)
+
+        divided = Native.divide(17, 5)
+        print(divided.result, divided.rest, divided.exact)
+        advanced = Native.advance(10, mixed)
+        print(advanced.counter, advanced.mixed.count, advanced.mixed.ratio, mixed.count)
+        filled = Native.fill(7, 4, 4)
+        print(filled.result, filled.values)
+
+        summer = &Summer()
+        print(Native.fold([i32(1), 2, 3], 3, summer), summer.texts)
+        print(Native.apply(Negator(), 5), Native.apply(Negator(), -6))
+        log = [int]
+        if length(args) == 0:
+            keeper = Keeper(log)
+            Native.fire(5)
+            Native.fire(6)
+            print(keeper.code())
+        Native.fire(7)
+        print(log)
+
+        counter = Native.new_counter(10)
+        where = Native.counter_where(counter, 2.5)
+        print(Native.counter_add(counter, 5), Native.counter_add(counter, 1), where.place.x, where.place.y)
+        print(Missing.available())
+        print(Missing.anything())

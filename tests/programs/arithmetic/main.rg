@@ -1,0 +1,50 @@
+# Integers wrap, divisions round as the operator says, shifts take the count modulo the width.
+
+Signed:
+    show(a=int, b=int):
+        print(a + b, a - b, a * b, a / b, a // b, a % b, a & b, a | b, a ^ b)
+
+    narrow(a=i8, b=i8):
+        print(a + b, a - b, a * b, a / b, a // b, a % b, a << b, a >> b, a ** b, -a, ~a)
+
+    unsigned(a=u8, b=u8):
+        print(a + b, a - b, a * b, a / b, a // b, a % b, a << b, a >> b, a ** b, ~a)
+
+    wide(a=u64, b=u64):
+        print(a / b, a % b, a >> b, a > b, a ** b)
+
+Floats:
+    show(a=float, b=float):
+        print(a + b, a - b, a * b, a / b, a // b, a % b, a ** b, -a)
+        print(a == b, a != b, a < b, a <= b, a > b, a >= b)
+
+    narrow(a=f32, b=f32):
+        print(a + b, a / b, a // b, a % b, a ** b, a < b)
+
+    convert(value=float):
+        print(u8(value), i8(value), i32(value), u32(value), int(value), u64(value))
+
+Main:
+    init(args=[string]):
+        least = -9223372036854775807 - 1
+        Signed.show(7, -2)
+        Signed.show(-7, 2)
+        Signed.show(least, -1)
+        Signed.narrow(-128, -1)
+        Signed.narrow(100, 3)
+        Signed.unsigned(200, 100)
+        Signed.unsigned(3, 9)
+        Signed.wide(0xffffffffffffffff, 2)
+        Floats.show(7.5, -2.0)
+        Floats.show(0.0, 0.0)
+        Floats.narrow(7.5, 2.0)
+        for value in [300.0, -1.5, 3e9, 1e30, -1e30, 0.0 / 0.0]:
+            Floats.convert(value)
+        one = 1
+        print(one << 65, i32(one) << 33, least >> 63, u64(1) << 63, 2 ** 62 * 4, (0 - one) ** -3)
+        print(i8(one * 200), u8(0 - one), u16(one * 70000), char(one + 64), float(u64(least)), f32(one))
+        print(abs(0 - one), abs(-1.5), abs(least), min(3, one, 2), max(1.5, float(one)), clamp(9, 1, 5))
+        print(sqrt(2), floor(-1.5), ceil(-0.5), round(2.5), round(-2.5), blend(2.0, 4.0, 0.5))
+        print(min("b", "a"), max([3, 9, 4]), atan2(0.0, -1.0), exp(0.0), log(1.0), sin(0.0), cos(0.0))
+        print((1.5).bits(), float.from_bits(u64(0x3ff8000000000000)), f32(1.5).bits())
+        print(not true, true and false, true or false, (5 > 3) == true)

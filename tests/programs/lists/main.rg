@@ -1,0 +1,112 @@
+# Lists and arrays with elements of every size, and what is shared and what copied.
+
+Point:
+    public x = 0
+    public y = 0
+    label = ""
+    init(x=int, y=int, label=""):
+        self.x = x
+        self.y = y
+        self.label = label
+    less_than(other=Point) -> bool:
+        return self.x < other.x
+    to_text() -> string:
+        return f"{self.label}({self.x},{self.y})"
+    move():
+        self.x += 1
+
+Lists:
+    sizes():
+        small = [u8(1), 2, 3]
+        small.push(255)
+        shorts = [i16(1), -2]
+        shorts.push(3)
+        floats = [1.5]
+        floats.push(2)
+        narrow = [f32(1)]
+        narrow.push(f32(0.1))
+        truths = [true]
+        truths.push(false)
+        pairs = [(1, "one")]
+        pairs.push((2, "two"))
+        optional = [null(int), 5]
+        optional.push(null)
+        print(small, shorts, floats, narrow, truths, pairs, optional, [char("a"), char("b")])
+
+    functions():
+        list = ["c", "a", "b"]
+        other = list
+        copy = list.copy()
+        list.push("d")
+        print(list.pop(), length(other), copy == ["c", "a", "b"], list is other, copy is list)
+        list.insert(0, "z")
+        list.insert(length(list), "y")
+        print(list, list.remove_at(1), list, list.get(1), list.get(-1), list.get(99))
+        list.sort()
+        print(list, "a" in list, "q" in list, min(list), max(list))
+        list.reverse()
+        list[1] += "!"
+        print(list, list == copy, list != copy)
+        list.clear()
+        print(list, other, length(list))
+
+    records():
+        points = [Point(3, 0, "a"), Point(1, 1, "b"), Point(3, 2, "c"), Point(2, 3, "d")]
+        points.sort()
+        print(points)
+        points[0].move()
+        points[1].y = 9
+        first = points[0]
+        first.x = 100
+        print(points, first, points.get(0))
+        for i, point in points.indexed():
+            print(i, point)
+        total = 0
+        for x, text in [(1, "a"), (2, "bc")]:
+            total += x * length(text)
+        print(total)
+
+    nested():
+        grid = [[1, 2], [3]]
+        grid[0].push(4)
+        grid[1][0] *= 5
+        same = grid[0]
+        same.push(6)
+        print(grid, grid == [[1, 2, 4, 6], [15]], length(grid[0]))
+        growing = [1]
+        for n in growing:
+            if n < 5:
+                growing.push(n + 1)
+        print(growing)
+
+Arrays:
+    values = [0; 4]
+    grid = [[0.5; 2]; 2]
+
+    show():
+        copy = self.values
+        self.values[1] = 7
+        self.values[3] -= 2
+        print(self.values, copy, length(copy), self.values == copy, 7 in self.values, 9 in copy)
+        print(min(self.values), max(self.values), self.values.get(1), self.values.get(4))
+        copy.fill(3)
+        print(copy, self.grid)
+        texts = ["x", "y"; 2]
+        texts[0] += "z"
+        other = texts
+        other[1] = "w"
+        print(texts, other, texts.get(0), max(texts))
+        texts.fill("same")
+        print(texts, other)
+        for i, value in self.values.indexed():
+            if value != 0:
+                print(i, value)
+
+Main:
+    init(args=[string]):
+        Lists.sizes()
+        Lists.functions()
+        Lists.records()
+        Lists.nested()
+        arrays = Arrays()
+        arrays.show()

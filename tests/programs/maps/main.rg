@@ -1,0 +1,82 @@
+# Maps with keys and values of every class, and the order in which they are walked.
+
+Cell:
+    x = 0
+    name = ""
+    init(x=int, name=string):
+        self.x = x
+        self.name = name
+
+Word:
+    text = ""
+    init(text=string):
+        self.text = text
+    equals(other=Word) -> bool:
+        return self.text.lower() == other.text.lower()
+
+Maps:
+    words():
+        squares = [int: int]
+        for i in range(20):
+            squares[i * i] = i
+        squares[4] = 200
+        squares[9] += 1
+        squares[1000] = 0
+        print(squares[4], squares[9], length(squares), 16 in squares, 17 in squares)
+        print(squares.get(25), squares.get(26), squares.remove(0), squares.remove(0), length(squares))
+        large = [u64(1): 2.5]
+        large[0xffffffffffffffff] = 0.5
+        print(large, [true: char("a")], [char("k"): i8(1)], [i16(3): "x"])
+
+    texts():
+        ages = ["Ann": 31, "Bob": 27]
+        ages["Cid"] = 40
+        ages["Bob"] += 1
+        print(ages, ages["Ann"], ages.keys(), ages.values(), "Bob" in ages, "Dan" not in ages)
+        ages.remove("Ann")
+        ages["Ann"] = 5
+        for name in ages:
+            print(name, ages[name])
+        for name, age in ages.entries():
+            if age < 30:
+                ages.remove(name)
+        print(ages, ages == ["Cid": 40], [string: int], ages.copy() is ages)
+        lists = [string: [int]]
+        lists["a"] = [1]
+        lists["a"].push(2)
+        print(lists, lists.get("b").or_default([int]))
+        ages.clear()
+        print(length(ages), length([1: 2, 3: 4]))
+
+    records():
+        cells = [Cell(1, "a"): "first", Cell(1, "b"): "second"]
+        cells[Cell(1, "a")] += "!"
+        print(length(cells), cells[Cell(1, "a")], Cell(2, "a") in cells)
+        pairs = [(1, "x"): 1.5, (2, "y"): 2.5]
+        print(pairs[(2, "y")], pairs, (1, "y") in pairs)
+        # Keys are found by the record's own `equals`, too.
+        words = [Word("Red"): 1]
+        words[Word("RED")] += 5
+        print(length(words), words[Word("red")], Word("blue") in words)
+
+    counts(text=string) -> [char: int]:
+        result = [char: int]
+        for letter in text:
+            result[letter] = result.get(letter).or_default(0) + 1
+        return result
+
+Main:
+    init(args=[string]):
+        Maps.words()
+        Maps.texts()
+        Maps.records()
+        print(Maps.counts("hello"))
+        many = [string: int]
+        for i in range(5000):
+            many[f"key {i}"] = i
+        for i in range(0, 5000, 2):
+            many.remove(f"key {i}")
+        sum = 0
+        for key, value in many.entries():
+            sum += value * length(key)
+        print(length(many), sum, many["key 4999"])

@@ -1,0 +1,66 @@
+# Parallel calls, loops and objects. Without threads they run one after the other, with the same
+# results.
+
+Part:
+    public low = 0
+    public text = ""
+    init(low=int, text=string):
+        self.low = low
+        self.text = text
+
+Work:
+    square(n=int) -> int:
+        return n * n
+    describe(part=Part, times=int) -> string:
+        return f"{part.text}{part.low * times}"
+    total(values=[int]) -> int:
+        sum = 0
+        for value in values:
+            sum += value
+        return sum
+    double_all(values=[int]):
+        for i in range(length(values)):
+            values[i] *= 2
+    halves(n=int) -> [float]:
+        return [float(n) / 2.0, float(n) / 4.0]
+
+Cell:
+    public value = 0
+    init(value=int):
+        self.value = value
+    grow(by=int):
+        self.value += by
+
+Tally:
+    count = 0
+    names = [string]
+    init(start=int):
+        self.count = start
+    record(name=string, by=int) -> int:
+        self.count += by
+        self.names.push(name)
+        return self.count
+    report() -> string:
+        return f"{self.count} {self.names}"
+
+Main:
+    init(args=[string]):
+        print(parallel Work.square(12), parallel Work.describe(Part(3, "p"), 5), parallel Work.halves(5))
+        numbers = [1, 2, 3, 4, 5]
+        print(parallel [Work.square(n) for n in numbers])
+        print(parallel [Work.square(i) for i in range(2, 10, 3)])
+        factor = 10
+        parts = [Part(1, "a"), Part(2, "b")]
+        print(parallel [Work.describe(part, factor) for part in parts])
+        print(parallel [Work.total(chunk) for chunk in numbers.chunks(2)])
+        parallel [Work.double_all(chunk) for chunk in numbers.chunks(2)]
+        print(numbers)
+        print(parallel [Work.total(group) for group in numbers.groups([[0, 4], [1]])])
+        cells = [Cell(1), Cell(2), Cell(3)]
+        parallel [cell.grow(i) for i, cell in cells.indexed()]
+        print(cells[0].value, cells[1].value, cells[2].value)
+
+        tally = parallel Tally(10)
+        print(tally.record("x", 5), tally.record("y", 1), tally.report())
+        table = shared([2, 3, 5])
+        print(table[0], length(table))

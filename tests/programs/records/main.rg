@@ -1,0 +1,92 @@
+# Records as values, as objects, and with functions that the compiler calls.
+
+Inner:
+    public text = ""
+    public list = [int]
+    init(text=string):
+        self.text = text
+
+Outer:
+    public inner = Inner("start")
+    public count = u8(1)
+    public ratio = 0.5
+    rename(text=string):
+        self.inner.text = text
+
+Empty:
+    describe() -> string:
+        return "empty"
+
+Version:
+    major = 0
+    minor = 0
+    init(major=int, minor=int):
+        self.major = major
+        self.minor = minor
+    equals(other=Version) -> bool:
+        return self.major == other.major
+    less_than(other=Version) -> bool:
+        return self.major < other.major or self.major == other.major and self.minor < other.minor
+    to_text() -> string:
+        return f"v{self.major}.{self.minor}"
+
+Tiny:
+    public a = u8(1)
+    public b = u8(2)
+    public c = u8(3)
+
+Maker:
+    large(n=int) -> Outer:
+        result = Outer()
+        result.rename(f"made {n}")
+        return result
+    tiny() -> Tiny:
+        result = Tiny()
+        result.b = 9
+        return result
+    sum(tiny=Tiny, outer=Outer, scale=float) -> float:
+        return float(tiny.a + tiny.b + tiny.c) * scale + outer.ratio
+
+Door:
+    room = string
+    init(room=string):
+        self.room = room
+        print("opened", room)
+    destroy():
+        print("closed", self.room)
+
+House:
+    doors = [&Door]
+    add(room=string):
+        self.doors.push(&Door(room))
+
+Main:
+    init(args=[string]):
+        first = Outer()
+        second = first
+        second.rename("second")
+        second.inner.list.push(5)
+        second.count += 255
+        print(first.inner.text, second.inner.text, first.inner.list, second.count)
+        print(Maker.large(3).inner.text, Maker.tiny().b, Maker.sum(Maker.tiny(), first, 2.0))
+        print(Empty.describe(), Empty().describe(), first == second, Tiny() == Tiny(), Empty() == Empty())
+
+        versions = [Version(2, 1), Version(1, 9), Version(2, 0)]
+        print(max(1, 2), Version(2, 1) == Version(2, 7), Version(1, 0) != Version(2, 0))
+        versions.sort()
+        print(versions, Version(1, 9) < Version(2, 0), (Version(1, 0), 2), Version(2, 5) in versions)
+
+        shared = &Version(3, 4)
+        copy = *shared
+        print(shared, copy, shared is shared)
+
+        house = House()
+        house.add("kitchen")
+        house.add("hall")
+        if length(args) == 0:
+            garage = &Door("garage")
+            again = garage
+            print(again.room, again is garage)
+        print("inside")
+        house.doors.remove_at(0)
+        print("leaving")

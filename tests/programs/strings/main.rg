@@ -1,0 +1,46 @@
+# Every function of strings, on text beyond ASCII too.
+
+Shown:
+    number = 0
+    to_text() -> string:
+        return f"<{self.number}>"
+
+Main:
+    init(args=[string]):
+        text = "Zürich ✓"
+        print(length(text), text[1], text[7], text + "!", length(""))
+        print("ü" in text, "x" in text, char("✓") in text, char("q") in text)
+        for letter in "aü✓😀":
+            print(letter, int(letter))
+        print(text.characters(), "ab".bytes(), "ü😀".utf16())
+        print("a,,b".split(","), "".split(","), "a✓b✓".split("✓"))
+        print(text.find("rich"), text.find("zz"), text.find(""))
+        print(text.slice(1, 3), text.slice(-5, 2), text.slice(6, 100), text.slice(3, 1) == "")
+        print("[" + "  a b \n".trim() + "]", "aBü".upper(), "AbÜ".lower())
+        print(text.starts_with("Zü"), text.ends_with("✓"), text.starts_with("x"), text.ends_with(""))
+
+        changed = "abc"
+        same = changed
+        changed += "d"
+        changed.append("ü")
+        changed.insert(1, "--")
+        changed.replace("-", "+")
+        print(changed, same)
+        changed.truncate(4)
+        changed += changed
+        print(changed, length(changed))
+        changed.clear()
+        print(length(changed), changed == "")
+        for i in range(12):
+            changed += f"{i}"
+        print(changed)
+
+        print(" 42 ".to_int(), "-1_000".to_int(), "4x".to_int(), "9223372036854775808".to_int())
+        print("2".to_float(), "2.5e-1".to_float(), ".5".to_float(), "1e999".to_float())
+        print(", ".join(["a", "b", "c"]), ", ".join([string]) == "")
+        print([u8(104), 105].decode(), [u8(0xff)].decode(), [u8(97), 98, 99].decode(1, 2))
+        print([u16(0xd83d), 0xde00].decode(), [u16(0xd83d)].decode())
+        print(char("x"), char(0x263a), "b" > "a", "a" < "ab", "ü" > "z", "a" == "a")
+        print(f"{1}{u8(2)}{"x"}", f"{length(text)} of {true} {1.5} {null(int)} {Shown()}", f"{{}}")
+        print([f"a\"\\\n\t\0{char(127)}"], [char("a")], to_text(7), to_text(Shown()), to_text("s"))
+        print(f32(0.1), [f32(2)], u64(0xffffffffffffffff), i8(-3))

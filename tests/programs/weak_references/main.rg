@@ -1,0 +1,76 @@
+# Weak references and pools: objects that go while others still know them.
+
+Node:
+    public name = ""
+    public parent = @Node
+    init(name=string):
+        self.name = name
+    attach(parent=&Node):
+        self.parent = parent
+    describe() -> string:
+        if parent := self.parent:
+            return f"{self.name} of {parent.name}"
+        return f"{self.name} alone"
+    destroy():
+        print("node gone", self.name)
+
+Particle:
+    public energy = 0
+    public tag = ""
+    init(energy=int, tag=""):
+        self.energy = energy
+        self.tag = tag
+
+Watcher:
+    target = @Particle
+    watch(target=&Particle):
+        self.target = target
+    alive() -> bool:
+        if _ := self.target:
+            return true
+        return false
+
+Main:
+    init(args=[string]):
+        empty = @Node
+        if node := empty:
+            print("never", node.name)
+        leaf = &Node("leaf")
+        if length(args) == 0:
+            node = &Node("root")
+            leaf.attach(node)
+            print(leaf.describe())
+            weak = @Node
+            weak = node
+            other = weak
+            print(weak == other, weak == empty, empty == @Node)
+        print(leaf.describe())
+
+        # The generation of a block tells its objects apart.
+        watcher = Watcher()
+        lost = 0
+        for i in range(2000):
+            particle = &Particle(i)
+            watcher.watch(particle)
+            if watcher.alive():
+                lost += 1
+        print(lost, watcher.alive())
+
+        particles = pool(Particle)
+        first = particles.get(5, "first")
+        for i in range(100):
+            particles.get(i, f"p{i}")
+        watcher.watch(first)
+        print(length(particles), first.tag)
+        sum = 0
+        for particle in particles:
+            if particle.energy % 2 == 0:
+                particles.discard(particle)
+            else:
+                sum += particle.energy
+        print(length(particles), sum, watcher.alive())
+        particles.discard(first)
+        print(length(particles), first.tag, watcher.alive())
+        for particle in particles:
+            if particle.energy < 6:
+                print(particle.tag)
