@@ -127,6 +127,8 @@ TypeDescription:
     text = 48
     key_kind = 56
     is_reference = 64
+    write = 72  # these two only where values travel between the threads of a page
+    read = 80
 
 RecordDescription:
     name = 0
@@ -156,6 +158,9 @@ ThreadBlock:
     system_stack_limit = 648
     grow_return = 672
     grow = 688
+    unwind_state = 696
+    save_top = 704
+    save_limit = 712
     poll_countdown = 752
     main_block = 848
 
@@ -196,6 +201,8 @@ ThreadBlock:
     output_lock = 1296
     shared_output = 1304     # a text builder
 
+    known_cells = 2000
+    program_thread = 2008
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

@@ -18,7 +18,7 @@ when comptime.virtual_machine:
 
         switch_stacks(fiber=int, next=int):
             Host.switch_thread(fiber, next)
-else:
+elif not comptime.is_web:
     extend Runtime:
         give_stack(fiber=int):
             size = 0x4000
@@ -80,7 +80,7 @@ elif comptime.architecture == "arm64":
     FirstFrame:
         size = 160
         return_address = 88
-else:
+elif not comptime.is_web:
     FirstFrame:
         size = 36
         return_address = 16

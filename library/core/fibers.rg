@@ -15,6 +15,8 @@ Fiber:
     result = 80
     region_low = 88
     region_high = 96
+    save_top = 104
+    save_limit = 112
     saved_limit = 120
     saved_segment = 128
     saved_segment_end = 136
@@ -90,57 +92,6 @@ extend Runtime:
             if next == 0:
                 Memory.store_64(thread + ThreadBlock.ready_last, 0)
         return fiber
-
-    # The one place where a fiber waits. It goes on when another one, a clock or the system has made
-    # it ready.
-    rt_fiber_suspend():
-        fiber = self.current_fiber()
-        if Memory.load_i64(fiber + Fiber.state) == FiberState.running:
-            Memory.store_64(fiber + Fiber.state, FiberState.waiting)
-        next = self.take_ready()
-        while next == 0:
-            self.wait_for_work()
-            next = self.take_ready()
-        self.resume_fiber(fiber, next)
-
-    resume_fiber(fiber=int, next=int):
-        thread = Machine.runtime_block()
-        Memory.store_64(next + Fiber.state, FiberState.running)
-        if next != fiber:
-            Memory.store_64(thread + ThreadBlock.current_fiber, next)
-            self.switch_stacks(fiber, next)
-            self.reclaim_ended_fiber()
-
-    # Runs on the stack of the fiber that goes on, when nobody stands on the old one any more.
-    reclaim_ended_fiber():
-        thread = Machine.runtime_block()
-        ended = Memory.load_i64(thread + ThreadBlock.ended_fiber)
-        if ended != 0:
-            Memory.store_64(thread + ThreadBlock.ended_fiber, 0)
-            self.end_stack(ended)
-            Memory.store_64(ended + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))
-            Memory.store_64(thread + ThreadBlock.spare_fibers, ended)
-
-    rt_fiber_main():
-        self.reclaim_ended_fiber()
-        fiber = self.current_fiber()
-        self.run_task(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
-        self.leave_owner(fiber)
-        Memory.store_64(fiber + Fiber.state, FiberState.ended)
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.ended_fiber, fiber)
-        self.rt_fiber_suspend()
-
-    # Nobody can go on: takes work from other threads, or waits for the first sleeper. When nothing
-    # can come any more, the program stands still for good.
-    wait_for_work():
-        if self.read_inbox() or self.take_job():
-            return
-        self.flush_output()
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
-            self.wait_for_sockets(self.time_to_sleep())
-        else:
-            self.doze(self.time_to_sleep())
-        self.wake_sleepers()
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
     time_to_sleep() -> int:

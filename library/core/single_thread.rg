@@ -3,8 +3,12 @@ when not comptime.extra_pass
 # Parallel work where there is one thread only: it runs at once.
 
 extend Runtime:
-    rt_task_call(home=int, mode=int, trampoline=int, record=int):
-        Machine.call_function_1(trampoline, record)
+    when comptime.extra_pass_web:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int, stream=int, size=int):
+            Machine.call_function_1(trampoline, record)
+    else:
+        rt_task_call(home=int, mode=int, trampoline=int, record=int):
+            Machine.call_function_1(trampoline, record)
 
     rt_task_call_done(record=int):
         pass
@@ -58,8 +62,9 @@ extend Runtime:
         return false
 
     # Nobody else could bring work.
-    doze(microseconds=int):
-        if microseconds < 0:
-            self.rt_fail("every task is waiting", 0)
-        if microseconds > 0:
-            self.sleep_thread(microseconds)
+    when not comptime.is_web:
+        doze(microseconds=int):
+            if microseconds < 0:
+                self.rt_fail("every task is waiting", 0)
+            if microseconds > 0:
+                self.sleep_thread(microseconds)

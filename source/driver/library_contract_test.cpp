@@ -33,6 +33,9 @@ std::vector<Configuration> allConfigurations() {
   add("Linux", Platform::Linux, Architecture::X64);
   add("32-bit Linux", Platform::Linux, Architecture::X86);
   add("Linux with threads", Platform::Linux, Architecture::Arm64).extraPass = true;
+  add("Android", Platform::Android, Architecture::Arm64);
+  add("web", Platform::Web, Architecture::Wasm32);
+  add("web with threads", Platform::Web, Architecture::Wasm32).extraPassWeb = true;
   return all;
 }
 
@@ -67,14 +70,6 @@ struct LoadedLibrary {
     }
   }
 };
-
-/// What only threads and the targets without a library yet call.
-bool isForLaterTargets(RuntimeFunction function) {
-  using enum RuntimeFunction;
-  return function == ThreadMain || function == LibraryOpen || function == LibrarySymbol ||
-         (function >= StreamWrite && function <= TransferHook3) ||
-         (function >= AndroidEvent && function <= WebWorkerRun);
-}
 
 const std::vector<Configuration>& configurations() {
   static const std::vector<Configuration> all = allConfigurations();
@@ -163,6 +158,8 @@ constexpr SharedConstant sharedConstants[] = {
     {"TypeDescription", "text", TypeDescriptorLayout::text},
     {"TypeDescription", "key_kind", TypeDescriptorLayout::keyKind},
     {"TypeDescription", "is_reference", TypeDescriptorLayout::isObject},
+    {"TypeDescription", "write", TypeDescriptorLayout::write},
+    {"TypeDescription", "read", TypeDescriptorLayout::read},
     {"RecordDescription", "name", RecordDescriptorLayout::name},
     {"RecordDescription", "end_function", RecordDescriptorLayout::destroy},
     {"RecordDescription", "finaliser", RecordDescriptorLayout::finalizer},
@@ -183,6 +180,9 @@ constexpr SharedConstant sharedConstants[] = {
     {"ThreadBlock", "system_stack_limit", RuntimeBlockLayout::systemStackLimit},
     {"ThreadBlock", "grow_return", RuntimeBlockLayout::growthReturnRoutine},
     {"ThreadBlock", "grow", RuntimeBlockLayout::growthRoutine},
+    {"ThreadBlock", "unwind_state", RuntimeBlockLayout::unwindState},
+    {"ThreadBlock", "save_top", RuntimeBlockLayout::saveAreaTop},
+    {"ThreadBlock", "save_limit", RuntimeBlockLayout::saveAreaLimit},
     {"ThreadBlock", "poll_countdown", RuntimeBlockLayout::pollCountdown},
     {"ThreadBlock", "main_block", RuntimeBlockLayout::mainBlock},
     {"ThreadBlock", "own_address", RuntimeBlockLayout::ownAddress},
@@ -220,7 +220,6 @@ TEST(LibraryContract, HasEveryRuntimeFunction) {
     });
   }
   for (int i = 0; i <= int(RuntimeFunction::Last); i++) {
-    if (isForLaterTargets(RuntimeFunction(i))) continue;
     std::string_view name = runtimeSignature(RuntimeFunction(i)).name;
     EXPECT_TRUE(found.contains(Text(name))) << "the library has no function " << name;
   }
@@ -247,11 +246,6 @@ TEST(LibraryContract, SharesLayouts) {
 
 TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
   Set<Text> declared;
-  // Threads need these.
-  for (std::string_view name : {"atomic_add", "atomic_compare_swap", "memory_fence",
-                                "thread_start_routine", "thread_trampoline"}) {
-    declared.add(Text(name));
-  }
   for (const Configuration& configuration : configurations()) {
     LoadedLibrary library(configuration.target);
     library.visitCore([&](const Declaration& declaration) {
@@ -267,7 +261,10 @@ TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
       }
     });
   }
-  // The other intrinsics are for programs, too.
+  // The other intrinsics are for programs, too. No code of the library needs a fence so far, nor a
+  // thread that the system's C library makes.
+  declared.add(Text("memory_fence"));
+  declared.add(Text("thread_trampoline"));
   for (int i = 0; i <= int(Intrinsic::Last); i++) {
     const IntrinsicRow& row = intrinsicRow(Intrinsic(i));
     if (row.reserved) EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;

@@ -1,5 +1,6 @@
 #include "driver/low_level_phases.h"
 
+#include "driver/library_build.h"
 #include "driver/native_build.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
@@ -48,6 +49,7 @@ int64_t runLowLevelPhases(TargetBuild& build, IrProgram& program) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, state.entryFunction);
   }
+  if (options.buildLibrary) return writeGeneratedSources(build, state);
   return finishNativeBuild(build, module, state.entryFunction);
 }
 

@@ -1,6 +1,7 @@
 #include "driver/pipeline.h"
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/diagnostics_summary.h"
@@ -78,6 +79,10 @@ int64_t runPipeline(TargetBuild& build) {
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
   markPhase(build.timer, "check");
+  if (build.diagnostics->errorCount == 0) {
+    lintSyntaxTree(checker);
+    markPhase(build.timer, "lint");
+  }
   if (build.diagnostics->errorCount == 0) {
     checkCallGraphProperty(context);
     markPhase(build.timer, "call graph");

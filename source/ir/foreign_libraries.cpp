@@ -108,7 +108,7 @@ Id<ForeignLibrary> foreignLibraryRow(LoweringState& state, Id<Declaration> id) {
     std::string file = libraryFileName(platform, declaration.options.tag);
     row.file = Text(isAbsolutePath(file) ? file : joinTexts(state.rootDirectory, '/', file));
   }
-  Id<ForeignLibrary> library = state.program.libraries.add(std::move(row));
+  Id<ForeignLibrary> library = state.program.libraries.add(row);
   state.libraries.add(id, library);
   return library;
 }
@@ -134,7 +134,7 @@ Id<DeclaredFunction> declaredFunctionRow(LoweringState& state, Id<Function> id) 
       row.resultRecord = state.program.recordByType.valueOr(function.resultType, {});
     }
   }
-  Id<DeclaredFunction> declared = state.program.declaredFunctions.add(std::move(row));
+  Id<DeclaredFunction> declared = state.program.declaredFunctions.add(row);
   state.declaredFunctions.add(id, declared);
   return declared;
 }

@@ -266,6 +266,7 @@ void lowerAllocatingConstructorBody(LoweringState& state, Id<Declaration> declar
   SourceLocation location = state.context.declarations[declaration].location;
   beginFunctionBody(state, function, declaration, {});
   std::vector<Id<IrLocal>> arguments;
+  arguments.reserve(state.program.functions[function].parameterCount);
   for (int32_t i = 0; i < state.program.functions[function].parameterCount; i++) {
     arguments.push_back({i});
   }

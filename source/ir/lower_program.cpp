@@ -42,7 +42,7 @@ void addCallback(LoweringState& state, Id<Declaration> id) {
     row.utf16Texts = options.utf16;
     row.systemConvention = options.systemConvention;
   }
-  state.program.callbackByDeclaration.add(id, state.program.callbacks.add(std::move(row)));
+  state.program.callbackByDeclaration.add(id, state.program.callbacks.add(row));
 }
 
 void collectDeclaration(LoweringState& state, Id<Declaration> id) {
@@ -86,7 +86,7 @@ std::vector<Id<Type>> addReferenceRows(LoweringState& state,
                  .type = type,
                  .declaration = id,
                  .module = declaration.module};
-    state.program.recordByType.add(type, state.program.records.add(std::move(row)));
+    state.program.recordByType.add(type, state.program.records.add(row));
   }
   return types;
 }
@@ -163,7 +163,7 @@ void addRecordRow(LoweringState& state, Id<Declaration> id) {
       .type = type,
       .declaration = id,
       .module = declaration.module};
-  state.program.recordByType.add(type, state.program.records.add(std::move(row)));
+  state.program.recordByType.add(type, state.program.records.add(row));
 }
 
 void lowerProgram(LoweringState& state) {

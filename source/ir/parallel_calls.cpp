@@ -14,7 +14,7 @@ namespace {
 
 /// Operand 0 of the operation is the identifier of the thread.
 Id<IrLocal> emitTaskStartOperation(LoweringState& state, Id<IrFunction> function,
-                                   Id<Type> resultType, std::vector<Id<IrLocal>> operands,
+                                   Id<Type> resultType, const std::vector<Id<IrLocal>>& operands,
                                    PendingCallKind kind, SourceLocation location) {
   Id<IrLocal> result =
       emitOperation(state, BuiltinOperation::TaskCall,
@@ -64,7 +64,7 @@ IrValue lowerParallelFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   unpinTemporariesTo(state, pins);
   Id<IrLocal> result =
       emitTaskStartOperation(state, irFunctionOf(state, info.function), function.resultType,
-                             std::move(operands), PendingCallKind::ParallelCall, location);
+                             operands, PendingCallKind::ParallelCall, location);
   releaseLocalList(state, copies, location);
   return finishCall(state, result, true, location);
 }
@@ -91,7 +91,7 @@ IrValue lowerParallelConstruction(LoweringState& state, Id<SyntaxNode> node, Id<
                                              : lowerValueConstructor(state, info.declaration);
   Id<IrLocal> object =
       emitTaskStartOperation(state, constructor, isValueRecord ? objectType : declaration.valueType,
-                             std::move(arguments), PendingCallKind::ParallelConstruction, location);
+                             arguments, PendingCallKind::ParallelConstruction, location);
   releaseLocalList(state, copies, location);
   Id<Type> type = infoOf(state, node).type;
   Id<IrLocal> result = emitAllocate(state, type, {}, location);
@@ -133,7 +133,7 @@ IrValue lowerParallelObjectCall(LoweringState& state, Id<SyntaxNode> call) {
   unpinTemporariesTo(state, pins);
   Id<IrLocal> result =
       emitTaskStartOperation(state, irFunctionOf(state, info.function), function.resultType,
-                             std::move(operands), PendingCallKind::ParallelObjectCall, location);
+                             operands, PendingCallKind::ParallelObjectCall, location);
   releaseLocalList(state, copies, location);
   releaseIfTemporary(state, receiver, location);
   return finishCall(state, result, true, location);

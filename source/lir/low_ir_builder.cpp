@@ -182,9 +182,9 @@ Id<LirNode> lirNewStackSlot(LowIrModule& module, int64_t size, int64_t alignment
   const LirFunction& function = module.functions[module.currentFunction];
   check(!function.blocks.empty(), "a stack slot stands in a function with a body");
   std::vector<Id<LirNode>>& entry = module.blocks[function.blocks[0]].nodes;
-  auto place = std::find_if(entry.begin(), entry.end(), [&](Id<LirNode> node) {
+  auto place = std::partition_point(entry.begin(), entry.end(), [&](Id<LirNode> node) {
     LirOpKind kind = module.nodes[node].kind;
-    return kind != LirOpKind::Parameter && kind != LirOpKind::StackSlot;
+    return kind == LirOpKind::Parameter || kind == LirOpKind::StackSlot;
   });
   entry.insert(place, slot);
   return slot;

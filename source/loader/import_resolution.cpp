@@ -267,8 +267,9 @@ bool resolveProgramImport(LoaderState& state, const Import& import, std::string_
   }
   if (isLocal) return importLocalModule(state, import, root, name, localFile);
   recordMissedPaths(state, import.module, search, localFile);
-  if (!search.directory.empty()) return importPackage(state, import, name, search);
-  reportNotFound(state, import, name, search, localFile);
+  if (!search.directory.empty() && importPackage(state, import, name, search)) return true;
+  if (search.directory.empty()) reportNotFound(state, import, name, search, localFile);
+  forgiveRequirement(state, root, first);
   return false;
 }
 

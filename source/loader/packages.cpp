@@ -25,7 +25,7 @@ void reportInvalidVersion(LoaderState& state, SourceLocation location, Text vers
               joinTexts("\"", version, "\" is no version: ", versionForm));
 }
 
-PackageRequirement* findRequirement(SearchRoot& root, Text name) {
+PackageRequirement* findRequirement(SearchRoot& root, std::string_view name) {
   for (PackageRequirement& requirement : root.requirements) {
     if (requirement.name == name) return &requirement;
   }
@@ -190,6 +190,11 @@ void checkPackageDependency(LoaderState& state, Id<SearchRoot> importer, Id<Sear
   }
   requirement->isUsed = true;
   checkVersion(state, from, to, requirement->version, location);
+}
+
+void forgiveRequirement(LoaderState& state, Id<SearchRoot> importer, std::string_view name) {
+  PackageRequirement* requirement = findRequirement(state.context.searchRoots[importer], name);
+  if (requirement != nullptr) requirement->isUsed = true;
 }
 
 bool resolveFileLists(LoaderState& state) {

@@ -17,6 +17,9 @@ void applyPackageHeader(LoaderState& state, Id<Module> module, Id<SyntaxNode> he
 void checkPackageDependency(LoaderState& state, Id<SearchRoot> importer, Id<SearchRoot> imported,
                             SourceLocation location);
 
+/// The package is listed and imported, though the import failed: no further error about it.
+void forgiveRequirement(LoaderState& state, Id<SearchRoot> importer, std::string_view name);
+
 /// Loads the modules that records list behind "in". False when one is missing.
 bool resolveFileLists(LoaderState& state);
 

@@ -55,6 +55,9 @@ struct CompilationContext {
   bool hasEntryDeclaration = false;     // the program imports the name table of the library
   bool separateCompilation = false;     // modules are compiled as units of their own
 
+  /// Answers of `isRefCountedType` that are final: 1 no, 2 yes. Read and written by it alone.
+  mutable Column<Type, uint8_t> refCountedAnswers;
+
   // Records that the compiler makes for types.
   Map<Id<Type>, Id<Type>> boxTypeByType;           // a value that several owners share
   Map<Id<Type>, Id<Type>> taggedRecordTypeByType;  // parallel Name

@@ -50,7 +50,9 @@ bool hasMethod(const CompilationContext& context, Id<Declaration> declaration,
   return bool(findMethodByName(context, declaration, name));
 }
 
-bool isRefCounted(const CompilationContext& context, Id<Type> type, VisitedDeclarations& visited) {
+/// `isFinal` is cleared when the type of a member is not known yet.
+bool isRefCounted(const CompilationContext& context, Id<Type> type, VisitedDeclarations& visited,
+                  bool& isFinal) {
   const Type& row = context.types[type];
   switch (row.kind) {
     case TypeKind::String:
@@ -63,11 +65,15 @@ bool isRefCounted(const CompilationContext& context, Id<Type> type, VisitedDecla
     case TypeKind::Channel:
     case TypeKind::Pool: return true;
     case TypeKind::Array:
-    case TypeKind::Nullable: return isRefCounted(context, row.first, visited);
+    case TypeKind::Nullable: return isRefCounted(context, row.first, visited, isFinal);
     case TypeKind::Struct:
+      if (type.index < context.refCountedAnswers.size() && context.refCountedAnswers[type] != 0) {
+        return context.refCountedAnswers[type] == 2;
+      }
       return visited.add(row.declaration) &&
              anyMember(context, row.declaration, [&](const Member& member) {
-               return member.type && isRefCounted(context, member.type, visited);
+               isFinal &= bool(member.type);
+               return member.type && isRefCounted(context, member.type, visited, isFinal);
              });
     default: return false;
   }
@@ -412,7 +418,13 @@ bool isManagedKind(const CompilationContext& context, Id<Type> type) {
 
 bool isRefCountedType(const CompilationContext& context, Id<Type> type) {
   VisitedDeclarations visited;
-  return isRefCounted(context, type, visited);
+  bool isFinal = true;
+  bool result = isRefCounted(context, type, visited, isFinal);
+  if (typeKindOf(context, type) == TypeKind::Struct && (result || isFinal)) {
+    context.refCountedAnswers.growTo(context.types.size(), 0);
+    context.refCountedAnswers[type] = result ? 2 : 1;
+  }
+  return result;
 }
 
 bool isTupleType(const CompilationContext& context, Id<Type> type) {

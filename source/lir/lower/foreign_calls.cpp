@@ -186,25 +186,33 @@ void addArguments(ForeignCall& call) {
   }
 }
 
-/// The System V convention passes 6 integers and 8 floats in registers, and an aggregate either
-/// whole or not at all.
-std::vector<uint8_t> chooseMemoryFlags(const ForeignCall& call) {
-  constexpr int integerRegisters = 6;
+/// Chooses which arguments go to the stack: an aggregate is passed in registers either whole or not
+/// at all. Arm64 then uses no further register of that kind, x64 still does.
+std::vector<uint8_t> placeArguments(ForeignCall& call) {
+  bool isArm64 = targetAbi(call.state) == TargetAbi::Arm64;
+  const int integerRegisters = isArm64 ? 8 : 6;
   constexpr int floatRegisters = 8;
   std::vector<uint8_t> flags;
   int integers = 0;
   int floats = 0;
-  for (const LoweredArgument& argument : call.arguments) {
+  // The place for the result has a register of its own on Arm64.
+  bool skipsFirst = call.signature.resultClass == LirResultClass::HiddenRegister;
+  for (LoweredArgument& argument : call.arguments) {
     int ownFloats = 0;
     for (Id<LirNode> value : argument.values) {
       ownFloats += isFloat(call.state.module.nodes[value].type) ? 1 : 0;
     }
     int ownIntegers = int(argument.values.size()) - ownFloats;
-    bool inMemory = argument.inMemory || integers + ownIntegers > integerRegisters ||
-                    floats + ownFloats > floatRegisters;
+    if (std::exchange(skipsFirst, false)) ownIntegers = 0;
+    bool needsIntegers = integers + ownIntegers > integerRegisters;
+    bool needsFloats = floats + ownFloats > floatRegisters;
+    bool inMemory = argument.inMemory || needsIntegers || needsFloats;
     if (!inMemory) {
       integers += ownIntegers;
       floats += ownFloats;
+    } else if (isArm64) {
+      (needsFloats ? floats : integers) = 8;
+      if (argument.memory) argument.values = loadStackWords(call.state, argument);
     }
     flags.insert(flags.end(), argument.values.size(), inMemory ? 1 : 0);
   }
@@ -503,6 +511,10 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
     }
   }
   addArguments(call);
+  TargetAbi abi = targetAbi(state);
+  if (abi == TargetAbi::X64SystemV || abi == TargetAbi::Arm64) {
+    call.signature.inMemory = placeArguments(call);
+  }
 
   std::vector<Id<LirNode>> arguments;
   for (const LoweredArgument& argument : call.arguments) {
@@ -512,7 +524,6 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
       arguments.push_back(isLong ? truncateWord(call, value) : value);
     }
   }
-  if (targetAbi(state) == TargetAbi::X64SystemV) call.signature.inMemory = chooseMemoryFlags(call);
 
   bool isSystemConvention =
       state.context.target.platform == Platform::Windows &&

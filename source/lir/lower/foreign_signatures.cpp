@@ -69,6 +69,11 @@ LirValueType integerOfSize(int64_t size) {
 
 }  // namespace
 
+std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument) {
+  return loadWords(state, copyPadded(state, argument.memory, argument.size), Int64,
+                   (argument.size + 7) / 8);
+}
+
 int64_t pointerSize(const CodegenState& state) {
   return targetPointerBits(state.context.target) / 8;
 }
@@ -163,7 +168,9 @@ LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<Li
     }
     case TargetAbi::Arm64:
       if (LirValueType member = homogeneousFloatKind(state, type); member != None) {
-        return {loadWords(state, address, member, size / sizeOf(member))};
+        return {.values = loadWords(state, address, member, size / sizeOf(member)),
+                .memory = address,
+                .size = size};
       }
       if (size > registerPairSize) return passAddressOfCopy(state, address, size);
       return {loadWords(state, copyPadded(state, address, size), Int64, (size + 7) / 8)};

@@ -11,7 +11,11 @@ namespace rung {
 struct LoweredArgument {
   std::vector<Id<LirNode>> values;
   bool inMemory = false;  // on the stack, whatever registers are left
+  Id<LirNode> memory{};   // of several equal floats: where they lie
+  int64_t size = 0;
 };
+/// The same argument as it lies on the stack.
+std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument);
 
 /// How a result that is an aggregate travels; also fills in the class and the pieces.
 LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);

@@ -59,6 +59,11 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   }
 
   addLocalSlots(state, function);
+  // The entry block holds nothing more: operations add further slots there, and functions may have
+  // very many.
+  Id<LirBlock> start = lirNewBlock(module);
+  lirBranch(module, start);
+  module.currentBlock = start;
   if (hasSharedReceiver) {
     Id<LirSymbol> receiver = getNamedGlobal(state, Text(sharedReceiverName), sharedReceiverSize);
     lirStore(module, LirValueType::Pointer, lirGlobalAddress(module, receiver),

@@ -28,6 +28,21 @@ Vector:
     to_text() -> string:
         return f"{self.label}{self.x}"
 
+# The vector that a call reads loses its holder meanwhile.
+Keeper:
+    best = &Vector()
+
+    replace():
+        self.best = &Vector()
+
+    read(vector=&Vector) -> string:
+        vector.label = "kept " + vector.label
+        self.replace()
+        return vector.label
+
+    read_best() -> string:
+        return self.read(self.best) + self.best.label
+
 interface Named:
     name() -> string
 
@@ -116,6 +131,7 @@ Calls:
         d = self.keep(b)
         d.x += 4
         print(b.x, (*d).x, c is b, d is b)
+        print(Keeper().read_best())
 
     results():
         holder = Holder()

@@ -1,0 +1,44 @@
+when comptime.is_linux and not comptime.virtual_machine
+
+# How the kernel hands over to a program, and how the program ends.
+
+extend Runtime:
+    # Arguments and environment may fill a quarter of the stack above the argument pointer. The
+    # last 64 KiB are kept for the report of an overflow. Checks pass until the limit is set.
+    set_stack_bounds(block=int, arguments=int):
+        limits = block + ThreadBlock.spare_builder
+        size = 0x800000
+        if Kernel.call_4(KernelCall.resource_limit, 0, 3, 0, limits) == 0:
+            soft = Memory.load_i64(limits)
+            if soft > 0 and soft < size:
+                size = soft
+        Memory.store_64(limits, 0)
+        Memory.store_64(limits + 8, 0)
+        low = arguments - (size >> 2) * 3
+        Memory.store_64(block + ThreadBlock.main_stack_low, low)
+        Memory.store_64(block + ThreadBlock.main_stack_high, arguments)
+        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
+        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+
+    program_arguments(text_description=int, arguments=int) -> int:
+        list = self.rt_list_new(text_description)
+        for i in range(1, self.load_pointer(arguments)):
+            start = self.load_pointer(arguments + (i + 1) * self.pointer_size())
+            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+        return list
+
+    # For programs that use the C library: its own exit writes what it still holds.
+    rt_elf_start(exit=int):
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.c_exit, exit)
+
+    end_process(code=int):
+        block = Machine.runtime_block()
+        main_block = Memory.load_i64(block + ThreadBlock.main_block)
+        if main_block != 0:
+            block = main_block
+        exit = Memory.load_i64(block + ThreadBlock.c_exit)
+        if exit != 0:
+            Kernel.call_c(exit, code)
+        while true:
+            Kernel.call_1(KernelCall.exit_group, code)

@@ -1,0 +1,150 @@
+when comptime.is_web
+
+# The page as the system. Its script has these functions; addresses and sizes are numbers there.
+
+foreign Page("host", prefix="host_"):
+    write(handle=int, address=int, length=int)
+    clock(which=int) -> float
+    random(address=int, length=int)
+    exit(code=int)
+    argument(index=int) -> null(string)
+    grow_memory(bytes=int) -> int
+    set_stack(top=int)
+    ready_fiber() -> int
+    wait(limit=float) = "await host_wait(limit)"
+
+# The stack of the program itself ends at address 0; the last pages are kept for the report of an
+# overflow.
+PageStack:
+    reserve = 0x2000
+    save_area = 0x10000
+
+extend Runtime:
+    set_stack_bounds(block=int, arguments=int):
+        Memory.store_64(block + ThreadBlock.stack_limit, PageStack.reserve)
+
+    # Counts the texts behind "arg" in the page's address.
+    program_arguments(text_description=int, arguments=int) -> int:
+        thread = Machine.runtime_block()
+        area = self.rt_memory_alloc(PageStack.save_area)
+        Memory.store_64(thread + ThreadBlock.save_top, area)
+        Memory.store_64(thread + ThreadBlock.save_limit, area + PageStack.save_area)
+        list = self.rt_list_new(text_description)
+        index = 0
+        while text := Page.argument(index):
+            address = Machine.text_address(text)
+            self.rt_retain(address)
+            self.rt_list_push8(list, address)
+            index += 1
+        return list
+
+    end_process(code=int):
+        Page.exit(code)
+
+    allocate_pages(size=int) -> int:
+        return Page.grow_memory(size)
+
+    write_bytes(handle=int, address=int, length=int) -> bool:
+        Page.write(handle, address, length)
+        return true
+
+    monotonic_time() -> int:
+        return int(Page.clock(1) * 1000000.0)
+
+    wall_time() -> float:
+        return Page.clock(0)
+
+    flush_each_line() -> bool:
+        return true
+
+    # A text of the script, for a function that takes one.
+    rt_web_string(address=int, size=int) -> int:
+        return self.text_from_bytes(address, size)
+
+    rt_web_state() -> int:
+        return Machine.runtime_block()
+
+# A page has no sockets, files and processes for the program.
+extend Runtime:
+    new_listener(address=int, port=int) -> int:
+        return -1
+
+    new_socket() -> int:
+        return -1
+
+    begin_connection(socket=int, address=int, port=int) -> int:
+        return -1
+
+    is_connected(socket=int) -> bool:
+        return false
+
+    accept_connection(socket=int) -> int:
+        return -1
+
+    receive_bytes(socket=int, address=int, limit=int) -> int:
+        return -1
+
+    send_bytes(socket=int, address=int, count=int) -> int:
+        return -1
+
+    close_socket(socket=int):
+        pass
+
+    set_request(requests=int, index=int, socket=int, writing=int):
+        pass
+
+    poll_requests(requests=int, count=int, microseconds=int):
+        pass
+
+    request_is_ready(requests=int, index=int) -> bool:
+        return true
+
+extend RuntimeServices:
+    file_open(path=string, mode=int) -> int:
+        return -7
+
+    file_close(handle=int) -> int:
+        return -7
+
+    file_read(handle=int, bytes=[u8], limit=0) -> int:
+        return -7
+
+    file_create(path=string) -> int:
+        return -7
+
+    file_delete(path=string) -> int:
+        return -7
+
+    path_information(path=string, what=int) -> int:
+        return -7
+
+    path_move(path=string, target=string, replace=bool) -> int:
+        return -7
+
+    directory_create(path=string) -> int:
+        return -7
+
+    directory_remove(path=string) -> int:
+        return -7
+
+    delete_tree(path=string) -> int:
+        return -7
+
+    directory_list(path=string) -> null(string):
+        return null
+
+    current_directory() -> null(string):
+        return null
+
+    program_path() -> null(string):
+        return null
+
+    environment_variable(name=string) -> null(string):
+        return null
+
+    process_run(words=string) -> int:
+        return -1
+
+    random_bytes(bytes=[u8]) -> bool:
+        Page.random(Machine.list_data(bytes), length(bytes))
+        return true

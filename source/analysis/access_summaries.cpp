@@ -1,0 +1,443 @@
+#include "analysis/access_summaries.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "analysis/access_state.h"
+#include "check/method_calls.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+// The text about a function: what its result may hold, to which records each parameter goes, and
+// the stores that are right as long as no interface gets further records.
+constexpr char sectionSeparator = '|';
+constexpr char fieldSeparator = ';';
+constexpr char itemSeparator = '+';
+constexpr char numberSeparator = ':';
+constexpr std::string_view absentMarker = "-";
+constexpr std::string_view opaqueMarker = "opaque";
+constexpr std::string_view knownMarker = "known";
+
+std::vector<std::string_view> splitText(std::string_view text, char separator) {
+  std::vector<std::string_view> parts;
+  for (size_t start = 0;;) {
+    size_t end = text.find(separator, start);
+    parts.push_back(text.substr(start, end - start));
+    if (end == std::string_view::npos) return parts;
+    start = end + 1;
+  }
+}
+
+/// An interface, and a record into whose fields a function puts its values.
+using Obligation = std::pair<Id<Declaration>, Id<Declaration>>;
+
+struct StoreState {
+  explicit StoreState(CheckerState& checker) : access(checker), context(checker.context) {}
+
+  AccessState access;
+  CompilationContext& context;
+  // The records to whose fields the value of a parameter goes.
+  Map<Id<Parameter>, Set<Id<Declaration>>> groups{};
+  Map<Id<Declaration>, std::vector<Id<Declaration>>> implementors{};  // by interface
+  Map<Obligation, Id<Declaration>> lateImplementors{};                // the first one, or none
+  Map<Id<Function>, Set<Obligation>> obligations{};
+};
+
+// --- Which records can hold what ---
+
+void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
+                   Set<Id<Type>>& visited) {
+  if (!type) return;
+  const CompilationContext& context = state.context;
+  const Type& row = context.types[type];
+  switch (row.kind) {
+    case TypeKind::Interface:
+    case TypeKind::Registration: state.holders[type].push_back(record); return;
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Channel:
+    case TypeKind::Pool: return walkHeldTypes(state, record, row.first, visited);
+    case TypeKind::Map: return walkHeldTypes(state, record, row.second, visited);
+    case TypeKind::Struct:
+      if (!isTupleType(context, type) || !visited.add(type)) return;
+      for (Id<Type> element : memberTypesOf(context, type)) {
+        walkHeldTypes(state, record, element, visited);
+      }
+      return;
+    default: return;
+  }
+}
+
+void findHolders(AccessState& state) {
+  const CompilationContext& context = state.context;
+  for (const Module& module : context.modules) {
+    for (Id<Declaration> id : module.declarations) {
+      if (!isTrackedRecord(context, id)) continue;
+      state.trackedRecords.push_back(id);
+      Set<Id<Type>> visited;
+      for (Id<Member> member : context.declarations[id].members) {
+        walkHeldTypes(state, id, context.members[member].type, visited);
+      }
+    }
+  }
+  for (const NestedBody& body : context.nestedBodies) {
+    Set<Id<Type>> visited;
+    for (Id<Local> local : body.captured) {
+      walkHeldTypes(state, body.declaration, context.locals[local].type, visited);
+    }
+  }
+  for (auto& entry : state.holders) {
+    std::ranges::sort(entry.value);
+    auto rest = std::ranges::unique(entry.value);
+    entry.value.erase(rest.begin(), rest.end());
+  }
+}
+
+void findImplementors(StoreState& state) {
+  for (Id<Declaration> record : state.access.trackedRecords) {
+    std::vector<Id<Declaration>> interfaces = state.context.declarations[record].interfaces;
+    Set<Id<Declaration>> visited;
+    while (!interfaces.empty()) {
+      Id<Declaration> interface = interfaces.back();
+      interfaces.pop_back();
+      if (!visited.add(interface)) continue;
+      state.implementors[interface].push_back(record);
+      const std::vector<Id<Declaration>>& bases = state.context.declarations[interface].interfaces;
+      interfaces.insert(interfaces.end(), bases.begin(), bases.end());
+    }
+  }
+}
+
+// --- Where the values of parameters go ---
+
+void readSavedGroups(StoreState& state) {
+  const AccessState& access = state.access;
+  for (const auto& entry : state.context.savedAccessSummaryTexts) {
+    std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
+    if (sections.size() < 2 || sections[1] == absentMarker) continue;
+    std::vector<std::string_view> groups = splitText(sections[1], fieldSeparator);
+    const std::vector<Id<Parameter>>& parameters = state.context.functions[entry.key].parameters;
+    for (size_t i = 0; i < std::min(groups.size(), parameters.size()); i++) {
+      for (std::string_view name : splitText(groups[i], itemSeparator)) {
+        Id<Declaration> record = access.recordsByDescription.valueOr(name, {});
+        if (record) state.groups[parameters[i]].add(record);
+      }
+    }
+  }
+}
+
+/// Calls through an interface are held against what every record does with its parameters.
+template <typename Link>
+void linkInterfaceFunctions(StoreState& state, Link link) {
+  const CompilationContext& context = state.context;
+  for (Id<Declaration> record : state.access.trackedRecords) {
+    const Declaration& declaration = context.declarations[record];
+    for (Id<Declaration> interface : declaration.interfaces) {
+      for (Id<Function> id : declaration.functions) {
+        const Function& function = context.functions[id];
+        Id<Function> promised = findMethodDeep(state.access.checker, interface, function.name);
+        if (!promised) continue;
+        const std::vector<Id<Parameter>>& parameters = context.functions[promised].parameters;
+        if (parameters.size() != function.parameters.size()) continue;
+        for (size_t i = 0; i < parameters.size(); i++) link(function.parameters[i], parameters[i]);
+      }
+    }
+  }
+}
+
+void computeParameterGroups(StoreState& state) {
+  struct Arrival {
+    Id<Parameter> parameter{};
+    Id<Declaration> record{};
+  };
+  Map<Id<Parameter>, std::vector<Id<Parameter>>> sources;  // whose values go on to the parameter
+  std::vector<Arrival> arrivals;
+  auto add = [&](Id<Parameter> parameter, Id<Declaration> record) {
+    if (state.groups[parameter].add(record)) arrivals.push_back({parameter, record});
+  };
+  for (const auto& entry : state.groups) {
+    for (Id<Declaration> record : entry.value) arrivals.push_back({entry.key, record});
+  }
+  auto link = [&](Id<Parameter> to, Id<Parameter> from) { sources[to].push_back(from); };
+  linkInterfaceFunctions(state, link);
+  for (const StoreCheck& check : state.access.checks) {
+    if (check.summary.isOpaque) continue;
+    uint64_t positions = check.summary.parameters;
+    for (size_t i = 0; positions != 0; i++, positions >>= 1) {
+      if ((positions & 1) == 0) continue;
+      Id<Parameter> parameter = state.context.functions[check.function].parameters[i];
+      if (check.parameter) link(check.parameter, parameter);
+      if (check.record) add(parameter, check.record);
+      if (check.heldType) {
+        for (Id<Declaration> record : *state.access.holders.find(check.heldType)) {
+          add(parameter, record);
+        }
+      }
+    }
+  }
+  while (!arrivals.empty()) {
+    Arrival arrival = arrivals.back();
+    arrivals.pop_back();
+    if (const std::vector<Id<Parameter>>* from = sources.find(arrival.parameter)) {
+      for (Id<Parameter> parameter : *from) add(parameter, arrival.record);
+    }
+  }
+}
+
+// --- Reports ---
+
+void reportAccessError(StoreState& state, const StoreCheck& check, Id<Declaration> record,
+                       std::string_view detail) {
+  const CompilationContext& context = state.context;
+  DiagnosticStore& diagnostics = context.diagnostics;
+  Text name = context.declarations[record].name;
+  Id<Diagnostic> error = reportError(diagnostics, nodeLocation(context, check.value),
+                                     joinTexts("this value cannot go into a field of ", name));
+  addHelp(diagnostics, error, detail);
+  if (check.heldType) {
+    addHelp(diagnostics, error,
+            joinTexts(name, " has a field that can get it from here, as ",
+                      typeName(context, check.heldType)));
+  }
+  addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
+  addNote(diagnostics, error,
+          joinTexts("fields of interface types hold only records declared before ", name,
+                    ", so that no objects keep each other alive"));
+}
+
+/// The first record with the interface that is not declared before the other record.
+Id<Declaration> findLateImplementor(StoreState& state, Id<Declaration> interface,
+                                    Id<Declaration> record) {
+  if (const Id<Declaration>* known = state.lateImplementors.find(Obligation{interface, record})) {
+    return *known;
+  }
+  Id<Declaration> late;
+  if (const std::vector<Id<Declaration>>* found = state.implementors.find(interface)) {
+    for (Id<Declaration> implementor : *found) {
+      if (isDeclaredBefore(state.context, implementor, record)) continue;
+      late = implementor;
+      break;
+    }
+  }
+  state.lateImplementors.add({interface, record}, late);
+  return late;
+}
+
+/// Nothing is known of the value but its type: every record with the interface must suit.
+void checkInterfaceValue(StoreState& state, const StoreCheck& check, Id<Declaration> record) {
+  const CompilationContext& context = state.context;
+  Id<Type> type = nodeType(context, check.value);
+  if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
+  if (!type || typeKindOf(context, type) != TypeKind::Interface) {
+    return reportAccessError(state, check, record, "it is not known what the value holds");
+  }
+  Id<Declaration> interface = context.types[type].declaration;
+  Id<Declaration> late = findLateImplementor(state, interface, record);
+  if (!late) {
+    state.obligations[check.function].add({interface, record});
+    return;
+  }
+  std::string start = joinTexts("it may be any ", context.declarations[interface].name, ", also ");
+  Text name = context.declarations[record].name;
+  reportAccessError(state, check, record,
+                    late == record ? joinTexts(start, name, " itself")
+                                   : joinTexts(start, context.declarations[late].name,
+                                               ", which is not declared before ", name));
+}
+
+void checkStoredValue(StoreState& state, const StoreCheck& check, Id<Declaration> record) {
+  if (check.summary.isOpaque) return checkInterfaceValue(state, check, record);
+  const CompilationContext& context = state.context;
+  Text name = context.declarations[record].name;
+  for (Id<Declaration> held : check.summary.held) {
+    if (isDeclaredBefore(context, held, record)) continue;
+    reportAccessError(state, check, record,
+                      held == record ? joinTexts("it may be ", name, " itself")
+                                     : joinTexts("it may be ", context.declarations[held].name,
+                                                 ", which is not declared before ", name));
+  }
+  for (Id<Declaration> source : check.summary.fieldSources) {
+    if (source == record || isDeclaredBefore(context, source, record)) continue;
+    reportAccessError(
+        state, check, record,
+        joinTexts("it comes from a field of ", context.declarations[source].name,
+                  ", which is not declared before ", name));
+  }
+}
+
+std::vector<Id<Declaration>> sortedGroup(const StoreState& state, Id<Parameter> parameter) {
+  std::vector<Id<Declaration>> records;
+  if (const Set<Id<Declaration>>* group = state.groups.find(parameter)) {
+    for (Id<Declaration> record : *group) records.push_back(record);
+  }
+  std::ranges::sort(records);
+  return records;
+}
+
+void checkStores(StoreState& state) {
+  for (const StoreCheck& check : state.access.checks) {
+    const AccessSummary& summary = check.summary;
+    if (!summary.isOpaque && summary.held.empty() && summary.fieldSources.empty()) continue;
+    if (check.record) {
+      checkStoredValue(state, check, check.record);
+    } else if (check.heldType) {
+      for (Id<Declaration> record : *state.access.holders.find(check.heldType)) {
+        checkStoredValue(state, check, record);
+      }
+    } else {
+      for (Id<Declaration> record : sortedGroup(state, check.parameter)) {
+        checkStoredValue(state, check, record);
+      }
+    }
+  }
+}
+
+/// Functions that an earlier build compiled rely on the records that an interface had then.
+void revalidateObligations(StoreState& state) {
+  const CompilationContext& context = state.context;
+  if (context.savedAccessSummaryTexts.empty()) return;
+  Map<std::string, Id<Declaration>> declarations;
+  for (const Module& module : context.modules) {
+    for (Id<Declaration> id : module.declarations) {
+      if (isTrackedRecord(context, id) || declarationKindOf(context, id) == DeclarationKind::Interface) {
+        declarations[describeDeclaration(context, id)] = id;
+      }
+    }
+  }
+  Set<std::string> handled;
+  for (const auto& entry : context.savedAccessSummaryTexts) {
+    std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
+    if (sections.size() < 3 || sections[2] == absentMarker) continue;
+    for (std::string_view text : splitText(sections[2], itemSeparator)) {
+      if (!handled.add(std::string(text))) continue;
+      std::vector<std::string_view> parts = splitText(text, fieldSeparator);
+      if (parts.size() != 3) continue;
+      Id<Declaration> interface = declarations.valueOr(parts[0], {});
+      Id<Declaration> record = declarations.valueOr(parts[1], {});
+      const std::vector<Id<Declaration>>* found = state.implementors.find(interface);
+      if (!interface || !record || found == nullptr) continue;
+      Text interfaceName = context.declarations[interface].name;
+      Text recordName = context.declarations[record].name;
+      for (Id<Declaration> implementor : *found) {
+        if (isDeclaredBefore(context, implementor, record)) continue;
+        const Declaration& late = context.declarations[implementor];
+        DiagnosticStore& diagnostics = context.diagnostics;
+        Id<Diagnostic> error = reportError(
+            diagnostics, late.location,
+            joinTexts("the record ", late.name, " has the interface ", interfaceName, ", which ",
+                      recordName, " keeps, and must be declared before it"));
+        addHelp(diagnostics, error,
+                joinTexts(parts[2], " puts any ", interfaceName, " into a field of ", recordName));
+        addNote(diagnostics, error,
+                joinTexts("objects of ", late.name, " and ", recordName,
+                          " could keep each other alive"));
+      }
+    }
+  }
+}
+
+// --- Texts ---
+
+std::string recordNames(const CompilationContext& context,
+                        const std::vector<Id<Declaration>>& records) {
+  std::string text;
+  for (Id<Declaration> record : records) {
+    if (!text.empty()) text += itemSeparator;
+    text += describeDeclaration(context, record);
+  }
+  return text;
+}
+
+std::string resultText(AccessState& state, Id<Function> function) {
+  if (state.context.functions[function].returnValues.empty()) return std::string(absentMarker);
+  AccessSummary summary = getFunctionAccessSummary(state, function);
+  std::string positions;
+  for (size_t i = 0; i < countedParameters; i++) {
+    if ((summary.parameters >> i & 1) == 0) continue;
+    if (!positions.empty()) positions += numberSeparator;
+    positions += std::to_string(i);
+  }
+  return joinTexts(summary.isOpaque ? opaqueMarker : knownMarker, fieldSeparator,
+                   recordNames(state.context, summary.held), fieldSeparator,
+                   recordNames(state.context, summary.fieldSources), fieldSeparator, positions);
+}
+
+std::string summaryText(StoreState& state, Id<Function> id) {
+  const CompilationContext& context = state.context;
+  std::string text = resultText(state.access, id);
+  text += sectionSeparator;
+  for (Id<Parameter> parameter : context.functions[id].parameters) {
+    text += recordNames(context, sortedGroup(state, parameter));
+    text += fieldSeparator;  // behind the last one, too: a method has a further, empty group
+  }
+  text += sectionSeparator;
+  const Set<Obligation>* obligations = state.obligations.find(id);
+  if (obligations == nullptr) return text += absentMarker;
+  bool isFirst = true;
+  for (const auto& [interface, record] : *obligations) {
+    if (!std::exchange(isFirst, false)) text += itemSeparator;
+    text += joinTexts(describeDeclaration(context, interface), fieldSeparator,
+                      describeDeclaration(context, record), fieldSeparator,
+                      qualifiedFunctionName(context, id));
+  }
+  return text;
+}
+
+}  // namespace
+
+AccessSummary parseAccessSummary(const AccessState& state, Id<Function> function) {
+  AccessSummary opaque{.isOpaque = true};
+  const std::string* text = state.context.savedAccessSummaryTexts.find(function);
+  if (text == nullptr) return opaque;
+  std::vector<std::string_view> sections = splitText(*text, sectionSeparator);
+  if (sections.size() < 2 || sections[0] == absentMarker) return opaque;
+  std::vector<std::string_view> fields = splitText(sections[0], fieldSeparator);
+  if (fields.size() != 4) return opaque;
+  auto readRecords = [&](std::string_view names) {
+    std::vector<Id<Declaration>> records;
+    for (std::string_view name : splitText(names, itemSeparator)) {
+      Id<Declaration> record = state.recordsByDescription.valueOr(name, {});
+      if (record) records.push_back(record);
+    }
+    std::ranges::sort(records);
+    return records;
+  };
+  AccessSummary summary{.held = readRecords(fields[1]),
+                        .fieldSources = readRecords(fields[2]),
+                        .isOpaque = fields[0] == opaqueMarker};
+  if (fields[3].empty() || fields[3] == absentMarker) return summary;
+  for (std::string_view number : splitText(fields[3], numberSeparator)) {
+    uint64_t position = 0;
+    std::from_chars(number.data(), number.data() + number.size(), position);
+    summary.parameters |= uint64_t(1) << position % countedParameters;
+  }
+  return summary;
+}
+
+void computeAccessSummaries(CheckerState& checker) {
+  CompilationContext& context = checker.context;
+  if (context.diagnostics.errorCount > 0) return;
+  StoreState state(checker);
+  AccessState& access = state.access;
+  findHolders(access);
+  findImplementors(state);
+  if (!context.savedAccessSummaryTexts.empty()) {
+    for (Id<Declaration> record : access.trackedRecords) {
+      access.recordsByDescription[describeDeclaration(context, record)] = record;
+    }
+    readSavedGroups(state);
+  }
+  for (Id<Function> function : checker.checkedFunctions) walkFunctionBody(access, function);
+  computeParameterGroups(state);
+  checkStores(state);
+  revalidateObligations(state);
+  for (Id<Function> function : checker.checkedFunctions) {
+    context.accessSummaryTexts[function] = summaryText(state, function);
+  }
+}
+
+}  // namespace rung

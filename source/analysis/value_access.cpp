@@ -1,0 +1,329 @@
+#include <algorithm>
+
+#include "analysis/access_state.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+AccessSummary opaqueSummary() { return {.isOpaque = true}; }
+
+AccessSummary recordSummary(const CompilationContext& context, Id<Declaration> record) {
+  AccessSummary summary;
+  if (isTrackedRecord(context, record)) summary.held.push_back(record);
+  return summary;
+}
+
+bool mergeSorted(std::vector<Id<Declaration>>& target, const std::vector<Id<Declaration>>& source) {
+  if (std::ranges::includes(target, source)) return false;
+  std::vector<Id<Declaration>> both;
+  std::ranges::set_union(target, source, std::back_inserter(both));
+  target = std::move(both);
+  return true;
+}
+
+bool findInterfaceMember(AccessState& state, Id<Declaration> id) {
+  const CompilationContext& context = state.context;
+  const Declaration& declaration = context.declarations[id];
+  auto anyMember = [&](auto holds) {
+    return std::ranges::any_of(declaration.members, [&](Id<Member> member) {
+      return holds(state, context.members[member].type);
+    });
+  };
+  switch (declaration.kind) {
+    case DeclarationKind::ForeignStruct: return recordHoldsProcedureValue(context, id, true);
+    case DeclarationKind::ResultRecord: return anyMember(mayHoldInterface);
+    case DeclarationKind::Tuple: return anyMember(mayHoldInterfaceElement);
+    default: return false;
+  }
+}
+
+/// Tuples, foreign structs and the results of foreign functions that hold an interface value.
+bool structHoldsInterface(AccessState& state, Id<Type> type) {
+  Id<Declaration> declaration = state.context.types[type].declaration;
+  if (!declaration) return false;
+  if (const bool* known = state.holdsInterface.find(declaration)) return *known;
+  bool holds = findInterfaceMember(state, declaration);
+  state.holdsInterface.add(declaration, holds);
+  return holds;
+}
+
+/// A value whose type names its record.
+bool isPlainObject(AccessState& state, Id<Type> type) {
+  if (!type) return false;
+  TypeKind kind = typeKindOf(state.context, type);
+  return kind == TypeKind::Reference ||
+         (kind == TypeKind::Struct && !structHoldsInterface(state, type));
+}
+
+bool isKind(const CompilationContext& context, Id<Type> type, TypeKind kind) {
+  return type && typeKindOf(context, type) == kind;
+}
+
+AccessSummary localSummary(AccessState& state, Id<Local> id) {
+  const Local& local = state.context.locals[id];
+  AccessSummary summary;
+  if (local.isParameter) {
+    if (local.parameterPosition < 0) return opaqueSummary();  // of an event
+    const std::vector<Id<Parameter>>& parameters =
+        state.context.functions[state.function].parameters;
+    size_t position = size_t(local.parameterPosition);
+    if (position < parameters.size() &&
+        state.context.parameters[parameters[position]].local == id) {
+      if (position >= countedParameters) return opaqueSummary();
+      summary.parameters = uint64_t(1) << position;
+    }
+  }
+  if (state.ignoresLocals) return summary;
+  if (const AccessSummary* known = state.locals.find(id)) mergeAccessSummary(summary, *known);
+  return summary;
+}
+
+AccessSummary fieldSummary(AccessState& state, const SyntaxNode& access) {
+  const CompilationContext& context = state.context;
+  Id<Type> type = nodeType(context, access.childA);
+  if (!type) return opaqueSummary();
+  if (typeKindOf(context, type) == TypeKind::Struct && structHoldsInterface(state, type)) {
+    return referencedDecls(state, access.childA);
+  }
+  Id<Declaration> declaration = context.types[type].declaration;
+  if (!declaration) return opaqueSummary();
+  AccessSummary summary;
+  if (isTrackedRecord(context, declaration)) summary.fieldSources.push_back(declaration);
+  return summary;
+}
+
+AccessSummary mergedSummary(AccessState& state, std::span<const Id<SyntaxNode>> nodes) {
+  AccessSummary summary;
+  for (Id<SyntaxNode> node : nodes) mergeAccessSummary(summary, referencedDecls(state, node));
+  return summary;
+}
+
+AccessSummary tupleSummary(AccessState& state, Id<SyntaxNode> tuple) {
+  const CompilationContext& context = state.context;
+  AccessSummary summary;
+  for (Id<SyntaxNode> element : childList(context.tree, tuple)) {
+    Id<Type> type = nodeType(context, element);
+    if (type && (mayHoldInterfaceElement(state, type) || isKind(context, type, TypeKind::Struct) ||
+                 isKind(context, type, TypeKind::Reference))) {
+      mergeAccessSummary(summary, referencedDecls(state, element));
+    }
+  }
+  return summary;
+}
+
+/// The result of the function, with the arguments in place of its parameters.
+AccessSummary functionCallSummary(AccessState& state, Id<SyntaxNode> call, Id<Function> id) {
+  const Function& function = state.context.functions[id];
+  if (function.isResultKnown && function.hasBody && function.returnValues.empty()) {
+    return opaqueSummary();
+  }
+  AccessSummary summary = getFunctionAccessSummary(state, id);
+  uint64_t parameters = std::exchange(summary.parameters, 0);
+  int32_t count = std::min(state.context.nodeInfo[call].arguments.count, int32_t(countedParameters));
+  for (int32_t i = 0; i < count; i++) {
+    if ((parameters >> i & 1) == 0) continue;
+    if (Id<SyntaxNode> argument = argumentForParameter(state.context, call, i)) {
+      mergeAccessSummary(summary, referencedDecls(state, argument));
+    }
+  }
+  return summary;
+}
+
+AccessSummary structValueSummary(AccessState& state, Id<SyntaxNode> call) {
+  const CompilationContext& context = state.context;
+  const NodeInfo& info = context.nodeInfo[call];
+  const std::vector<Id<Member>>& members = context.declarations[info.declaration].members;
+  AccessSummary summary;
+  for (int32_t i = 0; i < std::min(int32_t(members.size()), info.arguments.count); i++) {
+    Id<SyntaxNode> argument = argumentForParameter(context, call, i);
+    if (argument && mayHoldInterface(state, context.members[members[size_t(i)]].type)) {
+      mergeAccessSummary(summary, referencedDecls(state, argument));
+    }
+  }
+  return summary;
+}
+
+/// Foreign code gives back what it got: a registration holds the callbacks of its call.
+AccessSummary foreignCallSummary(AccessState& state, Id<SyntaxNode> call) {
+  const CompilationContext& context = state.context;
+  const NodeInfo& info = context.nodeInfo[call];
+  const std::vector<Id<Parameter>>& parameters = context.functions[info.function].parameters;
+  AccessSummary summary;
+  for (int32_t i = 0; i < info.arguments.count; i++) {
+    Id<SyntaxNode> argument = argumentForParameter(context, call, i);
+    if (!argument) continue;
+    Id<Type> type = nodeType(context, argument);
+    if (!type) continue;
+    bool becomesInterface =
+        (isKind(context, type, TypeKind::Reference) || isKind(context, type, TypeKind::Struct)) &&
+        size_t(i) < parameters.size() &&
+        isKind(context, context.parameters[parameters[size_t(i)]].type, TypeKind::Interface);
+    if (mayHoldInterface(state, type) || becomesInterface) {
+      mergeAccessSummary(summary, referencedDecls(state, argument));
+    }
+  }
+  return summary;
+}
+
+AccessSummary builtinMethodSummary(AccessState& state, Id<SyntaxNode> call) {
+  const CompilationContext& context = state.context;
+  switch (context.nodeInfo[call].builtin) {
+    // Elements of collections were checked on their way in.
+    case Builtin::ListPop:
+    case Builtin::ListRemoveAt:
+    case Builtin::ListGet:
+    case Builtin::ListCopy:
+    case Builtin::MapGet:
+    case Builtin::MapValues:
+    case Builtin::MapCopy:
+    case Builtin::PoolGet:
+    case Builtin::ChannelGet:
+    case Builtin::ChannelReceive: return {};
+    case Builtin::ArrayGet:
+    case Builtin::NullableOrFail:
+    case Builtin::OutcomeValue: return referencedDecls(state, methodCallReceiver(context, call));
+    case Builtin::NullableOrDefault: {
+      AccessSummary summary = referencedDecls(state, methodCallReceiver(context, call));
+      mergeAccessSummary(summary, referencedDecls(state, firstArgumentValue(context, call)));
+      return summary;
+    }
+    default: return opaqueSummary();
+  }
+}
+
+AccessSummary callAccessSummary(AccessState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = state.context.nodeInfo[call];
+  switch (info.resolution) {
+    case NodeResolution::FunctionCall: return functionCallSummary(state, call, info.function);
+    case NodeResolution::ConstructorCall: return recordSummary(state.context, info.declaration);
+    case NodeResolution::StructValue: return structValueSummary(state, call);
+    case NodeResolution::BuiltinMethod: return builtinMethodSummary(state, call);
+    case NodeResolution::ForeignCall: return foreignCallSummary(state, call);
+    case NodeResolution::NewList:
+    case NodeResolution::NewMap:
+    case NodeResolution::NewPool:
+    case NodeResolution::EmptyNullable: return {};
+    case NodeResolution::Success:
+      return referencedDecls(state, firstArgumentValue(state.context, call));
+    default: return opaqueSummary();
+  }
+}
+
+}  // namespace
+
+bool mergeAccessSummary(AccessSummary& target, const AccessSummary& source) {
+  bool isNew = mergeSorted(target.held, source.held);
+  isNew |= mergeSorted(target.fieldSources, source.fieldSources);
+  isNew |= (source.parameters & ~target.parameters) != 0 || (source.isOpaque && !target.isOpaque);
+  target.parameters |= source.parameters;
+  target.isOpaque |= source.isOpaque;
+  return isNew;
+}
+
+bool isTrackedRecord(const CompilationContext& context, Id<Declaration> id) {
+  if (!id) return false;
+  const Declaration& declaration = context.declarations[id];
+  return declaration.node && (declaration.kind == DeclarationKind::Record ||
+                              declaration.kind == DeclarationKind::ReferenceRecord);
+}
+
+bool mayHoldInterface(AccessState& state, Id<Type> type) {
+  if (!type) return false;
+  const Type& row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::Interface:
+    case TypeKind::Registration: return true;
+    case TypeKind::Struct: return structHoldsInterface(state, type);
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Channel:
+    case TypeKind::Pool: return mayHoldInterface(state, row.first);
+    case TypeKind::Map: return mayHoldInterface(state, row.second);
+    default: return false;
+  }
+}
+
+bool mayHoldInterfaceElement(AccessState& state, Id<Type> type) {
+  if (!type || isCollectionType(state.context, type)) return false;
+  const Type& row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome: return mayHoldInterfaceElement(state, row.first);
+    default: return mayHoldInterface(state, type);
+  }
+}
+
+AccessSummary referencedDecls(AccessState& state, Id<SyntaxNode> id) {
+  if (!id) return opaqueSummary();
+  const CompilationContext& context = state.context;
+  const SyntaxNode& node = context.tree.nodes[id];
+  const NodeInfo& info = context.nodeInfo[id];
+  if (isPlainObject(state, info.type)) {
+    return recordSummary(context, context.types[info.type].declaration);
+  }
+  switch (node.kind) {
+    case NodeKind::NameExpr:
+      if (info.resolution != NodeResolution::Local) return opaqueSummary();
+      return localSummary(state, info.local);
+    case NodeKind::MemberExpr:
+      if (info.resolution != NodeResolution::Field) return opaqueSummary();
+      return fieldSummary(state, node);
+    case NodeKind::CallExpr: return callAccessSummary(state, id);
+    case NodeKind::IndexExpr: {
+      Id<Type> type = nodeType(context, node.childA);
+      if (type && isCollectionType(context, type)) return {};
+      return referencedDecls(state, node.childA);
+    }
+    case NodeKind::NullExpr: return {};
+    case NodeKind::ConditionalExpr: {
+      AccessSummary summary = referencedDecls(state, node.childA);
+      mergeAccessSummary(summary, referencedDecls(state, node.childB));
+      return summary;
+    }
+    case NodeKind::ListExpr:
+    case NodeKind::RepeatExpr:
+      if (info.resolution == NodeResolution::NewList) return {};
+      return mergedSummary(state, childList(context.tree, id));
+    case NodeKind::MapExpr:
+      if (info.resolution == NodeResolution::NewMap) return {};
+      return mergedSummary(state, secondChildList(context.tree, id));
+    case NodeKind::TupleExpr: return tupleSummary(state, id);
+    default: return opaqueSummary();
+  }
+}
+
+AccessSummary getFunctionAccessSummary(AccessState& state, Id<Function> id) {
+  if (const AccessSummary* known = state.results.find(id)) return *known;
+  const Function& function = state.context.functions[id];
+  AccessSummary result;
+  if (function.hasBody) {
+    // A function that returns its own result is opaque.
+    state.results.add(id, opaqueSummary());
+    Id<Function> caller = std::exchange(state.function, id);
+    bool ignoredLocals = std::exchange(state.ignoresLocals, true);
+    for (Id<SyntaxNode> value : function.returnValues) {
+      if (value) mergeAccessSummary(result, referencedDecls(state, value));
+    }
+    state.function = caller;
+    state.ignoresLocals = ignoredLocals;
+  } else {
+    result = parseAccessSummary(state, id);
+  }
+  state.results[id] = result;
+  return result;
+}
+
+Id<SyntaxNode> methodCallReceiver(const CompilationContext& context, Id<SyntaxNode> call) {
+  const SyntaxNode& callee = context.tree.nodes[nodeChildA(context, call)];
+  return callee.kind == NodeKind::MemberExpr ? callee.childA : Id<SyntaxNode>{};
+}
+
+Id<SyntaxNode> firstArgumentValue(const CompilationContext& context, Id<SyntaxNode> call) {
+  std::span<const Id<SyntaxNode>> arguments = childList(context.tree, call);
+  return arguments.empty() ? Id<SyntaxNode>{} : nodeChildA(context, arguments.front());
+}
+
+}  // namespace rung

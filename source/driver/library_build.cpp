@@ -1,0 +1,54 @@
+#include "driver/library_build.h"
+
+#include "driver/output_files.h"
+#include "driver/target_build.h"
+#include "ir/ir_program.h"
+#include "link/library_outputs.h"
+#include "lir/lower/c_header.h"
+#include "platform/platform.h"
+#include "support/text.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view headerSuffix = ".h";
+constexpr std::string_view listJoiner = ", ";
+
+}  // namespace
+
+int64_t writeGeneratedSources(TargetBuild& build, CodegenState& state) {
+  const Options& options = build.options;
+  Text declaredName = state.program.exportLibrary;
+  std::string name = declaredName.empty() ? build.baseName : declaredName.string();
+  std::string directory = options.outputPath.empty() ? build.rootDirectory : options.outputPath;
+  platform::createDirectories(directory);
+
+  std::vector<ElfExport> exports;
+  for (size_t i = 0; i < state.exportFunctions.size(); i++) {
+    exports.push_back(
+        {state.exportNames[i].string(), state.module.functions[state.exportFunctions[i]].symbol});
+  }
+  CodegenUnit unit(state.module, build.pair);
+  LibraryOutputs outputs = buildLibraryOutputs(unit, name, exports);
+  markPhase(build.timer, "link");
+  printPhaseTimes(build.timer, *options.sink);
+  if (!unit.errors.empty()) {
+    printErrors(build, unit.errors);
+    return 1;
+  }
+
+  std::string stem = joinTexts(directory, '/', elfLibraryPrefix, name);
+  std::string sharedPath = joinTexts(stem, elfSharedSuffix);
+  std::string staticPath = joinTexts(stem, elfStaticSuffix);
+  std::string headerName = joinTexts(name, headerSuffix);
+  std::string headerPath = joinTexts(directory, '/', headerName);
+  if (!writeOutputFile(build, textOf(outputs.sharedLibrary), sharedPath) ||
+      !writeOutputFile(build, textOf(outputs.staticLibrary), staticPath) ||
+      !writeOutputText(build, headerPath, buildCHeaderText(state, headerName))) {
+    return 1;
+  }
+  printWrittenMessage(build, joinTexts(sharedPath, listJoiner, staticPath, listJoiner, headerPath));
+  return 0;
+}
+
+}  // namespace rung

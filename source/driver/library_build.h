@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+namespace rung {
+
+struct CodegenState;
+struct TargetBuild;
+
+/// The last step of a library build: writes the library files and their C header. The exit code.
+int64_t writeGeneratedSources(TargetBuild& build, CodegenState& state);
+
+}  // namespace rung

@@ -1,0 +1,59 @@
+#include "link/archive_writer.h"
+
+#include <string>
+
+namespace rung {
+namespace {
+
+constexpr std::string_view dateAndOwner = "0";
+constexpr std::string_view fileMode = "100644";
+
+int64_t evenSize(int64_t size) { return size + size % 2; }
+
+}  // namespace
+
+void appendPaddedText(Bytes& bytes, std::string_view text, size_t width) {
+  text = text.substr(0, width);
+  bytes.insert(bytes.end(), text.begin(), text.end());
+  bytes.insert(bytes.end(), width - text.size(), ' ');
+}
+
+void appendArMemberHeader(Bytes& bytes, std::string_view name, int64_t size) {
+  appendPaddedText(bytes, name, 16);
+  appendPaddedText(bytes, dateAndOwner, 12);
+  appendPaddedText(bytes, dateAndOwner, 6);
+  appendPaddedText(bytes, dateAndOwner, 6);
+  appendPaddedText(bytes, fileMode, 8);
+  appendPaddedText(bytes, std::to_string(size), 10);
+  bytes.push_back('`');
+  bytes.push_back('\n');
+}
+
+void appendArMember(Bytes& bytes, std::string_view name, std::span<const uint8_t> contents) {
+  appendArMemberHeader(bytes, name, int64_t(contents.size()));
+  bytes.insert(bytes.end(), contents.begin(), contents.end());
+  if (contents.size() % 2 == 1) bytes.push_back('\n');
+}
+
+Bytes writeArchive(std::string_view memberName, std::span<const uint8_t> object,
+                   std::span<const std::string> names) {
+  int64_t indexSize = 4 + 4 * int64_t(names.size());
+  for (const std::string& name : names) indexSize += int64_t(name.size()) + 1;
+  int64_t member = int64_t(archiveMagic.size()) + archiveHeaderSize + evenSize(indexSize);
+  Bytes index;
+  appendRecord(index, BigEndian<uint32_t>(uint32_t(names.size())));
+  for (size_t i = 0; i < names.size(); i++) {
+    appendRecord(index, BigEndian<uint32_t>(uint32_t(member)));
+  }
+  for (const std::string& name : names) {
+    index.insert(index.end(), name.begin(), name.end());
+    index.push_back(0);
+  }
+
+  Bytes archive(archiveMagic.begin(), archiveMagic.end());
+  appendArMember(archive, archiveIndexName, index);
+  appendArMember(archive, std::string(memberName) + "/", object);
+  return archive;
+}
+
+}  // namespace rung

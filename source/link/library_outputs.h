@@ -1,0 +1,23 @@
+#pragma once
+
+#include "link/codegen_unit.h"
+#include "link/elf_writer.h"
+
+namespace rung {
+
+/// The files of a library.
+struct LibraryOutputs {
+  Bytes sharedLibrary;
+  Bytes staticLibrary;
+};
+
+/// Compiles the program and writes it as a library with these functions. `name` is its name without
+/// prefix and suffix.
+LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
+                                   const std::vector<ElfExport>& exports);
+
+constexpr std::string_view elfLibraryPrefix = "lib";
+constexpr std::string_view elfSharedSuffix = ".so";
+constexpr std::string_view elfStaticSuffix = ".a";
+
+}  // namespace rung

@@ -1,0 +1,115 @@
+# Fields of interface types hold only objects of records that are declared before.
+
+interface Shape:
+    area() -> int
+
+interface Owner:
+    add(shape=Shape)
+
+interface Tag:
+    name() -> string
+
+Early(Shape, Tag):
+    area() -> int:
+        return 1
+
+    name() -> string:
+        return "early"
+
+Holder(Shape, Owner):
+    public shape = null(Shape)
+    public tag = null(Tag)
+    public pair = (1, null(Shape))
+    shapes = [Shape]
+    names = [string: Shape]
+
+    area() -> int:
+        return length(self.shapes)
+
+    add(shape=Shape):
+        self.shapes.push(shape)
+
+    pass_on(shape=Shape, count=int):
+        if count > 0:
+            self.pass_back(shape, count - 1)
+
+    pass_back(shape=Shape, count=int):
+        self.add(shape)
+        self.pass_on(shape, count)
+
+    fill():
+        self.shape = Early()
+        self.shapes.push(Early())
+        self.pass_on(Early(), 3)
+        self.names["a"] = Early()
+        self.shape = Holder()  # error: this value cannot go into a field of Holder
+        self.shapes.push(self.shapes[0])
+
+    tagged(tag=Tag):
+        self.tag = tag
+
+    replaced(tag=Tag, other=Tag):
+        tag = other
+        self.tag = tag
+
+    first() -> Shape:
+        return self.shapes[0]
+
+    chosen(shape=Shape, early=bool):
+        if early:
+            return shape
+        return shape
+
+Late(Shape, Tag):
+    area() -> int:
+        return 3
+
+    name() -> string:
+        return "late"
+
+Shelf:
+    shape = null(Shape)
+
+    take(holder=&Holder):
+        self.shape = holder.shape
+        holder.shape = self.shape  # error: this value cannot go into a field of Holder
+
+Main:
+    init(args=[string]):
+        holder = Holder()
+        holder.fill()
+        holder.shape = Late()  # error: this value cannot go into a field of Holder
+        holder.pair = (1, Late())  # error: this value cannot go into a field of Holder
+        holder.pass_on(Early(), 1)
+        holder.pass_on(Late(), 1)  # error: this value cannot go into a field of Holder
+        holder.shape = holder.first()  # error: this value cannot go into a field of Holder
+        holder.shape = holder.chosen(Early(), true)
+        holder.shape = holder.chosen(Late(), true)  # error: this value cannot go into a field of Holder
+        holder.tagged(Early())
+        holder.tagged(Late())  # error: this value cannot go into a field of Holder
+        holder.replaced(Early(), Late())  # error: this value cannot go into a field of Holder
+        owner = Owner
+        owner = holder
+        owner.add(Early())
+        owner.add(Late())  # error: this value cannot go into a field of Holder
+
+        # The rule holds for every list of the interface type: it could become the field's.
+        list = [Shape]
+        list.push(Early())
+        list.push(Late())  # error: this value cannot go into a field of Holder
+        for shape in list:
+            holder.add(shape)
+
+        # Values travel through locals, once around the loop for each of them.
+        a = Shape
+        b = Shape
+        c = Shape
+        a = Early()
+        b = Early()
+        c = Early()
+        for _ in range(3):
+            holder.shape = a  # error: this value cannot go into a field of Holder
+            a = b
+            b = c
+            c = Late()
+        (&Shelf()).take(&holder)

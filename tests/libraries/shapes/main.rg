@@ -1,0 +1,66 @@
+Point:
+    x = i8(0)
+    y = 0.0
+
+    init(x=i8, y=float):
+        self.x = x
+        self.y = y
+
+Big:
+    a = 0
+    b = 0.0
+    c = 0
+
+    init(a=int, b=float, c=int):
+        self.a = a
+        self.b = b
+        self.c = c
+
+Vector:
+    x = f32(0.0)
+    y = f32(0.0)
+    z = f32(0.0)
+
+    init(x=f32, y=f32, z=f32):
+        self.x = x
+        self.y = y
+        self.z = z
+
+Grid:
+    name = ""
+    cells = [1, 2]
+
+    init(name=string):
+        self.name = name
+
+    destroy():
+        print("end of", self.name)
+
+public Shapes("shapes", prefix="shapes_"):
+    area(width=float, height=float) -> float:
+        return width * height
+
+    greet(name=string) -> string:
+        return "hello " + name
+
+    mirror(point=Point) -> Point:
+        return Point(point.x + i8(1), -point.y)
+
+    grow(big=Big, by=int) -> Big:
+        return Big(big.a + by, big.b * 2.0, big.c - by)
+
+    turn(vector=Vector) -> Vector:
+        return Vector(vector.y, vector.z, vector.x)
+
+    many(a=int, b=float, c=i32, d=float, e=int, f=bool, g=int, h=int, i=i16, big=Big, j=float) -> float:
+        print(a, b, c, d, e, f, g, h, i, big.a, big.b, big.c, j)
+        return b + d + j + big.b
+
+    new_grid(name=string) -> &Grid:
+        return &Grid(name)
+
+    name_of(grid=&Grid) -> string:
+        return grid.name
+
+    reset():
+        print("reset")

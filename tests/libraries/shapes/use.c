@@ -1,0 +1,36 @@
+#include <stdio.h>
+#include <string.h>
+#include <sys/resource.h>
+
+#include "shapes.h"
+
+int main(void) {
+  printf("%g\n", shapes_area(2.5, 4));
+  char *text = shapes_greet("C");
+  printf("%s\n", text);
+  shapes_free_text(text);
+
+  shapes_Point point = shapes_mirror((shapes_Point){.x = 3, .y = 1.5});
+  printf("%d %g\n", point.x, point.y);
+  shapes_Big big = shapes_grow((shapes_Big){.a = 1, .b = 2.5, .c = 3}, 10);
+  printf("%ld %g %ld\n", (long)big.a, big.b, (long)big.c);
+  shapes_Vector vector = shapes_turn((shapes_Vector){1, 2, 3});
+  printf("%g %g %g\n", vector.x, vector.y, vector.z);
+  fflush(stdout);
+  double sum = shapes_many(1, 2, 3, 4, 5, 1, 7, 8, -9, big, 0.25);
+  printf("%g\n", sum);
+
+  shapes_Grid *grid = shapes_new_grid("map");
+  for (int i = 0; i < 1000000; i++) {
+    char *name = shapes_name_of(grid);
+    if (strcmp(name, "map") != 0) return 1;
+    shapes_free_text(name);
+  }
+  struct rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  printf("%s\n", usage.ru_maxrss < 32 * 1024 ? "texts were freed" : "texts stay in memory");
+  fflush(stdout);
+  shapes_reset();
+  shapes_Grid_release(grid);
+  return 0;
+}
