@@ -188,14 +188,12 @@ const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
                                                           Id<Function> function) {
   if (const std::vector<Id<Function>>* known = state.implementations.find(function)) return *known;
   const CompilationContext& context = state.context;
-  Id<Declaration> interface = context.functions[function].owner;
   std::vector<Id<Function>> found;
-  for (Id<Declaration> id : context.declarations.ids()) {
-    DeclarationKind kind = declarationKindOf(context, id);
-    if (kind != DeclarationKind::Record && kind != DeclarationKind::ReferenceRecord) continue;
-    if (!declarationInherits(context, id, interface)) continue;
-    if (Id<Function> method = findMethodByName(context, id, context.functions[function].name)) {
-      found.push_back(method);
+  if (const std::vector<Id<Declaration>>* records =
+          state.implementors.find(context.functions[function].owner)) {
+    for (Id<Declaration> record : *records) {
+      Id<Function> method = findMethodByName(context, record, context.functions[function].name);
+      if (method) found.push_back(method);
     }
   }
   state.implementations.add(function, std::move(found));
@@ -228,6 +226,7 @@ bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
 
 void checkCallGraphProperty(CompilationContext& context) {
   CallGraphState state(context);
+  state.implementors = findImplementors(context);
   state.items.resize(size_t(context.functions.size()) + size_t(context.nestedBodies.size()));
   findLibraryFunctions(state);
   scanBodies(state);
