@@ -330,6 +330,7 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
     checkParameter(state, function, i, mode);
     Parameter& parameter = context.parameters[function.parameters[i]];
     if (parameter.isOutput && !parameter.takesArgument) continue;
+    if (isInvalidType(context, parameter.type)) continue;  // nobody knows what it was meant to be
     if (isForeign) parameter.isRequired = true;
     if (!parameter.isRequired) {
       optional = &parameter;

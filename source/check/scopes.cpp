@@ -38,12 +38,14 @@ void popScope(CheckerState& state) {
 }
 
 Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type) {
-  if (lookupName(state, name)) {
+  bool isTaken = bool(lookupName(state, name));
+  if (isTaken) {
     Id<Diagnostic> error =
         reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
     addCheckHelp(state, error, "a local may not hide another one; choose a different name");
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);
+  state.context.locals[local].isUsed = isTaken;  // one message is enough
   addToScope(state, local);
   state.position.functionLocals.push_back(local);
   return local;

@@ -156,6 +156,13 @@ void handleFaults() {
   sigaction(SIGABRT, &abortAction, nullptr);
 }
 
+/// The program that `runProcess` waits for. A request to end is for it; then we clean up.
+volatile pid_t runningChild = 0;
+
+void forwardSignal(int signal) {
+  if (runningChild > 0) kill(runningChild, signal);
+}
+
 sockaddr_in socketAddress(uint32_t address, uint16_t port) {
   sockaddr_in result{};
   result.sin_family = AF_INET;
@@ -231,10 +238,15 @@ int64_t runProcess(const Words& words) {
 
   // An interrupt from the keyboard is for the program that runs, not for us.
   struct sigaction ignore {};
-  struct sigaction oldInterrupt, oldQuit;
+  struct sigaction forward {};
+  struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
   ignore.sa_handler = SIG_IGN;
+  forward.sa_handler = forwardSignal;
   sigaction(SIGINT, &ignore, &oldInterrupt);
   sigaction(SIGQUIT, &ignore, &oldQuit);
+  sigaction(SIGTERM, &forward, &oldTerminate);
+  sigaction(SIGHUP, nullptr, &oldHangUp);
+  if (oldHangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &forward, nullptr);
   sigset_t defaults;
   sigemptyset(&defaults);
   if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
@@ -249,9 +261,11 @@ int64_t runProcess(const Words& words) {
   int status = 0;
   int64_t result = -1;
   if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
+    runningChild = child;
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
+    runningChild = 0;
     if (ended == child) {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
@@ -259,6 +273,8 @@ int64_t runProcess(const Words& words) {
   posix_spawnattr_destroy(&attributes);
   sigaction(SIGINT, &oldInterrupt, nullptr);
   sigaction(SIGQUIT, &oldQuit, nullptr);
+  sigaction(SIGTERM, &oldTerminate, nullptr);
+  sigaction(SIGHUP, &oldHangUp, nullptr);
   return result;
 }
 

@@ -60,6 +60,33 @@ Holder(Shape, Owner):
             return shape
         return shape
 
+Pairs:
+    made(shape=Shape) -> (int, Shape):
+        return (1, shape)
+
+    found(shape=Shape):
+        return (1, shape)
+
+Keeper:
+    pair = (1, null(Shape))
+
+    fill(shape=Shape):
+        self.pair = (2, shape)
+
+Watcher:
+    watch(shape=Shape):
+        start:
+            print(shape.area())
+
+Frame:
+    pair = (1, null(Shape))
+
+    fill(pairs=Pairs):
+        first = pairs.found(Early())
+        self.pair = (first[0], first[1])
+        second = pairs.made(Early())
+        self.pair = (second[0], second[1])  # error: this value cannot go into a field of Frame
+
 Late(Shape, Tag):
     area() -> int:
         return 3
@@ -113,3 +140,10 @@ Main:
             b = c
             c = Late()
         (&Shelf()).take(&holder)
+
+        # What a block keeps for later is held by the object that runs it.
+        watcher = &Watcher()
+        watcher.watch(Early())
+        watcher.watch(Late())  # error: this value cannot go into a field of Watcher
+        Frame().fill(Pairs())
+        Keeper().fill(Early())

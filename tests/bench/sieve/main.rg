@@ -1,3 +1,4 @@
+<<<<<<< HEAD
 # Loops over a list of truth values.
 
 Primes:
@@ -21,3 +22,23 @@ Main:
         for _ in range(5):
             total += Primes.count(2000000)
         print(total)
+=======
+# Whole numbers in a long list: the primes below ten million.
+
+Main:
+    init(args=[string]):
+        limit = 10_000_000
+        crossed = [bool]
+        for _ in range(limit):
+            crossed.push(false)
+        count = 0
+        for number in range(2, limit):
+            if crossed[number]:
+                continue
+            count += 1
+            multiple = number * number
+            while multiple < limit:
+                crossed[multiple] = true
+                multiple += number
+        print(count)
+>>>>>>> main
