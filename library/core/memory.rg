@@ -3,32 +3,29 @@
 # end, so a block is never split, merged or given back; it waits in its thread's list for the next
 # use of its class.
 
-when comptime.extra_pass:
-    # Counts change in one step. Those of constants stay as they are, so that threads which use the
-    # same text do not wait for each other.
-    extend Runtime:
-        rt_retain(object=int):
+extend Runtime:
+    # With threads the count changes in one step. That of a constant stays as it is, so that threads
+    # which use the same text do not wait for each other.
+    rt_retain(object=int):
+        when comptime.extra_pass:
             if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
                 Atomic.add(object, 1)
-
-        rt_release(object=int):
-            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
-                if Atomic.add(object, -1) == 1:
-                    self.end_object(object)
-else:
-    extend Runtime:
-        rt_retain(object=int):
+        else:
             if object != 0:
                 Memory.store_64(object, Memory.load_i64(object) + 1)
 
-        rt_release(object=int):
+    rt_release(object=int):
+        when comptime.extra_pass:
+            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
+                if Atomic.add(object, -1) == 1:
+                    self.end_object(object)
+        else:
             if object != 0:
                 count = Memory.load_i64(object) - 1
                 Memory.store_64(object, count)
                 if count == 0:
                     self.end_object(object)
 
-extend Runtime:
     # The negative count lets the object's own code hold and drop it once more while it ends.
     end_object(object=int):
         Memory.store_64(object, -0x4000000000000000)

@@ -1,28 +1,3 @@
-<<<<<<< HEAD
-# Loops over a list of truth values.
-
-Primes:
-    count(limit=int) -> int:
-        composite = [bool]
-        for _ in range(limit + 1):
-            composite.push(false)
-        count = 0
-        for number in range(2, limit + 1):
-            if not composite[number]:
-                count += 1
-                multiple = number * number
-                while multiple <= limit:
-                    composite[multiple] = true
-                    multiple += number
-        return count
-
-Main:
-    init(args=[string]):
-        total = 0
-        for _ in range(5):
-            total += Primes.count(2000000)
-        print(total)
-=======
 # Whole numbers in a long list: the primes below ten million.
 
 Main:
@@ -41,4 +16,3 @@ Main:
                 crossed[multiple] = true
                 multiple += number
         print(count)
->>>>>>> main
