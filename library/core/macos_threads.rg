@@ -10,6 +10,7 @@ foreign Threads("/usr/lib/libSystem.B.dylib"):
     wait_for(signal=word, lock=word, time=word) -> i32 = "pthread_cond_timedwait_relative_np"
     wake_all(signal=word) -> i32 = "pthread_cond_broadcast"
     system_number(name=i32) -> word = "sysconf"
+    new_pair(family=i32, kind=i32, protocol=i32, sockets=word) -> i32 = "socketpair"
 
 foreign ThreadStart("intrinsic"):
     routine() -> int = "thread_trampoline"
@@ -21,8 +22,9 @@ ThreadSignal:
     size = 128
 
 extend Runtime:
-    start_thread(block=int):
-        Threads.start(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block)
+    # False when the system allows no further thread.
+    start_thread(block=int) -> bool:
+        return Threads.start(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block) == 0
 
     thread_signal() -> int:
         place = self.main_block() + ThreadBlock.thread_signal
@@ -59,6 +61,23 @@ extend Runtime:
         Threads.lock(common)
         Threads.wake_all(common + ThreadSignal.signal)
         Threads.unlock(common)
+
+    # The alarm ends the wait of a thread that waits for sockets: one of a pair, with the other one in
+    # the upper half of the word.
+    open_alarm(thread=int):
+        if Memory.load_i64(thread + ThreadBlock.alarm) == 0:
+            pair = self.rt_memory_alloc(8)
+            if Threads.new_pair(1, 2, 0, pair) == 0:
+                Memory.store_64(thread + ThreadBlock.alarm, Memory.load_i64(pair))
+            self.rt_memory_free(pair)
+
+    ring_alarm(thread=int):
+        self.send_bytes(Memory.load_i64(thread + ThreadBlock.alarm) >> 32, thread, 1)
+
+    silence_alarm(alarm=int):
+        place = self.rt_memory_alloc(8)
+        self.receive_bytes(alarm & 0xffffffff, place, 8)
+        self.rt_memory_free(place)
 
     processor_count() -> int:
         return max(Threads.system_number(58), 1)

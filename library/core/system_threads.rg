@@ -1,6 +1,6 @@
 when comptime.extra_pass and not comptime.is_linux
 
-# Threads whose stacks the system makes. Until a thread knows its own, every check of the stack passes.
+# Threads whose stacks the system makes.
 
 extend Runtime:
     own_stack_size() -> int:

@@ -16,7 +16,8 @@ SocketLibrary:
     control = 80
     poll = 88
     last_error = 96
-    size = 104
+    own_address = 104
+    size = 112
 
 extend Runtime:
     # 0 when the system has no sockets.
@@ -27,7 +28,7 @@ extend Runtime:
     open_socket_library() -> int:
         table = self.rt_memory_alloc(SocketLibrary.size)
         at = table
-        for name in "WSAStartup socket bind listen connect accept recv send closesocket getsockopt ioctlsocket WSAPoll WSAGetLastError".split(" "):
+        for name in "WSAStartup socket bind listen connect accept recv send closesocket getsockopt ioctlsocket WSAPoll WSAGetLastError getsockname".split(" "):
             Memory.store_64(at, self.system_function("ws2_32.dll", name))
             at += 8
         startup = Memory.load_i64(table + SocketLibrary.startup)
