@@ -33,7 +33,7 @@ extend Runtime:
 
     unlock(place=int):
         if Atomic.add(place, -1) != 1:
-            Atomic.add(place, -1)
+            Memory.store_64(place, 0)
             self.wake_sleeper_on(place)
 
     post(thread=int, message=int, kind=int):
