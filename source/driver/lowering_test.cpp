@@ -16,15 +16,18 @@
 namespace rung {
 namespace {
 
-std::vector<std::string> listExamples() {
+/// The main files of all examples and test programs.
+std::vector<std::string> listPrograms() {
   std::filesystem::path root = std::filesystem::current_path();
   while (!std::filesystem::exists(root / "examples") && root.has_relative_path()) {
     root = root.parent_path();
   }
   std::vector<std::string> programs;
-  for (const auto& entry : std::filesystem::directory_iterator(root / "examples")) {
-    std::string path = entry.path().string() + "/main.rg";
-    if (std::filesystem::exists(path)) programs.push_back(path);
+  for (const char* folder : {"examples", "tests/programs"}) {
+    for (const auto& entry : std::filesystem::directory_iterator(root / folder)) {
+      std::string path = entry.path().string() + "/main.rg";
+      if (std::filesystem::exists(path)) programs.push_back(path);
+    }
   }
   std::sort(programs.begin(), programs.end());
   return programs;
@@ -34,7 +37,7 @@ std::vector<std::string> listExamples() {
 class LoweringTest : public testing::TestWithParam<bool> {};
 
 TEST_P(LoweringTest, GivesWellFormedIr) {
-  std::vector<std::string> programs = listExamples();
+  std::vector<std::string> programs = listPrograms();
   ASSERT_FALSE(programs.empty());
   for (const std::string& path : programs) {
     SCOPED_TRACE(path);
