@@ -125,7 +125,7 @@ extend RuntimeServices:
         return -4 if HostServices.file_information(path, 0) == 2 else self.reason(path)
 
     delete_tree(path=string) -> int:
-        return -HostServices.delete_tree(path)
+        return 0 if HostServices.delete_tree(path) == 0 else self.reason(path)
 
     directory_list(path=string) -> null(string):
         return Runtime.host_text(HostServices.list_directory(path)) if self.is_path(path) else null
