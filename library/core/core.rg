@@ -207,6 +207,7 @@ ThreadBlock:
     channel_lock = 1320
     output_lock = 1328
     shared_output = 1336     # a text builder
+    output_lost = 1360       # 1 when something that was printed could not be written
 
     known_cells = 2000
     program_thread = 2008

@@ -33,11 +33,7 @@ extend Runtime:
         Memory.store_64(Machine.runtime_block() + ThreadBlock.c_exit, exit)
 
     end_process(code=int):
-        block = Machine.runtime_block()
-        main_block = Memory.load_i64(block + ThreadBlock.main_block)
-        if main_block != 0:
-            block = main_block
-        exit = Memory.load_i64(block + ThreadBlock.c_exit)
+        exit = Memory.load_i64(self.main_block() + ThreadBlock.c_exit)
         if exit != 0:
             Kernel.call_c(exit, code)
         while true:

@@ -86,4 +86,5 @@ extend Runtime:
         size = Memory.load_i64(output + TextBuilder.length)
         if size > 0:
             Memory.store_64(output + TextBuilder.length, 0)
-            self.write_bytes(1, Memory.load_i64(output), size)
+            if not self.write_bytes(1, Memory.load_i64(output), size):
+                Memory.store_64(self.main_block() + ThreadBlock.output_lost, 1)

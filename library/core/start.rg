@@ -16,6 +16,8 @@ extend Runtime:
     rt_shutdown():
         self.flush_output()
 
+    # A program whose output did not arrive has not succeeded.
     rt_exit(code=int):
         self.flush_output()
-        self.end_process(code)
+        is_lost = Memory.load_i64(self.main_block() + ThreadBlock.output_lost) != 0
+        self.end_process(1 if code & 0xff == 0 and is_lost else code)

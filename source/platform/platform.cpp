@@ -19,6 +19,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -157,10 +158,13 @@ void handleFaults() {
   sigaction(SIGABRT, &abortAction, nullptr);
 }
 
-/// The program that `runProcess` waits for. A request to end is for it; then we clean up.
-volatile pid_t runningChild = 0;
+/// The program that `runProcess` waits for. A request to end is for it; then we clean up. The
+/// request may come before we know the program's number, and on another thread.
+std::atomic<pid_t> runningChild = 0;
+std::atomic<int> requestToEnd = 0;
 
 void forwardSignal(int signal) {
+  requestToEnd = signal;
   if (runningChild > 0) kill(runningChild, signal);
 }
 
@@ -192,6 +196,10 @@ void prepareProcess() {
   }
   brokenPipeWasIgnored = signal(SIGPIPE, SIG_IGN) == SIG_IGN;
   handleFaults();
+}
+
+void endOnBrokenPipe() {
+  if (!brokenPipeWasIgnored) signal(SIGPIPE, SIG_DFL);
 }
 
 int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
@@ -238,6 +246,7 @@ int64_t runProcess(const Words& words) {
   flushOutput();
 
   // An interrupt from the keyboard is for the program that runs, not for us.
+  requestToEnd = 0;
   struct sigaction ignore {};
   struct sigaction forward {};
   struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
@@ -263,6 +272,7 @@ int64_t runProcess(const Words& words) {
   int64_t result = -1;
   if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
     runningChild = child;
+    if (requestToEnd != 0) kill(child, requestToEnd);
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "platform/platform.h"
 #include "support/text.h"
 #include "vm/virtual_machine.h"
 #include "vm/vm_context.h"
@@ -33,6 +34,7 @@ int64_t runProgramImage(const ProgramImage& image, const std::vector<std::string
     errors.push_back(error);
     return 1;
   }
+  platform::endOnBrokenPipe();
   int64_t result = runEntryFunction(context);
   closeHostHandles(host);
   if (!context.error.empty()) {
