@@ -72,10 +72,7 @@ std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
                          .extraPass = target.extraPass && !isWeb,
                          .extraPassWeb = target.extraPass && isWeb};
   test.context.separateCompilation = target.hasUnits;
-  if (!test.lower(path, false, target.optimize)) {
-    // Some programs are only for Linux.
-    return target.platform == Platform::Linux ? test.firstError() : "";
-  }
+  if (!test.lower(path, false, target.optimize)) return test.firstError();
   AnalysisState analysis(test.program, test.context);
   checkIr(analysis);
   if (target.optimize) foldDecidedBranches(test.context, test.program);
@@ -133,6 +130,7 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       {.name = "linux-x64, units", .hasUnits = true},
       {"linux-x86", Platform::Linux, Architecture::X86},
       {"windows-x86", Platform::Windows, Architecture::X86},
+      {"windows-x64, threads", Platform::Windows, Architecture::X64, true},
       {"windows-arm64", Platform::Windows, Architecture::Arm64},
       {"macos-arm64, threads", Platform::MacOs, Architecture::Arm64, true},
       {"android-arm64", Platform::Android, Architecture::Arm64},
