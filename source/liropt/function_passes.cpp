@@ -3,6 +3,7 @@
 namespace rung {
 namespace {
 
+constexpr int maximumSlotRounds = 3;
 constexpr int maximumRotations = 4096;
 
 /// Ends blocks behind calls that never return.
@@ -54,6 +55,11 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
+  for (int round = 1; round < maximumSlotRounds && promoteStackSlots(optimizer); round++) {
+    applyReplacements(optimizer);
+    removeDeadNodes(optimizer);
+    simplifyToFixpoint(optimizer);
+  }
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);
   if (removeRedundantLoads(optimizer)) {
