@@ -60,6 +60,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
   }
+  if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);
   if (removeRedundantLoads(optimizer)) {
