@@ -51,8 +51,7 @@ struct StoreState {
 
 void sortRecords(std::vector<Id<Declaration>>& records) {
   std::ranges::sort(records);
-  auto rest = std::ranges::unique(records);
-  records.erase(rest.begin(), rest.end());
+  records.erase(std::unique(records.begin(), records.end()), records.end());
 }
 
 void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,

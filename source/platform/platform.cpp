@@ -105,7 +105,8 @@ std::string followLinks(std::string path) {
     ssize_t length = readlink(path.c_str(), target, sizeof target);
     if (length < 0) break;
     std::string next(target, length);
-    path = next.starts_with('/') ? next : directoryOf(path) + next;
+    if (next.starts_with('/')) path.clear();
+    path = directoryOf(path).append(next);
   }
   return path;
 }
@@ -685,6 +686,7 @@ void closeSocket(int socket) { close(socket); }
 
 int waitForSockets(std::vector<SocketWait>& list, int timeoutMillis) {
   std::vector<pollfd> waits;
+  waits.reserve(list.size());
   for (const SocketWait& wait : list) {
     waits.push_back({wait.socket, short(wait.forWriting ? POLLOUT : POLLIN), 0});
   }

@@ -65,6 +65,20 @@ foreign Native("./libnative.so"):
 foreign Wide("./libnative.so", text="utf16"):
     first_unit(text=string) -> u16
 
+foreign Found("./libnative.so", resolver="find"):
+    twice(n=int) -> int
+    thrice(n=int) -> int
+
+foreign Bound("./libnative.so", resolver="find_for"):
+    handle Counter
+    twice(n=int) -> int
+
+foreign Unknown("./libnative.so", resolver="find"):
+    fourfold(n=int) -> int
+
+foreign Opener("./libnative.so"):
+    new_counter(start=int) -> Bound.Counter
+
 foreign Missing("./libmissing.so", optional=true):
     anything() -> int
 
@@ -144,5 +158,9 @@ Main:
         counter = Native.new_counter(10)
         where = Native.counter_where(counter, 2.5)
         print(Native.counter_add(counter, 5), Native.counter_add(counter, 1), where.place.x, where.place.y)
+        print(Found.resolve(), Found.twice(4), Found.thrice(4), Unknown.resolve())
+        print(Bound.resolve(Opener.new_counter(0)), Bound.resolve(Opener.new_counter(1)), Bound.twice(5))
         print(Missing.available())
-        print(Missing.anything())
+        if length(args) > 0:
+            print(Missing.anything())
+        print(Unknown.fourfold(1))

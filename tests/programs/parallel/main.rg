@@ -31,6 +31,10 @@ Cell:
     grow(by=int):
         self.value += by
 
+Reading:
+    public value = 1
+    public labels = ["l"]
+
 Tally:
     count = 0
     names = [string]
@@ -64,3 +68,13 @@ Main:
         print(tally.record("x", 5), tally.record("y", 1), tally.report())
         table = shared([2, 3, 5])
         print(table[0], length(table))
+        reading = shared(Reading())
+        labels = (*reading).labels
+        labels.push("m")
+        print(labels, reading.labels, (*reading).value)
+
+        # The threads take the same jobs again and again.
+        letters = 0
+        for _ in range(5000):
+            letters += length(parallel [Work.square(n) for n in numbers])
+        print(letters)
