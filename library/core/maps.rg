@@ -54,7 +54,7 @@ extend Runtime:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
         if kind == KeyKind.text:
-            return self.hash_text(Memory.load_i64(key)) | -0x8000000000000000
+            return self.hash_text(Memory.load_i64(key))
         if kind != KeyKind.other:
             return self.hash_word(Memory.load_i64(key))
         return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))

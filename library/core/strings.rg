@@ -24,12 +24,14 @@ extend Runtime:
         Memory.store_64(buffer - 8, capacity)
         return buffer
 
-    # Counts the characters of a text whose bytes are in place, and ends it with a zero byte.
+    # For a text whose bytes are in place: counts the characters and ends it with a zero byte.
     finish_text(text=int) -> int:
         data = Memory.load_i64(text + TextObject.data)
-        size = Memory.load_i64(text + TextObject.size)
-        Memory.store_8(data + size, 0)
-        Memory.store_64(text + TextObject.count, self.count_characters(data, size))
+        return self.close_text(text, self.count_characters(data, Memory.load_i64(text + TextObject.size)))
+
+    close_text(text=int, count=int) -> int:
+        Memory.store_8(Memory.load_i64(text + TextObject.data) + Memory.load_i64(text + TextObject.size), 0)
+        Memory.store_64(text + TextObject.count, count)
         return text
 
     # The bytes are known to be UTF-8.
@@ -118,10 +120,11 @@ extend Runtime:
     rt_string_hash(text=string) -> int:
         return self.hash_text(Machine.text_address(text))
 
-    # Kept in the object until the text changes; 0 stands for "not known".
+    # Kept in the object until the text changes. Hashes are negative: the same word may hold the place
+    # of a character.
     hash_text(text=int) -> int:
         hash = Memory.load_i64(text + TextObject.hash)
-        if hash == 0:
+        if hash >= 0:
             hash = self.hash_bytes(Memory.load_i64(text + TextObject.data), Memory.load_i64(text + TextObject.size))
             Memory.store_64(text + TextObject.hash, hash)
         return hash
@@ -139,8 +142,7 @@ extend Runtime:
         while at < end:
             rest = rest << 8 | Memory.load_u8(at)
             at += 1
-        hash = self.mix(hash ^ rest)
-        return hash if hash != 0 else 1
+        return self.mix(hash ^ rest) | -0x8000000000000000
 
     mix(value=int) -> int:
         product = value * 0x2545f4914f6cdd1d
