@@ -287,24 +287,22 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
 void checkMemberDeclarations(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;
   const Declaration& row = context.declarations[block];
-  Set<Text> names;
+  Map<Text, SourceLocation> names;
   // Result records are added to the nested declarations on the way, checked already.
   for (size_t i = 0; i < row.nested.size(); i++) {
     Id<Declaration> nested = row.nested[i];
     const Declaration& declaration = context.declarations[nested];
-    if (!names.add(declaration.name)) {
-      reportCheckError(state, declaration.location,
-                       joinTexts("the name '", declaration.name, "' is already taken"));
+    if (!names.add(declaration.name, declaration.location)) {
+      reportTakenName(state, declaration.location, declaration.name, *names.find(declaration.name));
     }
     checkDeclaration(state, nested);
   }
-  Set<Text> functionNames;
   for (Id<Function> id : row.functions) {
     checkForeignFunction(state, block, id);
     const Function& function = context.functions[id];
-    if (!functionNames.add(function.name)) {
-      reportCheckError(state, function.location,
-                       joinTexts("the function '", function.name, "' is there already"));
+    Id<Function> first = findMethodByName(context, block, function.name);
+    if (first != id) {
+      reportTakenName(state, function.location, function.name, context.functions[first].location);
     }
   }
 }
