@@ -62,25 +62,19 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
 
 /// The types that a field of a foreign struct may have.
 bool isForeignMemberType(const CompilationContext& context, Id<Type> type) {
-  auto isForeignStruct = [&](const Type& row) {
-    return row.kind == TypeKind::Struct &&
-           declarationKindOf(context, row.declaration) == DeclarationKind::ForeignStruct;
-  };
   const Type& row = context.types[type];
   switch (row.kind) {
     case TypeKind::String:
     case TypeKind::Handle: return true;
-    case TypeKind::Interface:
-      return declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
-    case TypeKind::Struct: return isForeignStruct(row);
+    case TypeKind::Interface: return isCallbackType(context, type);
+    case TypeKind::Struct: return isForeignStructType(context, type);
     case TypeKind::Nullable:
     case TypeKind::Array:
     case TypeKind::List: {
-      const Type& element = context.types[row.first];
-      if (element.kind == TypeKind::Handle) return true;
+      if (typeKindOf(context, row.first) == TypeKind::Handle) return true;
       if (row.kind != TypeKind::Nullable && isScalarKind(context, row.first)) return true;
       return row.kind != TypeKind::Array &&
-             (element.kind == TypeKind::String || isForeignStruct(element));
+             (row.first == stringType || isForeignStructType(context, row.first));
     }
     default: return isScalarKind(context, type);
   }

@@ -121,25 +121,6 @@ TypeExprResult resolveTupleType(CheckerState& state, Id<SyntaxNode> node, TypeMo
   return result;
 }
 
-/// A value where a type may stand gives its type.
-TypeExprResult resolveValueType(CheckerState& state, Id<SyntaxNode> node) {
-  CompilationContext& context = state.context;
-  Id<Type> type = checkExpression(state, node);
-  SourceLocation location = nodeLocation(context, node);
-  const Type& row = context.types[type];
-  if (row.kind == TypeKind::Nothing) {
-    reportCheckError(state, location, "this gives no value");
-  } else if (row.kind == TypeKind::Null) {
-    Id<Diagnostic> error = reportCheckError(state, location, "null alone has no type");
-    addCheckNote(state, error, "write null(T), for example null(int)");
-  } else if (row.kind == TypeKind::Outcome && !row.first) {
-    reportCheckError(state, location, "this outcome has no type of value");
-  } else {
-    return {.type = type};
-  }
-  return {.type = invalidType};
-}
-
 }  // namespace
 
 TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMode mode) {
@@ -173,7 +154,7 @@ TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMod
     if (result.type) return result;
   }
   if (syntax.kind == NodeKind::TupleExpr) return resolveTupleType(state, node, mode);
-  return resolveValueType(state, node);
+  return {.type = requireStorableType(state, node, checkExpression(state, node))};
 }
 
 Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type> type,
