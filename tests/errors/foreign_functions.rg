@@ -48,9 +48,6 @@ foreign Page("host"):
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
 
-foreign Services("runtime"):
-    no_such_service()
-
 Main:
     init(args=[string]):
         print(args)
