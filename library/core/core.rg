@@ -210,6 +210,8 @@ ThreadBlock:
 
     known_cells = 2000
     program_thread = 2008
+    socket_functions = 2016
+    thread_signal = 2024
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

@@ -32,9 +32,9 @@ extend Runtime:
                 Memory.store_64(first + ThreadBlock.thread_count, i)
                 return
 
-    # The block lies at the upper end of the thread's stack.
+    # The block lies behind the thread's stack, where the system makes none.
     new_thread_block(first=int, number=int) -> int:
-        size = 0x100000
+        size = self.own_stack_size()
         stack = self.new_region(size + 4096)
         block = stack + size
         Memory.store_64(block + ThreadBlock.main_block, first)
@@ -44,14 +44,16 @@ extend Runtime:
         Memory.store_64(block + ThreadBlock.grow_return, Memory.load_i64(first + ThreadBlock.grow_return))
         Memory.store_64(block + ThreadBlock.foreign_threads, Memory.load_i64(first + ThreadBlock.foreign_threads))
         Memory.store_64(block + ThreadBlock.main_hook, Memory.load_i64(first + ThreadBlock.main_hook))
-        Memory.store_64(block + ThreadBlock.main_stack_low, stack)
-        Memory.store_64(block + ThreadBlock.main_stack_high, block)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
-        Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
+        if size > 0:
+            Memory.store_64(block + ThreadBlock.main_stack_low, stack)
+            Memory.store_64(block + ThreadBlock.main_stack_high, block)
+            Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
+            Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
+            Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
         return block
 
     rt_thread_main(block=int):
+        self.enter_thread(block)
         Memory.store_64(block + ThreadBlock.first_frame, Machine.frame_pointer())
         self.start_scheduler()
         while true:

@@ -121,6 +121,15 @@ TypeExprResult resolveTupleType(CheckerState& state, Id<SyntaxNode> node, TypeMo
   return result;
 }
 
+/// A value where a type may stand gives its type.
+TypeExprResult resolveValueType(CheckerState& state, Id<SyntaxNode> node) {
+  Id<Type> type = checkExpression(state, node);
+  if (type) return {.type = requireStorableType(state, node, type)};
+  reportCheckError(state, nodeLocation(state.context, node),
+                   "the type of this value depends on the field itself");
+  return {.type = invalidType};
+}
+
 }  // namespace
 
 TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMode mode) {
@@ -154,7 +163,7 @@ TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMod
     if (result.type) return result;
   }
   if (syntax.kind == NodeKind::TupleExpr) return resolveTupleType(state, node, mode);
-  return {.type = requireStorableType(state, node, checkExpression(state, node))};
+  return resolveValueType(state, node);
 }
 
 Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type> type,

@@ -11,6 +11,9 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     Pair:
         left = i32
         names = [string]
+    Ring:
+        rest = C.ring()  # error: the type of this value depends on the field itself
+    ring() -> Ring
     Size:
         width = i32
     callback Done(code=i32, text=string)
