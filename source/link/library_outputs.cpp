@@ -25,6 +25,7 @@ LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
       .lir = unit.lir, .module = unit.module, .machine = machine, .width = width};
   Bytes object = writeElfObject(objectWriter, exports);
   std::vector<std::string> names;
+  names.reserve(exports.size());
   for (const ElfExport& entry : exports) names.push_back(entry.name);
   LibraryOutputs outputs;
   outputs.staticLibrary = writeArchive(joinTexts(name, ".o"), object, names);

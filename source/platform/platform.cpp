@@ -27,6 +27,8 @@
 #include <cstring>
 #include <filesystem>
 
+#include "platform/broken_pipe.h"
+
 extern char** environ;
 
 namespace rung::platform {

@@ -48,9 +48,6 @@ struct FileInformation {
 /// Makes a write to a closed pipe an error instead of a signal, and standard handles that are
 /// closed harmless. Called once, first of all.
 void prepareProcess();
-/// From here on a write to a closed pipe ends the process, unless the caller ignores that signal:
-/// for a program that runs inside this process and expects it.
-void endOnBrokenPipe();
 /// Runs the body on a thread with a stack of this size (half as much while the system refuses).
 int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body);
 /// Flushes the output and ends the process with the low 8 bits of the code.

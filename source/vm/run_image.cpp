@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "platform/platform.h"
+#include "platform/broken_pipe.h"
 #include "support/text.h"
 #include "vm/virtual_machine.h"
 #include "vm/vm_context.h"
