@@ -117,17 +117,11 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        place = self.room_in_list(bytes, limit)
-        size = Kernel.call_3(KernelCall.read, handle, place, limit)
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        size = Kernel.call_3(KernelCall.read, handle, address, limit)
         while size == -4:
-            size = Kernel.call_3(KernelCall.read, handle, place, limit)
-        if size < 0:
-            return Runtime.failure_reason(size)
-        self.add_to_list(bytes, size)
-        return size
+            size = Kernel.call_3(KernelCall.read, handle, address, limit)
+        return Runtime.service_result(size)
 
     file_create(path=string) -> int:
         if not self.is_path(path):
