@@ -41,6 +41,13 @@ extend Runtime:
     end_process(code=int):
         Page.exit(code)
 
+    # A page's memory only grows.
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return false
+
     allocate_pages(size=int) -> int:
         return Page.grow_memory(size)
 

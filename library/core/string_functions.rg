@@ -102,12 +102,16 @@ extend Runtime:
     move_to_buffer(object=int, size=int) -> int:
         old = Memory.load_i64(object + TextObject.data)
         used = Memory.load_i64(object + TextObject.size)
-        data = self.new_text_buffer(max(size + (size >> 1), 55))
-        Memory.copy_memory(data, old, min(used, size) + 1)
+        capacity = max(size + (size >> 1), 55)
+        data = 0
+        if old == object + TextObject.inline_text:
+            data = self.new_text_buffer(capacity)
+            Memory.copy_memory(data, old, used + 1)
+        else:
+            data = self.resize_block(old - 8, used + 9, capacity + 9) + 8
+            Memory.store_64(data - 8, capacity)
         Memory.store_64(object + TextObject.data, data)
         Memory.store_64(object + TextObject.hash, 0)
-        if old != object + TextObject.inline_text:
-            self.rt_memory_free(old - 8)
         return data
 
     copy_to_buffer(place=int, object=int, size=int) -> int:

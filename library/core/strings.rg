@@ -65,7 +65,7 @@ extend Runtime:
         data = Memory.load_i64(text + TextObject.data)
         if data != text + TextObject.inline_text:
             self.rt_memory_free(data - 8)
-        self.rt_object_free(text)
+        self.give_block_back(text)
 
     rt_string_empty() -> string:
         return ""
@@ -77,15 +77,15 @@ extend Runtime:
         return Memory.load_i64(Machine.text_address(text) + TextObject.size)
 
     rt_string_equals(left=string, right=string) -> bool:
-        a = Machine.text_address(left)
-        b = Machine.text_address(right)
-        if a == b:
+        return self.same_text(Machine.text_address(left), Machine.text_address(right))
+
+    same_text(left=int, right=int) -> bool:
+        if left == right:
             return true
-        size = Memory.load_i64(a + TextObject.size)
-        if size != Memory.load_i64(b + TextObject.size):
+        size = Memory.load_i64(left + TextObject.size)
+        if size != Memory.load_i64(right + TextObject.size):
             return false
-        first = Memory.load_i64(a + TextObject.data)
-        return self.same_bytes(first, Memory.load_i64(b + TextObject.data), size)
+        return self.same_bytes(Memory.load_i64(left + TextObject.data), Memory.load_i64(right + TextObject.data), size)
 
     same_bytes(first=int, second=int, count=int) -> bool:
         i = 0
@@ -115,22 +115,25 @@ extend Runtime:
             i += 1
         return left_size - right_size
 
-    # Kept in the object until the text changes; 0 stands for "not known".
     rt_string_hash(text=string) -> int:
-        object = Machine.text_address(text)
-        hash = Memory.load_i64(object + TextObject.hash)
+        return self.hash_text(Machine.text_address(text))
+
+    # Kept in the object until the text changes; 0 stands for "not known".
+    hash_text(text=int) -> int:
+        hash = Memory.load_i64(text + TextObject.hash)
         if hash == 0:
-            size = Memory.load_i64(object + TextObject.size)
-            hash = self.hash_bytes(Memory.load_i64(object + TextObject.data), size)
-            Memory.store_64(object + TextObject.hash, hash)
+            hash = self.hash_bytes(Memory.load_i64(text + TextObject.data), Memory.load_i64(text + TextObject.size))
+            Memory.store_64(text + TextObject.hash, hash)
         return hash
 
+    # Eight bytes at a time, then the rest as one number.
     hash_bytes(start=int, size=int) -> int:
-        hash = size * 0x517cc1b727220a95
+        hash = size
         at = start
         end = start + size
         while at + 8 <= end:
-            hash = self.mix(hash ^ Memory.load_i64(at))
+            hash = (hash ^ Memory.load_i64(at)) * -0x61c8864680b583eb
+            hash = hash ^ (hash >> 32 & 0xffffffff)
             at += 8
         rest = 0
         while at < end:

@@ -45,12 +45,8 @@ extend Runtime:
 
     grow_builder(builder=int, needed=int):
         capacity = max(needed, Memory.load_i64(builder + TextBuilder.capacity) * 2, 240)
-        start = self.rt_memory_alloc(capacity)
-        old = Memory.load_i64(builder)
-        if old != 0:
-            Memory.copy_memory(start, old, Memory.load_i64(builder + TextBuilder.length))
-            self.rt_memory_free(old)
-        Memory.store_64(builder, start)
+        length = Memory.load_i64(builder + TextBuilder.length)
+        Memory.store_64(builder, self.resize_block(Memory.load_i64(builder), length, capacity))
         Memory.store_64(builder + TextBuilder.capacity, capacity)
 
     append_byte(builder=int, byte=int):
