@@ -196,6 +196,7 @@ ThreadBlock:
     failing = 1200
     c_exit = 1208
     powers = 1360
+    region_size = 1408
 
     # For threads.
     number = 1216            # the main thread has 0
@@ -216,6 +217,11 @@ ThreadBlock:
     channel_lock = 1320
     output_lock = 1328
     shared_output = 1336     # a text builder
+    input = 1368
+    input_place = 1376
+    input_end = 1384
+    input_lock = 1392
+    doze_lock = 1400
 
     known_cells = 2000
     program_thread = 2008

@@ -54,7 +54,7 @@ extend Runtime:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
         if kind == KeyKind.text:
-            return self.hash_text(Memory.load_i64(key)) | -0x8000000000000000
+            return self.hash_text(Memory.load_i64(key))
         if kind != KeyKind.other:
             return self.hash_word(Memory.load_i64(key))
         return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
@@ -88,7 +88,8 @@ extend Runtime:
                 entry = entries + (position - 1) * size
                 if Memory.load_i64(entry) == hash:
                     found = self.same_key(map, entry + 8, key)
-                    if Memory.load_i64(map + MapObject.entries) != entries or Memory.load_i64(map + MapObject.mask) != mask:
+                    same_size = Memory.load_i64(map + MapObject.mask) == mask
+                    if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
                         return self.find_entry(map, key, hash)
                     if found:
                         return entry

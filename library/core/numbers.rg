@@ -2,11 +2,19 @@
 
 extend Runtime:
     append_number(builder=int, value=int):
-        if value < 0:
-            self.append_byte(builder, 45)
-            self.append_unsigned(builder, -value)
-        else:
-            self.append_unsigned(builder, value)
+        self.write_number(self.extend_builder(builder, self.number_size(value, value < 0)), value, value < 0)
+
+    number_size(value=int, negative=bool) -> int:
+        return self.digit_count(-value) + 1 if negative else self.digit_count(value)
+
+    # Gives the address behind the number.
+    write_number(place=int, value=int, negative=bool) -> int:
+        if negative:
+            Memory.store_8(place, 45)
+            return self.write_number(place + 1, -value, false)
+        count = self.digit_count(value)
+        self.write_digits(place + count, value, count)
+        return place + count
 
     # Numbers below 0 stand for those from 2^63 on.
     append_unsigned(builder=int, value=int):

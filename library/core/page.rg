@@ -113,7 +113,7 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return -7
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
+    read_bytes(handle=int, address=int, limit=int) -> int:
         return -7
 
     file_create(path=string) -> int:

@@ -50,8 +50,11 @@ extend Runtime:
         return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
-        if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+        kind = Memory.load_i64(order + SortOrder.kind)
+        if kind == KeyKind.number:
             return Memory.load_i64(left) < Memory.load_i64(right)
+        if kind == KeyKind.text:
+            return self.order_of_texts(Memory.load_i64(left), Memory.load_i64(right)) < 0
         return Machine.call_function_2(Memory.load_i64(order), left, right) < 0
 
     is_sorted(order=int, data=int, count=int) -> bool:
@@ -67,6 +70,9 @@ extend Runtime:
             self.sort_run(order, data + start * size, min(8, count - start), spare)
 
     sort_run(order=int, first=int, count=int, spare=int):
+        if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+            self.sort_numbers(first, first + count * 8)
+            return
         size = Memory.load_i64(order + SortOrder.size)
         for i in range(1, count):
             value = first + i * size
@@ -88,6 +94,9 @@ extend Runtime:
             self.merge_runs(order, first, middle, end, target + start * size)
 
     merge_runs(order=int, first=int, middle=int, end=int, target=int):
+        if middle < end and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+            self.merge_numbers(first, middle, end, target)
+            return
         size = Memory.load_i64(order + SortOrder.size)
         left = first
         right = middle
@@ -98,14 +107,48 @@ extend Runtime:
             left = middle
             to += end - first
         while left < middle and right < end:
+            next = left
             if self.value_is_less(order, right, left):
-                Memory.copy_memory(to, right, size)
+                next = right
                 right += size
             else:
-                Memory.copy_memory(to, left, size)
                 left += size
+            if size == 8:
+                Memory.store_64(to, Memory.load_i64(next))
+            else:
+                Memory.copy_memory(to, next, size)
             to += size
         if left < middle:
             Memory.copy_memory(to, left, middle - left)
         elif right < end:
             Memory.copy_memory(to, right, end - right)
+
+    # Numbers need no function to be compared.
+    sort_numbers(first=int, end=int):
+        for next in range(first + 8, end, 8):
+            value = Memory.load_i64(next)
+            place = next
+            while place > first and value < Memory.load_i64(place - 8):
+                Memory.store_64(place, Memory.load_i64(place - 8))
+                place -= 8
+            Memory.store_64(place, value)
+
+    merge_numbers(first=int, middle=int, end=int, target=int):
+        left = first
+        right = middle
+        to = target
+        left_value = Memory.load_i64(left)
+        right_value = Memory.load_i64(right)
+        while left < middle and right < end:
+            if right_value < left_value:
+                Memory.store_64(to, right_value)
+                right += 8
+                if right < end:
+                    right_value = Memory.load_i64(right)
+            else:
+                Memory.store_64(to, left_value)
+                left += 8
+                left_value = Memory.load_i64(left)
+            to += 8
+        Memory.copy_memory(to, left, middle - left)
+        Memory.copy_memory(to + middle - left, right, end - right)

@@ -24,12 +24,14 @@ extend Runtime:
         Memory.store_64(buffer - 8, capacity)
         return buffer
 
-    # Counts the characters of a text whose bytes are in place, and ends it with a zero byte.
+    # For a text whose bytes are in place: counts the characters and ends it with a zero byte.
     finish_text(text=int) -> int:
         data = Memory.load_i64(text + TextObject.data)
-        size = Memory.load_i64(text + TextObject.size)
-        Memory.store_8(data + size, 0)
-        Memory.store_64(text + TextObject.count, self.count_characters(data, size))
+        return self.close_text(text, self.count_characters(data, Memory.load_i64(text + TextObject.size)))
+
+    close_text(text=int, count=int) -> int:
+        Memory.store_8(Memory.load_i64(text + TextObject.data) + Memory.load_i64(text + TextObject.size), 0)
+        Memory.store_64(text + TextObject.count, count)
         return text
 
     # The bytes are known to be UTF-8.
@@ -100,28 +102,32 @@ extend Runtime:
         return true
 
     rt_string_compare(left=string, right=string) -> int:
-        a = self.rt_string_data(left)
-        b = self.rt_string_data(right)
-        left_size = self.rt_string_byte_length(left)
-        right_size = self.rt_string_byte_length(right)
-        common = min(left_size, right_size)
+        return self.order_of_texts(Machine.text_address(left), Machine.text_address(right))
+
+    # Negative, 0 or positive. The order of bytes is that of the characters.
+    order_of_texts(left=int, right=int) -> int:
+        a = Memory.load_i64(left + TextObject.data)
+        b = Memory.load_i64(right + TextObject.data)
+        difference = Memory.load_i64(left + TextObject.size) - Memory.load_i64(right + TextObject.size)
+        common = Memory.load_i64(left + TextObject.size) - max(difference, 0)
         i = 0
         while i + 8 <= common and Memory.load_i64(a + i) == Memory.load_i64(b + i):
             i += 8
         while i < common:
-            difference = Memory.load_u8(a + i) - Memory.load_u8(b + i)
-            if difference != 0:
-                return difference
+            order = Memory.load_u8(a + i) - Memory.load_u8(b + i)
+            if order != 0:
+                return order
             i += 1
-        return left_size - right_size
+        return difference
 
     rt_string_hash(text=string) -> int:
         return self.hash_text(Machine.text_address(text))
 
-    # Kept in the object until the text changes; 0 stands for "not known".
+    # Kept in the object until the text changes. Hashes are negative: the same word may hold the place
+    # of a character.
     hash_text(text=int) -> int:
         hash = Memory.load_i64(text + TextObject.hash)
-        if hash == 0:
+        if hash >= 0:
             hash = self.hash_bytes(Memory.load_i64(text + TextObject.data), Memory.load_i64(text + TextObject.size))
             Memory.store_64(text + TextObject.hash, hash)
         return hash
@@ -139,8 +145,7 @@ extend Runtime:
         while at < end:
             rest = rest << 8 | Memory.load_u8(at)
             at += 1
-        hash = self.mix(hash ^ rest)
-        return hash if hash != 0 else 1
+        return self.mix(hash ^ rest) | -0x8000000000000000
 
     mix(value=int) -> int:
         product = value * 0x2545f4914f6cdd1d
