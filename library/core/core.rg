@@ -196,6 +196,7 @@ ThreadBlock:
     failing = 1200
     c_exit = 1208
     powers = 1360
+    region_size = 1408
 
     # For threads.
     number = 1216            # the main thread has 0

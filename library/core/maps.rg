@@ -88,7 +88,8 @@ extend Runtime:
                 entry = entries + (position - 1) * size
                 if Memory.load_i64(entry) == hash:
                     found = self.same_key(map, entry + 8, key)
-                    if Memory.load_i64(map + MapObject.entries) != entries or Memory.load_i64(map + MapObject.mask) != mask:
+                    same_size = Memory.load_i64(map + MapObject.mask) == mask
+                    if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
                         return self.find_entry(map, key, hash)
                     if found:
                         return entry

@@ -158,7 +158,7 @@ extend Runtime:
         step = number - 65
         return (5 + (step & 3)) << (8 + (step >> 2))
 
-    # Small blocks are cut from regions of 256 KiB.
+    # Small blocks are cut from regions, the first of which has 256 KiB, the next ones twice as much.
     new_block(number=int) -> int:
         thread = Machine.runtime_block()
         when comptime.extra_pass:
@@ -171,8 +171,10 @@ extend Runtime:
             start = self.new_region(size)
         else:
             if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
-                start = self.new_region(0x40000)
-                Memory.store_64(thread + ThreadBlock.fresh_end, start + 0x40000)
+                region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
+                start = self.new_region(region)
+                Memory.store_64(thread + ThreadBlock.region_size, region)
+                Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
             Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
         when comptime.extra_pass:
             Memory.store_64(start, number | Memory.load_i64(thread + ThreadBlock.number) << 8)

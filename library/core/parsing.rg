@@ -20,35 +20,40 @@ extend Runtime:
         parser = self.open_parser(text)
         negative = self.parse_sign(parser)
         start = Memory.load_i64(parser)
-        number = ScannedNumber()
-        valid = self.at_digit(parser)
-        while self.at_digit(parser):
-            number.take(self.next_digit(parser), false)
-        if valid and self.at_byte(parser, 46):
-            self.skip_byte(parser)
-            valid = self.at_digit(parser)
-            while self.at_digit(parser):
-                number.take(self.next_digit(parser), true)
-        exponent = 0
-        if valid and (self.at_byte(parser, 101) or self.at_byte(parser, 69)):
-            self.skip_byte(parser)
-            below = self.parse_sign(parser)
-            valid = self.at_digit(parser)
-            while self.at_digit(parser):
-                exponent = min(exponent * 10 + self.next_digit(parser), 100000000)
-            exponent = -exponent if below else exponent
-        valid = valid and Memory.load_i64(parser) == Memory.load_i64(parser + TextParser.end)
+        number = self.scan_number(parser)
+        valid = number.valid and Memory.load_i64(parser) == Memory.load_i64(parser + TextParser.end)
         if valid:
             value = -1.0
             if number.complete:
-                value = self.quick_float(number.digits, number.scale + exponent)
+                value = self.quick_float(number.digits, number.scale + number.exponent)
             if value < 0.0:
                 Memory.store_64(parser, start)
-                value = self.exact_float(parser, exponent)
+                value = self.exact_float(parser, number.exponent)
             valid = self.is_finite(value)
             Memory.store_f64(result, -value if negative else value)
         self.rt_memory_free(parser)
         return valid
+
+    # Digits, then a point with digits behind it, then an exponent; the last two may be missing.
+    scan_number(parser=int) -> ScannedNumber:
+        number = ScannedNumber()
+        number.valid = self.at_digit(parser)
+        while self.at_digit(parser):
+            number.take(self.next_digit(parser), false)
+        if number.valid and self.at_byte(parser, 46):
+            self.skip_byte(parser)
+            number.valid = self.at_digit(parser)
+            while self.at_digit(parser):
+                number.take(self.next_digit(parser), true)
+        if number.valid and (self.at_byte(parser, 101) or self.at_byte(parser, 69)):
+            self.skip_byte(parser)
+            negative = self.parse_sign(parser)
+            number.valid = self.at_digit(parser)
+            while self.at_digit(parser):
+                number.exponent = min(number.exponent * 10 + self.next_digit(parser), 100000000)
+            if negative:
+                number.exponent = -number.exponent
+        return number
 
     # The float next to digits * 10^scale, or -1 where that takes exact arithmetic.
     quick_float(digits=int, scale=int) -> float:
@@ -207,11 +212,14 @@ TextParser:
     end = 8
     size = 16
 
-# A number as it is read: its first 18 digits, and the power of ten that they are multiplied by.
+# A number as it is read: its first 18 digits, the power of ten that they are multiplied by, and the
+# exponent that was written.
 ScannedNumber:
-    digits = 0
-    scale = 0
-    complete = true
+    public digits = 0
+    public scale = 0
+    public exponent = 0
+    public complete = true
+    public valid = false
 
     take(digit=int, behind_point=bool):
         if self.digits < 100000000000000000:

@@ -50,8 +50,11 @@ extend Runtime:
         return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
-        if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+        kind = Memory.load_i64(order + SortOrder.kind)
+        if kind == KeyKind.number:
             return Memory.load_i64(left) < Memory.load_i64(right)
+        if kind == KeyKind.text:
+            return self.order_of_texts(Memory.load_i64(left), Memory.load_i64(right)) < 0
         return Machine.call_function_2(Memory.load_i64(order), left, right) < 0
 
     is_sorted(order=int, data=int, count=int) -> bool:
@@ -98,12 +101,16 @@ extend Runtime:
             left = middle
             to += end - first
         while left < middle and right < end:
+            next = left
             if self.value_is_less(order, right, left):
-                Memory.copy_memory(to, right, size)
+                next = right
                 right += size
             else:
-                Memory.copy_memory(to, left, size)
                 left += size
+            if size == 8:
+                Memory.store_64(to, Memory.load_i64(next))
+            else:
+                Memory.copy_memory(to, next, size)
             to += size
         if left < middle:
             Memory.copy_memory(to, left, middle - left)

@@ -102,20 +102,23 @@ extend Runtime:
         return true
 
     rt_string_compare(left=string, right=string) -> int:
-        a = self.rt_string_data(left)
-        b = self.rt_string_data(right)
-        left_size = self.rt_string_byte_length(left)
-        right_size = self.rt_string_byte_length(right)
-        common = min(left_size, right_size)
+        return self.order_of_texts(Machine.text_address(left), Machine.text_address(right))
+
+    # Negative, 0 or positive. The order of bytes is that of the characters.
+    order_of_texts(left=int, right=int) -> int:
+        a = Memory.load_i64(left + TextObject.data)
+        b = Memory.load_i64(right + TextObject.data)
+        difference = Memory.load_i64(left + TextObject.size) - Memory.load_i64(right + TextObject.size)
+        common = Memory.load_i64(left + TextObject.size) - max(difference, 0)
         i = 0
         while i + 8 <= common and Memory.load_i64(a + i) == Memory.load_i64(b + i):
             i += 8
         while i < common:
-            difference = Memory.load_u8(a + i) - Memory.load_u8(b + i)
-            if difference != 0:
-                return difference
+            order = Memory.load_u8(a + i) - Memory.load_u8(b + i)
+            if order != 0:
+                return order
             i += 1
-        return left_size - right_size
+        return difference
 
     rt_string_hash(text=string) -> int:
         return self.hash_text(Machine.text_address(text))

@@ -185,7 +185,9 @@ extend Runtime:
         return false
 
     has_message_or_job(thread=int) -> bool:
-        return Memory.load_i64(thread + ThreadBlock.inbox) != 0 or Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0
+        if Memory.load_i64(thread + ThreadBlock.inbox) != 0:
+            return true
+        return Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0
 
     end_doze(thread=int):
         if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
