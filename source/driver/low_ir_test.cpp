@@ -143,8 +143,13 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
     return path.find("tests/programs") == std::string::npos;
   });
   ASSERT_FALSE(programs.empty());
+  std::filesystem::path folder = std::filesystem::path(programs[0]).parent_path().parent_path();
+  std::string foreignCalls = folder.parent_path() / "foreign_calls/main.rg";
+  programs.push_back(foreignCalls);
   for (const TestTarget& target : targets) {
     for (const std::string& path : programs) {
+      // A page calls no libraries.
+      if (target.platform == Platform::Web && path == foreignCalls) continue;
       EXPECT_EQ(lowerAndVerify(path, target), "") << target.name << ": " << path;
     }
   }
