@@ -47,12 +47,13 @@ void addForeignCall(CallGraphState& state, int32_t item, Id<Function> function,
   }
 }
 
-/// Whoever makes an object evaluates the defaults of its fields and calls `init`.
-void addConstructionEdges(CallGraphState& state, int32_t item, Id<Declaration> record,
-                          SourceLocation location) {
+/// Who makes an object calls `init`, which begins with the defaults of the fields.
+void addConstructionEdge(CallGraphState& state, int32_t item, Id<Declaration> record,
+                         SourceLocation location) {
   if (!record) return;
-  addDependencyEdge(state, item, itemOf(state, record), location);
-  addDependencyEdge(state, item, state.context.declarations[record].constructor.index, location);
+  Id<Function> constructor = state.context.declarations[record].constructor;
+  int32_t target = constructor ? constructor.index : itemOf(state, record);
+  addDependencyEdge(state, item, target, location);
 }
 
 void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
@@ -71,7 +72,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
       }
       return;
     case NodeResolution::ConstructorCall:
-      return addConstructionEdges(state, item, info.declaration, location);
+      return addConstructionEdge(state, item, info.declaration, location);
     case NodeResolution::BuiltinFunction:
     case NodeResolution::BuiltinMethod:
       if (info.builtin == Builtin::Sleep) markItem(state, item, location, "sleep");
@@ -82,7 +83,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
         markItem(state, item, location, "send");
       }
       if (info.builtin == Builtin::PoolGet) {
-        addConstructionEdges(state, item, info.declaration, location);
+        addConstructionEdge(state, item, info.declaration, location);
       }
       return;
     case NodeResolution::ForeignCall: return addForeignCall(state, item, info.function, location);
@@ -175,8 +176,10 @@ void scanBodies(CallGraphState& state) {
   }
   for (Id<Declaration> record : context.declarations.ids()) {
     if (!isRecord(context, record)) continue;
+    Id<Function> constructor = context.declarations[record].constructor;
+    int32_t item = constructor ? constructor.index : itemOf(state, record);
     for (Id<Member> member : context.declarations[record].members) {
-      scanItemBody(state, itemOf(state, record), context.members[member].node);
+      scanItemBody(state, item, context.members[member].node);
     }
   }
   for (Id<NestedBody> body : context.nestedBodies.ids()) {
@@ -266,12 +269,6 @@ void checkCallGraphProperty(CompilationContext& context) {
   }
   for (Id<NestedBody> body : context.nestedBodies.ids()) {
     context.nestedBodies[body].maySuspend = state.items[size_t(itemOf(state, body))].isMarked;
-  }
-  for (Id<Declaration> id : context.declarations.ids()) {
-    Declaration& record = context.declarations[id];
-    record.constructionMaySuspend =
-        state.items[size_t(itemOf(state, id))].isMarked ||
-        (record.constructor && context.functions[record.constructor].maySuspend);
   }
   reportCallGraphViolations(state);
 }

@@ -305,7 +305,8 @@ std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<Sy
 
 bool constructorExitCheck(LoweringState& state, Id<Declaration> declaration,
                           SourceLocation location) {
-  if (!state.context.declarations[declaration].constructionMaySuspend) return false;
+  Id<Function> constructor = state.context.declarations[declaration].constructor;
+  if (!constructor || !state.context.functions[constructor].maySuspend) return false;
   releaseContextReference(state, location);
   return true;
 }

@@ -64,8 +64,10 @@ Id<IrFunction> newConstructor(LoweringState& state, Id<Declaration> id, const Co
   row.resultType = resultType;
   row.isEmittedOnUse = form.kind == IrFunctionKind::Ordinary;
   if (poolType) addIrLocal(state.program, function, poolType, Text(poolName));
-  row.maySuspend = declaration.constructionMaySuspend;
-  if (declaration.constructor) addParameters(state, function, declaration.constructor, false);
+  if (declaration.constructor) {
+    row.maySuspend = state.context.functions[declaration.constructor].maySuspend;
+    addParameters(state, function, declaration.constructor, false);
+  }
   closeParameters(state, function);
   return function;
 }

@@ -95,7 +95,6 @@ struct Declaration {
   Id<Function> constructor{};               // init
   Id<Function> destructor{};                // destroy
   bool isBoxedForInterface = false;         // values of this record become interface values
-  bool constructionMaySuspend = false;      // `init` or a default of a field may; by the analyses
   Id<Declaration> callbackInterface{};      // callback Name = Interface.function
   Id<Function> callbackFunction{};
 
