@@ -197,6 +197,7 @@ ThreadBlock:
     c_exit = 1208
     powers = 1360
     region_size = 1408
+    output_lost = 1416       # 1 when something that was printed could not be written
 
     # For threads.
     number = 1216            # the main thread has 0
@@ -222,7 +223,6 @@ ThreadBlock:
     input_end = 1384
     input_lock = 1392
     doze_lock = 1400
-    output_lost = 1408       # 1 when something that was printed could not be written
 
     known_cells = 2000
     program_thread = 2008

@@ -233,12 +233,16 @@ TEST(LibraryContract, HasEveryRuntimeFunction) {
 TEST(LibraryContract, SharesLayouts) {
   LoadedLibrary library(configurations()[0].target);
   Map<std::string, int64_t> values;
+  Set<int64_t> threadWords;
   library.visitCore([&](const Declaration& declaration) {
     for (Id<Member> id : declaration.members) {
       const Member& member = library.context.members[id];
       if (!member.constant) continue;
-      values.add(joinTexts(declaration.name, '.', member.name),
-                 library.context.nodeInfo.constants[member.constant].value);
+      int64_t value = library.context.nodeInfo.constants[member.constant].value;
+      values.add(joinTexts(declaration.name, '.', member.name), value);
+      if (declaration.name == "ThreadBlock") {
+        EXPECT_TRUE(threadWords.add(value)) << member.name.view() << " shares its word";
+      }
     }
   });
   for (const SharedConstant& constant : sharedConstants) {

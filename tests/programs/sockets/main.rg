@@ -9,8 +9,11 @@ Work:
 
 Main:
     init(args=[string]):
-        port = 20000 + Clock.ticks() % 20000
+        port = 20000 + Clock.ticks() % 10000
         made = Sockets.listen("127.0.0.1", port)
+        while not made.succeeded() and port < 32000:
+            port += 1
+            made = Sockets.listen("127.0.0.1", port)
         if listener := made.value():
             print("listening", Sockets.listen("127.0.0.1", port).succeeded())
             start:
