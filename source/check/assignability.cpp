@@ -195,6 +195,11 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   }
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
+  std::string_view method = operatorMethodName(syntax.operation);
+  if (!isEquality && !method.empty() && isPlainDeclStructType(context, left)) {
+    addCheckNote(state, error,
+                 joinTexts("records have this operator when they have a function '", method, "'"));
+  }
   if (!isEquality || left != right || typeKindOf(context, left) != TypeKind::Struct ||
       isTupleType(context, left)) {
     return invalidType;
