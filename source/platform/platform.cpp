@@ -135,7 +135,7 @@ void endOnFault(int signal) {
 }
 
 /// A thread whose stack is used up needs another one to say so.
-void useSignalStack() {
+[[maybe_unused]] void useSignalStack() {
   static char memory[1 << 16];
   stack_t stack{};
   stack.ss_sp = memory;
