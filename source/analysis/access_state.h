@@ -17,14 +17,26 @@ struct AccessSummary {
 
 inline constexpr size_t countedParameters = 64;  // further ones are opaque
 
-/// A value that goes where records can hold it. One of the last three fields says which records.
+/// Where a value is stored: in a field of a record, or where any record whose fields can hold the
+/// interface type may get it from.
+struct StoreTarget {
+  Id<Declaration> record{};
+  Id<Type> heldType{};
+
+  friend bool operator==(const StoreTarget&, const StoreTarget&) = default;
+};
+
+inline uint64_t hashKey(const StoreTarget& target) {
+  return hashKeys(target.record, target.heldType);
+}
+
+/// A value that goes to a target, or as an argument to all that the parameter goes to.
 struct StoreCheck {
   Id<Function> function{};
   Id<SyntaxNode> value{};
   AccessSummary summary;
-  Id<Declaration> record{};
-  Id<Type> heldType{};        // all records whose fields can hold this interface type
-  Id<Parameter> parameter{};  // an argument: the records that the parameter's value goes to
+  StoreTarget target{};
+  Id<Parameter> parameter{};
 };
 
 struct AccessState {
@@ -32,12 +44,12 @@ struct AccessState {
 
   CheckerState& checker;
   CompilationContext& context;
-  std::vector<Id<Declaration>> trackedRecords{};               // those of the program text
-  Map<Id<Type>, std::vector<Id<Declaration>>> holders{};       // by interface type
-  Map<Id<Declaration>, bool> holdsInterface{};                 // tuples and foreign structs
+  std::vector<Id<Declaration>> trackedRecords{};          // those of the program text
+  Map<Id<Type>, std::vector<Id<Declaration>>> holders{};  // by interface type
+  Map<Id<Declaration>, bool> holdsInterface{};            // tuples and foreign structs
   Map<Id<Function>, AccessSummary> results{};
   std::vector<StoreCheck> checks{};
-  Map<std::string, Id<Declaration>> recordsByDescription{};    // when there are texts to read
+  Map<std::string, Id<Declaration>> recordsByDescription{};  // when there are texts to read
 
   // The function that is being walked, or whose result is being found.
   Id<Function> function{};

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "analysis/access_state.h"
+#include "analysis/implementors.h"
 #include "check/method_calls.h"
 #include "model/type_queries.h"
 
@@ -38,14 +39,21 @@ struct StoreState {
 
   AccessState access;
   CompilationContext& context;
-  // The records to whose fields the value of a parameter goes.
-  Map<Id<Parameter>, Set<Id<Declaration>>> groups{};
-  Map<Id<Declaration>, std::vector<Id<Declaration>>> implementors{};  // by interface
-  Map<Obligation, Id<Declaration>> lateImplementors{};                // the first one, or none
+  bool keepsTexts = false;                        // only builds that keep units read them
+  Map<Id<Parameter>, Set<StoreTarget>> groups{};  // where its value goes
+  Implementors implementors{};
+  Map<Obligation, Id<Declaration>> lateImplementors{};              // the first one, or none
+  Map<std::pair<Id<Declaration>, StoreTarget>, bool> safeStores{};  // of a record or interface
   Map<Id<Function>, Set<Obligation>> obligations{};
 };
 
 // --- Which records can hold what ---
+
+void sortRecords(std::vector<Id<Declaration>>& records) {
+  std::ranges::sort(records);
+  auto rest = std::ranges::unique(records);
+  records.erase(rest.begin(), rest.end());
+}
 
 void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
                    Set<Id<Type>>& visited) {
@@ -90,26 +98,7 @@ void findHolders(AccessState& state) {
       walkHeldTypes(state, body.declaration, context.locals[local].type, visited);
     }
   }
-  for (auto& entry : state.holders) {
-    std::ranges::sort(entry.value);
-    auto rest = std::ranges::unique(entry.value);
-    entry.value.erase(rest.begin(), rest.end());
-  }
-}
-
-void findImplementors(StoreState& state) {
-  for (Id<Declaration> record : state.access.trackedRecords) {
-    std::vector<Id<Declaration>> interfaces = state.context.declarations[record].interfaces;
-    Set<Id<Declaration>> visited;
-    while (!interfaces.empty()) {
-      Id<Declaration> interface = interfaces.back();
-      interfaces.pop_back();
-      if (!visited.add(interface)) continue;
-      state.implementors[interface].push_back(record);
-      const std::vector<Id<Declaration>>& bases = state.context.declarations[interface].interfaces;
-      interfaces.insert(interfaces.end(), bases.begin(), bases.end());
-    }
-  }
+  for (auto& entry : state.holders) sortRecords(entry.value);
 }
 
 // --- Where the values of parameters go ---
@@ -124,7 +113,7 @@ void readSavedGroups(StoreState& state) {
     for (size_t i = 0; i < std::min(groups.size(), parameters.size()); i++) {
       for (std::string_view name : splitText(groups[i], itemSeparator)) {
         Id<Declaration> record = access.recordsByDescription.valueOr(name, {});
-        if (record) state.groups[parameters[i]].add(record);
+        if (record) state.groups[parameters[i]].add({.record = record});
       }
     }
   }
@@ -152,15 +141,15 @@ void linkInterfaceFunctions(StoreState& state, Link link) {
 void computeParameterGroups(StoreState& state) {
   struct Arrival {
     Id<Parameter> parameter{};
-    Id<Declaration> record{};
+    StoreTarget target{};
   };
   Map<Id<Parameter>, std::vector<Id<Parameter>>> sources;  // whose values go on to the parameter
   std::vector<Arrival> arrivals;
-  auto add = [&](Id<Parameter> parameter, Id<Declaration> record) {
-    if (state.groups[parameter].add(record)) arrivals.push_back({parameter, record});
+  auto add = [&](Id<Parameter> parameter, const StoreTarget& target) {
+    if (state.groups[parameter].add(target)) arrivals.push_back({parameter, target});
   };
   for (const auto& entry : state.groups) {
-    for (Id<Declaration> record : entry.value) arrivals.push_back({entry.key, record});
+    for (const StoreTarget& target : entry.value) arrivals.push_back({entry.key, target});
   }
   auto link = [&](Id<Parameter> to, Id<Parameter> from) { sources[to].push_back(from); };
   linkInterfaceFunctions(state, link);
@@ -170,12 +159,10 @@ void computeParameterGroups(StoreState& state) {
     for (size_t i = 0; positions != 0; i++, positions >>= 1) {
       if ((positions & 1) == 0) continue;
       Id<Parameter> parameter = state.context.functions[check.function].parameters[i];
-      if (check.parameter) link(check.parameter, parameter);
-      if (check.record) add(parameter, check.record);
-      if (check.heldType) {
-        for (Id<Declaration> record : *state.access.holders.find(check.heldType)) {
-          add(parameter, record);
-        }
+      if (check.parameter) {
+        link(check.parameter, parameter);
+      } else {
+        add(parameter, check.target);
       }
     }
   }
@@ -183,9 +170,20 @@ void computeParameterGroups(StoreState& state) {
     Arrival arrival = arrivals.back();
     arrivals.pop_back();
     if (const std::vector<Id<Parameter>>* from = sources.find(arrival.parameter)) {
-      for (Id<Parameter> parameter : *from) add(parameter, arrival.record);
+      for (Id<Parameter> parameter : *from) add(parameter, arrival.target);
     }
   }
+}
+
+std::span<const Id<Declaration>> recordsOf(const StoreState& state, const StoreTarget& target) {
+  if (target.record) return {&target.record, 1};
+  return *state.access.holders.find(target.heldType);
+}
+
+void addRecords(const StoreState& state, const StoreTarget& target,
+                std::vector<Id<Declaration>>& records) {
+  std::span<const Id<Declaration>> found = recordsOf(state, target);
+  records.insert(records.end(), found.begin(), found.end());
 }
 
 // --- Reports ---
@@ -198,10 +196,10 @@ void reportAccessError(StoreState& state, const StoreCheck& check, Id<Declaratio
   Id<Diagnostic> error = reportError(diagnostics, nodeLocation(context, check.value),
                                      joinTexts("this value cannot go into a field of ", name));
   addHelp(diagnostics, error, detail);
-  if (check.heldType) {
-    addHelp(diagnostics, error,
-            joinTexts(name, " has a field that can get it from here, as ",
-                      typeName(context, check.heldType)));
+  if (Id<Type> type = check.target.heldType) {
+    addHelp(
+        diagnostics, error,
+        joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
   }
   addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
   addNote(diagnostics, error,
@@ -238,7 +236,7 @@ void checkInterfaceValue(StoreState& state, const StoreCheck& check, Id<Declarat
   Id<Declaration> interface = context.types[type].declaration;
   Id<Declaration> late = findLateImplementor(state, interface, record);
   if (!late) {
-    state.obligations[check.function].add({interface, record});
+    if (state.keepsTexts) state.obligations[check.function].add({interface, record});
     return;
   }
   std::string start = joinTexts("it may be any ", context.declarations[interface].name, ", also ");
@@ -262,37 +260,56 @@ void checkStoredValue(StoreState& state, const StoreCheck& check, Id<Declaration
   }
   for (Id<Declaration> source : check.summary.fieldSources) {
     if (source == record || isDeclaredBefore(context, source, record)) continue;
-    reportAccessError(
-        state, check, record,
-        joinTexts("it comes from a field of ", context.declarations[source].name,
-                  ", which is not declared before ", name));
+    reportAccessError(state, check, record,
+                      joinTexts("it comes from a field of ", context.declarations[source].name,
+                                ", which is not declared before ", name));
   }
 }
 
-std::vector<Id<Declaration>> sortedGroup(const StoreState& state, Id<Parameter> parameter) {
-  std::vector<Id<Declaration>> records;
-  if (const Set<Id<Declaration>>* group = state.groups.find(parameter)) {
-    for (Id<Declaration> record : *group) records.push_back(record);
+/// Whether a value may go to all records of the target. Answers of this kind are asked for again
+/// and again.
+template <typename Suits>
+bool isSafeStore(StoreState& state, Id<Declaration> source, const StoreTarget& target,
+                 Suits suits) {
+  if (const bool* known = state.safeStores.find(std::pair{source, target})) return *known;
+  bool isSafe = std::ranges::all_of(recordsOf(state, target), suits);
+  state.safeStores.add({source, target}, isSafe);
+  return isSafe;
+}
+
+bool isSafeStore(StoreState& state, const StoreCheck& check, const StoreTarget& target) {
+  const CompilationContext& context = state.context;
+  if (check.summary.isOpaque) {
+    Id<Type> type = nodeType(context, check.value);
+    if (state.keepsTexts || !type || typeKindOf(context, type) != TypeKind::Interface) return false;
+    Id<Declaration> interface = context.types[type].declaration;
+    return isSafeStore(state, interface, target, [&](Id<Declaration> record) {
+      return !findLateImplementor(state, interface, record);
+    });
   }
-  std::ranges::sort(records);
-  return records;
+  auto isSafe = [&](Id<Declaration> source) {
+    return isSafeStore(state, source, target, [&](Id<Declaration> record) {
+      return isDeclaredBefore(context, source, record);
+    });
+  };
+  return std::ranges::all_of(check.summary.held, isSafe) &&
+         std::ranges::all_of(check.summary.fieldSources, isSafe);
 }
 
 void checkStores(StoreState& state) {
+  std::vector<Id<Declaration>> records;
   for (const StoreCheck& check : state.access.checks) {
-    const AccessSummary& summary = check.summary;
-    if (!summary.isOpaque && summary.held.empty() && summary.fieldSources.empty()) continue;
-    if (check.record) {
-      checkStoredValue(state, check, check.record);
-    } else if (check.heldType) {
-      for (Id<Declaration> record : *state.access.holders.find(check.heldType)) {
-        checkStoredValue(state, check, record);
-      }
-    } else {
-      for (Id<Declaration> record : sortedGroup(state, check.parameter)) {
-        checkStoredValue(state, check, record);
-      }
+    records.clear();
+    auto addUnsafe = [&](const StoreTarget& target) {
+      if (!isSafeStore(state, check, target)) addRecords(state, target, records);
+    };
+    if (!check.parameter) {
+      addUnsafe(check.target);
+    } else if (const Set<StoreTarget>* group = state.groups.find(check.parameter)) {
+      for (const StoreTarget& target : *group) addUnsafe(target);
     }
+    sortRecords(records);
+    for (Id<Declaration> record : records) checkStoredValue(state, check, record);
   }
 }
 
@@ -303,7 +320,8 @@ void revalidateObligations(StoreState& state) {
   Map<std::string, Id<Declaration>> declarations;
   for (const Module& module : context.modules) {
     for (Id<Declaration> id : module.declarations) {
-      if (isTrackedRecord(context, id) || declarationKindOf(context, id) == DeclarationKind::Interface) {
+      if (isTrackedRecord(context, id) ||
+          declarationKindOf(context, id) == DeclarationKind::Interface) {
         declarations[describeDeclaration(context, id)] = id;
       }
     }
@@ -366,12 +384,21 @@ std::string resultText(AccessState& state, Id<Function> function) {
                    recordNames(state.context, summary.fieldSources), fieldSeparator, positions);
 }
 
+std::string groupText(const StoreState& state, Id<Parameter> parameter) {
+  std::vector<Id<Declaration>> records;
+  if (const Set<StoreTarget>* group = state.groups.find(parameter)) {
+    for (const StoreTarget& target : *group) addRecords(state, target, records);
+  }
+  sortRecords(records);
+  return recordNames(state.context, records);
+}
+
 std::string summaryText(StoreState& state, Id<Function> id) {
   const CompilationContext& context = state.context;
   std::string text = resultText(state.access, id);
   text += sectionSeparator;
   for (Id<Parameter> parameter : context.functions[id].parameters) {
-    text += recordNames(context, sortedGroup(state, parameter));
+    text += groupText(state, parameter);
     text += fieldSeparator;  // behind the last one, too: a method has a further, empty group
   }
   text += sectionSeparator;
@@ -422,9 +449,10 @@ void computeAccessSummaries(CheckerState& checker) {
   CompilationContext& context = checker.context;
   if (context.diagnostics.errorCount > 0) return;
   StoreState state(checker);
+  state.keepsTexts = context.separateCompilation;
   AccessState& access = state.access;
   findHolders(access);
-  findImplementors(state);
+  state.implementors = findImplementors(context);
   if (!context.savedAccessSummaryTexts.empty()) {
     for (Id<Declaration> record : access.trackedRecords) {
       access.recordsByDescription[describeDeclaration(context, record)] = record;
@@ -435,6 +463,7 @@ void computeAccessSummaries(CheckerState& checker) {
   computeParameterGroups(state);
   checkStores(state);
   revalidateObligations(state);
+  if (!state.keepsTexts) return;
   for (Id<Function> function : checker.checkedFunctions) {
     context.accessSummaryTexts[function] = summaryText(state, function);
   }

@@ -34,7 +34,7 @@ StoreCheck newCheck(const AccessState& state, Id<SyntaxNode> value, AccessSummar
 void checkStoreIntoRecord(AccessState& state, Id<SyntaxNode> value, Id<Declaration> record) {
   if (!nodeType(state.context, value) || !isTrackedRecord(state.context, record)) return;
   StoreCheck check = newCheck(state, value, referencedDecls(state, value));
-  check.record = record;
+  check.target.record = record;
   state.checks.push_back(std::move(check));
 }
 
@@ -59,7 +59,7 @@ void checkHolderType(AccessState& state, const AccessSummary& summary, Id<Syntax
     case TypeKind::Registration: {
       if (!state.holders.contains(type)) return;
       StoreCheck check = newCheck(state, value, summary);
-      check.heldType = type;
+      check.target.heldType = type;
       state.checks.push_back(std::move(check));
       return;
     }

@@ -44,6 +44,13 @@ void addForeignCall(CallGraphState& state, int32_t item, Id<Function> function,
   }
 }
 
+void addConstructorEdge(CallGraphState& state, int32_t item, const NodeInfo& info,
+                        SourceLocation location) {
+  if (!info.declaration) return;
+  addDependencyEdge(state, item, state.context.declarations[info.declaration].constructor.index,
+                    location);
+}
+
 void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
                   SourceLocation location) {
   const NodeInfo& info = state.context.nodeInfo[node];
@@ -59,10 +66,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
         addDependencyEdge(state, item, function.index, location);
       }
       return;
-    case NodeResolution::ConstructorCall:
-      if (!info.declaration) return;
-      return addDependencyEdge(
-          state, item, state.context.declarations[info.declaration].constructor.index, location);
+    case NodeResolution::ConstructorCall: return addConstructorEdge(state, item, info, location);
     case NodeResolution::BuiltinFunction:
     case NodeResolution::BuiltinMethod:
       if (info.builtin == Builtin::Sleep) markItem(state, item, location, "sleep");
@@ -72,6 +76,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
       if (info.builtin == Builtin::ChannelSend) {
         markItem(state, item, location, "send");
       }
+      if (info.builtin == Builtin::PoolGet) addConstructorEdge(state, item, info, location);
       return;
     case NodeResolution::ForeignCall: return addForeignCall(state, item, info.function, location);
     default: return;
@@ -108,6 +113,9 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
           markItem(state, item, node.location, "a parallel call");
         }
         break;
+      case NodeKind::AugmentedAssignStmt:  // the operator can be a function of the record
+        addDependencyEdge(state, item, context.nodeInfo[id].function.index, node.location);
+        break;
       case NodeKind::WordCallStmt:
         if (!node.childA) break;
         if (Id<Function> event = context.nodeInfo[node.childA].function) {
@@ -140,6 +148,19 @@ void findLibraryFunctions(CallGraphState& state) {
   }
 }
 
+/// Defaults are evaluated at the call: those of parameters, and those of fields for a constructor.
+void scanDefaults(CallGraphState& state, Id<Function> id) {
+  const CompilationContext& context = state.context;
+  const Function& function = context.functions[id];
+  for (Id<Parameter> parameter : function.parameters) {
+    scanItemBody(state, id.index, context.parameters[parameter].typeNode);
+  }
+  if (!function.owner || context.declarations[function.owner].constructor != id) return;
+  for (Id<Member> member : context.declarations[function.owner].members) {
+    scanItemBody(state, id.index, context.members[member].node);
+  }
+}
+
 void scanBodies(CallGraphState& state) {
   const CompilationContext& context = state.context;
   for (Id<Function> id : context.functions.ids()) {
@@ -148,6 +169,7 @@ void scanBodies(CallGraphState& state) {
       markItem(state, id.index, function.location, "found by an earlier build");
     } else if (function.bodyNode) {
       scanItemBody(state, id.index, function.bodyNode);
+      scanDefaults(state, id);
     }
   }
   for (Id<NestedBody> body : context.nestedBodies.ids()) {
@@ -188,14 +210,12 @@ const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
                                                           Id<Function> function) {
   if (const std::vector<Id<Function>>* known = state.implementations.find(function)) return *known;
   const CompilationContext& context = state.context;
-  Id<Declaration> interface = context.functions[function].owner;
   std::vector<Id<Function>> found;
-  for (Id<Declaration> id : context.declarations.ids()) {
-    DeclarationKind kind = declarationKindOf(context, id);
-    if (kind != DeclarationKind::Record && kind != DeclarationKind::ReferenceRecord) continue;
-    if (!declarationInherits(context, id, interface)) continue;
-    if (Id<Function> method = findMethodByName(context, id, context.functions[function].name)) {
-      found.push_back(method);
+  if (const std::vector<Id<Declaration>>* records =
+          state.implementors.find(context.functions[function].owner)) {
+    for (Id<Declaration> record : *records) {
+      Id<Function> method = findMethodByName(context, record, context.functions[function].name);
+      if (method) found.push_back(method);
     }
   }
   state.implementations.add(function, std::move(found));
@@ -228,6 +248,7 @@ bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
 
 void checkCallGraphProperty(CompilationContext& context) {
   CallGraphState state(context);
+  state.implementors = findImplementors(context);
   state.items.resize(size_t(context.functions.size()) + size_t(context.nestedBodies.size()));
   findLibraryFunctions(state);
   scanBodies(state);

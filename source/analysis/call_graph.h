@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "analysis/implementors.h"
 #include "model/compilation_context.h"
 
 namespace rung {
@@ -21,6 +22,7 @@ struct CallGraphState {
   explicit CallGraphState(CompilationContext& checked) : context(checked) {}
 
   CompilationContext& context;
+  Implementors implementors{};
   std::vector<CallGraphItem> items{};
   Map<Id<Function>, std::vector<Id<Function>>> implementations{};  // of functions of interfaces
   Map<Text, Id<Function>> libraryFunctions{};                      // by "Record.function"

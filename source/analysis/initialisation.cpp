@@ -153,7 +153,8 @@ void walkInitExpression(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
       return;
     }
     case NodeKind::CallExpr: return walkInitCall(state, set, id);
-    case NodeKind::FormatStringExpr: return walkExpressions(state, set, childList(context.tree, id));
+    case NodeKind::FormatStringExpr:
+      return walkExpressions(state, set, childList(context.tree, id));
     case NodeKind::ListExpr:
     case NodeKind::MapExpr:
     case NodeKind::RepeatExpr:
@@ -349,11 +350,10 @@ void warnOverriddenDefault(const InitState& state, const Function& function) {
       continue;
     }
     Text made = context.declarations[context.nodeInfo[field.node].declaration].name;
-    Id<Diagnostic> warning =
-        reportWarning(context.diagnostics, field.location,
-                      joinTexts("the field '", field.name, "' of ",
-                                context.declarations[function.owner].name,
-                                " has a default that init always replaces"));
+    Id<Diagnostic> warning = reportWarning(
+        context.diagnostics, field.location,
+        joinTexts("the field '", field.name, "' of ", context.declarations[function.owner].name,
+                  " has a default that init always replaces"));
     addNote(context.diagnostics, warning,
             joinTexts("write ", field.name, " = ", made, ", without making a ", made, " in vain"));
   }
@@ -369,8 +369,8 @@ void checkInitialisation(const CheckerState& checker, Id<Function> id) {
   if (function.owner) {
     const Declaration& owner = context.declarations[function.owner];
     state.isConstructor =
-        owner.constructor == id && (owner.kind == DeclarationKind::Record ||
-                                    owner.kind == DeclarationKind::ReferenceRecord);
+        owner.constructor == id &&
+        (owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord);
     if (state.isConstructor) {
       for (Id<Member> field : owner.members) {
         if (!context.members[field].isRequired) continue;

@@ -89,7 +89,8 @@ void checkParallelCalls(CompilationContext& context) {
         reportError(context.diagnostics, nodeLocation(context, receiver),
                     joinTexts(qualifiedFunctionName(context, info.function),
                               " changes its record and cannot run in parallel on this one"));
-    addNote(context.diagnostics, error, "a parallel call works on a copy, the change would be lost");
+    addNote(context.diagnostics, error,
+            "a parallel call works on a copy, the change would be lost");
   }
 }
 

@@ -88,12 +88,13 @@ void checkObjectLikeExport(const CompilationContext& context, Id<Module> module,
                          ? qualifiedName(context, declaration)
                          : typeName(context, inner);
   DiagnosticStore& diagnostics = context.diagnostics;
-  Id<Diagnostic> error = reportError(
-      diagnostics, location,
-      joinTexts(text, " belongs to foreign code, functions that others can call in ",
-                context.modules[module].name, " cannot pass it on"));
+  Id<Diagnostic> error =
+      reportError(diagnostics, location,
+                  joinTexts(text, " belongs to foreign code, functions that others can call in ",
+                            context.modules[module].name, " cannot pass it on"));
   addHelp(diagnostics, error, help);
-  addNote(diagnostics, error, "keep it in a field, or work with it in an internal file of a package");
+  addNote(diagnostics, error,
+          "keep it in a field, or work with it in an internal file of a package");
 }
 
 /// The function of a record that foreign code calls: the callback says what it takes.

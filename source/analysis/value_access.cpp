@@ -120,7 +120,8 @@ AccessSummary functionCallSummary(AccessState& state, Id<SyntaxNode> call, Id<Fu
   }
   AccessSummary summary = getFunctionAccessSummary(state, id);
   uint64_t parameters = std::exchange(summary.parameters, 0);
-  int32_t count = std::min(state.context.nodeInfo[call].arguments.count, int32_t(countedParameters));
+  int32_t count =
+      std::min(state.context.nodeInfo[call].arguments.count, int32_t(countedParameters));
   for (int32_t i = 0; i < count; i++) {
     if ((parameters >> i & 1) == 0) continue;
     if (Id<SyntaxNode> argument = argumentForParameter(state.context, call, i)) {

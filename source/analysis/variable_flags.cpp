@@ -1,7 +1,5 @@
 #include "analysis/variable_flags.h"
 
-#include <algorithm>
-
 #include "model/type_queries.h"
 
 namespace rung {
@@ -139,23 +137,36 @@ bool isInNestedBody(const FlagInferenceState& state, Id<SyntaxNode> node) {
   return false;
 }
 
-/// Takes the flag from every parameter that some use needs as a reference. One that loses it can
-/// take it from those that are passed to it.
+/// Takes the flag from every parameter that some use needs as a reference, and from those that are
+/// passed on to it.
 void clearChangedParameters(FlagInferenceState& state) {
   CompilationContext& context = state.context;
-  for (bool hasChanged = true; hasChanged;) {
-    hasChanged = false;
-    for (Parameter& parameter : context.parameters) {
-      if (!parameter.isReadOnly || context.functions[parameter.function].mayLackBody) continue;
-      const std::vector<Id<SyntaxNode>>* uses = state.uses.find(parameter.local);
-      if (uses == nullptr) continue;
-      bool isRead = std::all_of(uses->begin(), uses->end(), [&](Id<SyntaxNode> use) {
-        return isReadOnlyUse(state, use) && !isInNestedBody(state, use);
-      });
-      if (isRead) continue;
-      parameter.isReadOnly = false;
-      hasChanged = true;
+  Map<Id<Parameter>, std::vector<Id<Parameter>>> sources;  // what is passed on to a parameter
+  std::vector<Id<Parameter>> cleared;
+  auto clear = [&](Id<Parameter> parameter) {
+    if (std::exchange(context.parameters[parameter].isReadOnly, false))
+      cleared.push_back(parameter);
+  };
+  for (Id<Parameter> id : context.parameters.ids()) {
+    const Parameter& parameter = context.parameters[id];
+    if (!parameter.isReadOnly || context.functions[parameter.function].mayLackBody) continue;
+    const std::vector<Id<SyntaxNode>>* uses = state.uses.find(parameter.local);
+    if (uses == nullptr) continue;
+    for (Id<SyntaxNode> use : *uses) {
+      if (!isReadOnlyUse(state, use) || isInNestedBody(state, use)) {
+        clear(id);
+        break;
+      }
+      if (const Id<Parameter>* target = state.parameterOfArgument.find(use)) {
+        sources[*target].push_back(id);
+      }
     }
+  }
+  while (!cleared.empty()) {
+    const std::vector<Id<Parameter>>* found = sources.find(cleared.back());
+    cleared.pop_back();
+    if (found == nullptr) continue;
+    for (Id<Parameter> source : *found) clear(source);
   }
 }
 

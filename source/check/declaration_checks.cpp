@@ -146,7 +146,8 @@ void checkInterfaceList(CheckerState& state, Id<Declaration> id) {
     } else if (type.declaration == id) {
       reportCheckError(state, nodeLocation(context, node), "an interface cannot build on itself");
     } else {
-      declaration.interfaces.push_back(type.declaration);
+      Id<Declaration> bound = context.declarations[type.declaration].callbackInterface;
+      declaration.interfaces.push_back(bound ? bound : type.declaration);
     }
   }
 }

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/flow_reports.h"
@@ -99,6 +100,7 @@ std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
   checker.isLibraryBuild = target.isLibrary;
   checkProgram(checker);
   if (diagnostics.errorCount > 0) return {};  // not a program for this target
+  lintSyntaxTree(checker);
   checkCallGraphProperty(context);
   inferVariableFlags(context);
   IrProgram program;

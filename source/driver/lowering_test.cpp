@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/flow_reports.h"
@@ -44,6 +45,7 @@ TEST_P(LoweringTest, GivesWellFormedIr) {
     ASSERT_TRUE(loadProgram(loader, path));
     CheckerState checker(context);
     checkProgram(checker);
+    lintSyntaxTree(checker);
     checkCallGraphProperty(context);
     inferVariableFlags(context);
     ASSERT_EQ(diagnostics.errorCount, 0);

@@ -45,9 +45,8 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
   CodegenUnit unit(module, build.pair);
   unit.ownModules = ownModules(*build.context);
   generateNativeCode(unit, entryFunction);
-  markPhase(build.timer, "machine code");
   Bytes image = writeExecutableImage(unit, entryFunction);
-  markPhase(build.timer, "link");
+  markPhase(build.timer, "code");
   printPhaseTimes(build.timer, *options.sink);
   if (!unit.errors.empty()) {
     printErrors(build, unit.errors);

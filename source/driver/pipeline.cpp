@@ -2,13 +2,27 @@
 
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
+#include "analysis/module_query.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
+#include "driver/code_generation_checks.h"
 #include "driver/diagnostics_summary.h"
-#include "driver/low_level_phases.h"
-#include "driver/mid_level_phases.h"
+#include "driver/library_build.h"
+#include "driver/native_build.h"
+#include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "driver/virtual_machine_build.h"
+#include "ir/flow_reports.h"
+#include "ir/ir_check.h"
+#include "ir/ir_listing.h"
+#include "ir/ir_verifier.h"
+#include "ir/lower_program.h"
+#include "lir/low_ir_listing.h"
+#include "lir/low_ir_verifier.h"
+#include "lir/lower/module_lowering.h"
+#include "lir/lower/reachability.h"
+#include "liropt/lir_optimizer.h"
 #include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
@@ -18,6 +32,12 @@
 
 namespace rung {
 namespace {
+
+#if defined(__SANITIZE_ADDRESS__)
+constexpr bool isCheckedBuild = true;
+#else
+constexpr bool isCheckedBuild = false;
+#endif
 
 /// The input is a program image: runs it and gives its exit code.
 int64_t runImageFile(TargetBuild& build) {
@@ -40,62 +60,224 @@ int64_t runImageFile(TargetBuild& build) {
   return code;
 }
 
-/// Makes the directory that the output goes to. A failure shows when the output is written.
-void createOutputDirectory(const Options& options) {
+bool generatesCode(const Options& options) {
+  return options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile ||
+         options.mode == BuildMode::PrintLowIr;
+}
+
+void startPass(TargetBuild& build) {
+  const Options& options = build.options;
+  TargetRecord& target = build.context->target;
+  (target.platform == Platform::Web ? target.extraPassWeb : target.extraPass) = build.extraPassDone;
+  build.baseName = baseNameOf(options.inputPath);
+  build.timer = {.enabled = options.reportTimes,
+                 .lastMicros = platform::monotonicMicros(),
+                 .sink = options.sink};
+  // The directory that the output goes to. A failure shows when the output is written.
   int64_t end = findLastPathSeparator(options.outputPath);
   if (options.mode != BuildMode::BuildAndRun && end > 0) {
     platform::createDirectories(options.outputPath.substr(0, size_t(end)));
   }
 }
 
+bool loadSources(TargetBuild& build) {
+  LoaderState loader{.context = *build.context, .codeGenerationMode = generatesCode(build.options)};
+  bool isLoaded = loadProgram(loader, build.options.inputPath);
+  build.rootDirectory = loader.rootDirectory;
+  markPhase(build.timer, "load");
+  return isLoaded;
+}
+
+void checkTypes(TargetBuild& build, CheckerState& checker) {
+  const Options& options = build.options;
+  checker.isLibraryBuild = options.buildLibrary;
+  checkProgram(checker);
+  bool isNative = build.pair.platform != Platform::Android && build.pair.platform != Platform::Web;
+  if (isNative && !options.useVirtualMachine && !options.buildLibrary && generatesCode(options) &&
+      options.mode != BuildMode::PrintLowIr) {
+    build.context->hasEntryDeclaration = detectMainDeclaration(build);
+  }
+  markPhase(build.timer, "check");
+}
+
+/// Lists the declarations of a package, or of all.
+int64_t answerQuery(TargetBuild& build) {
+  const platform::ConsoleSink& sink = *build.options.sink;
+  const std::string& name = build.options.queryName;
+  if (std::optional<std::string> answer = queryModule(*build.context, name)) {
+    printOutputLine(sink, joinTexts(*answer, "\n"));
+    printDiagnosticsSummary(build);
+    return build.diagnostics->errorCount > 0;
+  }
+  for (const SearchRoot& root : build.context->searchRoots) {
+    if (root.name == name && root.directory.starts_with(builtinPrefix)) {
+      printErrors(build, {joinTexts(name, " is a built-in package, which query does not list")});
+      return 2;
+    }
+  }
+  printErrorLine(sink, joinTexts("there is no package ", name, "\n"));
+  return 2;
+}
+
+/// Parallel code runs on threads only in a pass that knows of it from the start.
+bool requestExtraPass(TargetBuild& build) {
+  if (build.diagnostics->errorCount > 0 || build.extraPassDone || !needsExtraPass(build)) {
+    return false;
+  }
+  build.extraPassDone = build.runAgain = true;
+  return true;
+}
+
+/// Further checks, each only while the program has no errors. They find facts that the lowering
+/// needs, too.
+void analyseProgram(TargetBuild& build, CheckerState& checker) {
+  const int64_t& errorCount = build.diagnostics->errorCount;
+  if (errorCount == 0) {
+    lintSyntaxTree(checker);
+    markPhase(build.timer, "lint");
+  }
+  if (errorCount == 0) {
+    checkCallGraphProperty(*build.context);
+    markPhase(build.timer, "waits");
+  }
+  if (errorCount == 0) inferVariableFlags(*build.context);
+}
+
+/// In the checked build a fault in the IR ends the compiler.
+void verifyMidLevelIr(const TargetBuild& build, const IrProgram& program) {
+  if (!isCheckedBuild) return;
+  std::string fault = verifyIr(*build.context, program);
+  if (!fault.empty()) failCheck(fault.c_str());
+}
+
+void verifyLowLevelIr(const LowIrModule& module) {
+  if (!isCheckedBuild) return;
+  std::string fault = verifyLowIr(module);
+  if (!fault.empty()) failCheck(fault.c_str());
+}
+
+void lowerToMidLevelIr(TargetBuild& build, IrProgram& program) {
+  LoweringState lowering{.context = *build.context,
+                         .program = program,
+                         .buildLibrary = build.options.buildLibrary,
+                         .handlersAreKnown = build.options.optimize,
+                         .rootDirectory = build.rootDirectory};
+  lowerProgram(lowering);
+  markPhase(build.timer, "lower");
+  verifyMidLevelIr(build, program);
+}
+
+void checkMidLevelIr(TargetBuild& build, IrProgram& program) {
+  CompilationContext& context = *build.context;
+  AnalysisState analysis(program, context);
+  checkIr(analysis);
+  markPhase(build.timer, "IR check");
+  verifyMidLevelIr(build, program);
+  bool isParallel = !program.taskLoops.empty() || !program.pendingCalls.empty() ||
+                    !context.sharedCellRecords.empty();
+  if (build.diagnostics->errorCount > 0 || !isParallel) return;
+  FlowState flow(program, context);
+  computeFlowSummaries(flow);
+  storeFlowSummaries(flow);
+  reportFlowEffects(flow);
+  markPhase(build.timer, "effects");
+}
+
+/// Passes over the mid-level IR that `--optimize` asks for. Each can be switched off.
+void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
+  const Options& options = build.options;
+  if (options.skipOptimizer) return;
+  if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
+    foldDecidedBranches(*build.context, program);
+    markPhase(build.timer, "reachability");
+  }
+  verifyMidLevelIr(build, program);
+}
+
+CodegenState lowerToLowLevelIr(TargetBuild& build, IrProgram& program, LowIrModule& module) {
+  CodegenState state = newCodegenState(*build.context, program, module);
+  state.libraryBuild = build.options.buildLibrary;
+  generateLirModule(state);
+  markPhase(build.timer, "low-level IR");
+  verifyLowLevelIr(module);
+  return state;
+}
+
+/// Ordinary builds only make values of local variables, which also leaves less to compile.
+void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
+  const Options& options = build.options;
+  if (options.skipOptimizer) return;
+  if (options.optimize || options.useVirtualMachine) {
+    bool isWeb = build.pair.platform == Platform::Web;
+    bool isX64 = build.pair.architecture == Architecture::X64;
+    bool isArm64 = build.pair.architecture == Architecture::Arm64;
+    runLirOptimizer(module, {.inlineCallers = !isWeb,
+                             .rotateLoops = isX64 || isArm64,
+                             .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                             .keepLoopHeaders = isWeb,
+                             .thresholds = inlineThresholds(isWeb ? 4 : 6)});
+  } else {
+    promoteLocals(module);
+  }
+  markPhase(build.timer, "optimiser");
+  verifyLowLevelIr(module);
+}
+
+/// Shows a listing, or writes it to the output file.
+int64_t finishListing(TargetBuild& build, const std::string& listing) {
+  const Options& options = build.options;
+  if (!options.outputPath.empty()) {
+    return writeOutputText(build, options.outputPath, listing) ? 0 : 1;
+  }
+  printOutputLine(*options.sink, joinTexts(listing, "\n"));
+  return 0;
+}
+
 }  // namespace
 
 int64_t runPipeline(TargetBuild& build) {
   const Options& options = build.options;
-  CompilationContext& context = *build.context;
-  bool isWeb = context.target.platform == Platform::Web;
-  (isWeb ? context.target.extraPassWeb : context.target.extraPass) = build.extraPassDone;
+  const int64_t& errorCount = build.diagnostics->errorCount;
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
+  startPass(build);
 
-  build.baseName = baseNameOf(options.inputPath);
-  build.timer = {.enabled = options.reportTimes,
-                 .lastMicros = platform::monotonicMicros(),
-                 .sink = options.sink};
-  createOutputDirectory(options);
-
-  LoaderState loader{.context = context,
-                     .codeGenerationMode = options.mode == BuildMode::BuildAndRun ||
-                                           options.mode == BuildMode::BuildToFile ||
-                                           options.mode == BuildMode::PrintLowIr};
-  bool isLoaded = loadProgram(loader, options.inputPath);
-  markPhase(build.timer, "load");
-  build.rootDirectory = loader.rootDirectory;
-
-  if (!isLoaded || build.diagnostics->errorCount > 0) {
-    printDiagnosticsSummary(build);
-    return 1;
-  }
-  CheckerState checker(context);
-  checker.isLibraryBuild = options.buildLibrary;
-  checkProgram(checker);
-  markPhase(build.timer, "check");
-  if (build.diagnostics->errorCount == 0) {
-    lintSyntaxTree(checker);
-    markPhase(build.timer, "lint");
-  }
-  if (build.diagnostics->errorCount == 0) {
-    checkCallGraphProperty(context);
-    markPhase(build.timer, "call graph");
-  }
-  if (build.diagnostics->errorCount == 0) inferVariableFlags(context);
-  if (build.diagnostics->errorCount > 0) {
-    printDiagnosticsSummary(build);
-    return 1;
+  // From source text to a checked program.
+  bool isLoaded = loadSources(build);
+  if (isLoaded) {
+    CheckerState checker(*build.context);
+    checkTypes(build, checker);
+    if (options.mode == BuildMode::QueryModule) return answerQuery(build);
+    if (requestExtraPass(build)) return 1;
+    analyseProgram(build, checker);
   }
 
+  // The mid-level IR: what the program does, in small steps.
   IrProgram program;
-  if (std::optional<int64_t> code = runMidLevelPhases(build, program)) return *code;
-  return runLowLevelPhases(build, program);
+  if (isLoaded && errorCount == 0) {
+    lowerToMidLevelIr(build, program);
+    checkMidLevelIr(build, program);
+  }
+  printDiagnosticsSummary(build);
+  if (!isLoaded || errorCount > 0) return 1;
+  if (options.mode == BuildMode::CheckOnly) return 0;
+  optimizeMidLevelIr(build, program);
+  if (options.mode == BuildMode::PrintMidIr) {
+    return finishListing(build, printIr(*build.context, program));
+  }
+
+  // The low-level IR: what the machine does.
+  if (!checkTargetDeclarations(build, program)) return 1;
+  LowIrModule module;
+  CodegenState lowering = lowerToLowLevelIr(build, program, module);
+  optimizeLowLevelIr(build, module);
+  if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
+
+  // The back end of the target makes the program, which is then written or run.
+  if (options.useVirtualMachine) {
+    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
+  }
+  if (options.buildLibrary) return writeGeneratedSources(build, lowering);
+  return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
 }  // namespace rung

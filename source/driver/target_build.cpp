@@ -50,7 +50,10 @@ int64_t runBuild(TargetBuild& build) {
     startPass(build);
     int64_t code = runPipeline(build);
     bool isAsked = build.runAgain || !build.newStaleUnits.empty();
-    if (!isAsked || extraPasses == maximumExtraPasses) return code;
+    if (!isAsked || extraPasses == maximumExtraPasses) {
+      printPhaseTimes(build.timer, *build.options.sink);
+      return code;
+    }
     build.staleUnits.insert(build.staleUnits.end(), build.newStaleUnits.begin(),
                             build.newStaleUnits.end());
     build.newStaleUnits.clear();

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "analysis/call_graph.h"
+#include "analysis/lint.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/ir_check.h"
@@ -31,6 +32,7 @@ struct LoweredProgram {
     CheckerState checker(context);
     checker.isLibraryBuild = isLibrary;
     checkProgram(checker);
+    lintSyntaxTree(checker);
     checkCallGraphProperty(context);
     inferVariableFlags(context);
     ASSERT_EQ(diagnostics.errorCount, 0) << firstError();

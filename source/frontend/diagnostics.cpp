@@ -11,8 +11,17 @@ constexpr size_t longestExcerpt = 4096;
 
 Id<Diagnostic> addDiagnostic(DiagnosticStore& store, DiagnosticKind kind, bool hidden,
                              SourceLocation location, std::string message) {
+  // The last row stands for all that found no room; nobody sees it.
+  if (store.diagnostics.size() > maximumDiagnostics) return {maximumDiagnostics};
+  if (store.diagnostics.size() == maximumDiagnostics) hidden = true;
   return store.diagnostics.add(
       {.kind = kind, .hidden = hidden, .location = location, .message = std::move(message)});
+}
+
+void addLine(DiagnosticStore& store, Id<Diagnostic> id, std::string_view prefix,
+             std::string_view text) {
+  Diagnostic& diagnostic = store.diagnostics[id];
+  if (!diagnostic.hidden) diagnostic.notes += joinTexts(prefix, text, "\n");
 }
 
 bool isRegistered(const DiagnosticStore& store, Id<SourceFile> file) {
@@ -60,6 +69,10 @@ Id<SourceFile> addSourceFile(DiagnosticStore& store, std::string path, std::stri
     reportError(store, noLocation, "too many source files");
     return {};
   }
+  if (contents.size() > maximumSourceSize) {
+    reportError(store, noLocation, joinTexts(name, " is too large for a source file"));
+    return {};
+  }
   return store.files.add(
       {.path = std::move(path), .name = std::move(name), .contents = std::move(contents)});
 }
@@ -77,11 +90,11 @@ Id<Diagnostic> reportWarning(DiagnosticStore& store, SourceLocation location, st
 }
 
 void addNote(DiagnosticStore& store, Id<Diagnostic> diagnostic, std::string_view text) {
-  store.diagnostics[diagnostic].notes += joinTexts("note: ", text, "\n");
+  addLine(store, diagnostic, "note: ", text);
 }
 
 void addHelp(DiagnosticStore& store, Id<Diagnostic> diagnostic, std::string_view text) {
-  store.diagnostics[diagnostic].notes += joinTexts("help: ", text, "\n");
+  addLine(store, diagnostic, "help: ", text);
 }
 
 std::string renderDiagnostic(DiagnosticStore& store, Id<Diagnostic> id) {

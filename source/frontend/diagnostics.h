@@ -28,8 +28,11 @@ struct DiagnosticStore {
   int64_t warningCount = 0;
 };
 
-/// Registers a file. Locations have room for 2047 files: beyond that an error is reported and the
-/// result is none.
+/// Beyond these, diagnostics are counted and not kept: a damaged file can give millions.
+constexpr int32_t maximumDiagnostics = 100'000;
+
+/// Registers a file. When there are too many files for `SourceLocation`, or this one is too large,
+/// an error is reported and the result is none.
 Id<SourceFile> addSourceFile(DiagnosticStore& store, std::string path, std::string name,
                              std::string contents);
 

@@ -76,4 +76,14 @@ TEST(Diagnostics, LocationsNameOnlySoManyFiles) {
   EXPECT_EQ(store.errorCount, 1);
 }
 
+TEST(Diagnostics, AreCountedWhenThereIsNoRoomLeft) {
+  DiagnosticStore store;
+  for (int i = 0; i < maximumDiagnostics + 10; i++) {
+    addNote(store, reportError(store, noLocation, "bad"), "why");
+  }
+  EXPECT_EQ(store.errorCount, maximumDiagnostics + 10);
+  EXPECT_EQ(store.diagnostics.size(), maximumDiagnostics + 1);
+  EXPECT_TRUE(store.diagnostics.last().hidden);
+}
+
 }  // namespace rung

@@ -29,6 +29,7 @@ struct SourceLocation {
 };
 
 constexpr int64_t maximumSourceFiles = 2047;
+constexpr size_t maximumSourceSize = size_t(32) << 20;  // keeps tokens and nodes in bounds
 constexpr int64_t maximumLine = 0xff'ffff;
 constexpr int64_t maximumColumn = 0x1'ffff;
 constexpr int64_t maximumLength = 0xfff;

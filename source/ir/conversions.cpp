@@ -37,7 +37,12 @@ Id<IrLocal> makeInterfaceValue(LoweringState& state, Id<IrLocal> value, Id<Type>
   }
   Id<IrImplementation> implementation{};
   if (kindOf(state, from) != TypeKind::Interface) {
-    Id<IrInterface> interface = state.program.interfaceByType.valueOr(to, {});
+    // A callback type that stands for a function of an interface uses the table of that interface.
+    const Declaration& target = state.context.declarations[state.context.types[to].declaration];
+    Id<Type> tableType = target.callbackInterface
+                             ? state.context.declarations[target.callbackInterface].valueType
+                             : to;
+    Id<IrInterface> interface = state.program.interfaceByType.valueOr(tableType, {});
     implementation = findImplementation(state, interface, from);
     if (kindOf(state, from) == TypeKind::Struct) {
       if (const Id<IrRecord>* record = state.program.recordByType.find(from)) {

@@ -31,18 +31,22 @@ struct FunctionFacts {
 
 /// How much a call may cost to be replaced by the body of its callee.
 struct InlineThresholds {
-  int64_t any = 6;
-  int64_t loop = 9;
-  int64_t leafLoop = 30;
-  int64_t leaf = 60;
+  int64_t any = 0;
+  int64_t loop = 0;
+  int64_t leafLoop = 0;
+  int64_t leaf = 0;
 };
+
+constexpr InlineThresholds inlineThresholds(int64_t base) {
+  return {base, base * 3 / 2, base * 5, base * 10};
+}
 
 struct LirOptimizerOptions {
   bool inlineCallers = true;     // also functions that make calls themselves
   bool rotateLoops = true;       // for targets with 64-bit pointers
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
-  InlineThresholds thresholds;
+  InlineThresholds thresholds = inlineThresholds(6);
 };
 
 /// Blocks by their position in the current function.
@@ -75,5 +79,8 @@ struct LirOptimizer {
 
 /// Rewrites the module so that it does the same in less time.
 void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options);
+/// For ordinary builds: makes values of local variables, which also leaves less to compile. Each
+/// function stays the same from the outside.
+void promoteLocals(LowIrModule& module);
 
 }  // namespace rung

@@ -129,4 +129,19 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   dropNeedlessLocations(optimizer);
 }
 
+void promoteLocals(LowIrModule& module) {
+  LirOptimizer optimizer{module, {}};
+  growNodeTables(optimizer);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    buildBlockGraph(optimizer);
+    removeUnreachableBlocks(optimizer);
+    if (!forwardMemoryValues(optimizer)) continue;
+    applyReplacements(optimizer);
+    removeDeadNodes(optimizer);
+    splitEdgesIntoPhiBlocks(optimizer);
+  }
+}
+
 }  // namespace rung

@@ -240,6 +240,7 @@ bool loadProgram(LoaderState& state, std::string_view mainPath) {
   if (!contents) return false;
   Id<SourceFile> file = addSourceFile(context.diagnostics, std::string(mainPath),
                                       std::string(mainPath), std::move(*contents));
+  if (!file) return false;
   bool succeeded = loadImplicitModule(state);
   if (!state.implicitImport) return false;
 

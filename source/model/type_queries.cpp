@@ -513,10 +513,11 @@ bool isInterfaceAssignable(const CompilationContext& context, Id<Type> value, Id
   if (isSpecialNamedType(context, target)) {
     return from.kind == TypeKind::Reference || isSpecialNamedType(context, value);
   }
+  // A callback type that stands for a function of an interface takes every object of it.
+  Id<Declaration> bound = context.declarations[to.declaration].callbackInterface;
+  if (bound) return isInterfaceAssignable(context, value, context.declarations[bound].valueType);
   switch (from.kind) {
-    case TypeKind::Interface:
-      return from.declaration == context.declarations[to.declaration].callbackInterface ||
-             declarationInherits(context, from.declaration, to.declaration);
+    case TypeKind::Interface: return declarationInherits(context, from.declaration, to.declaration);
     case TypeKind::Reference: return anyParentInherits(context, from.declaration, to.declaration);
     case TypeKind::Struct:
       return isPlainDeclStructType(context, value) &&

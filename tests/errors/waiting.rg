@@ -30,7 +30,36 @@ Door:
     close():
         print(self.inbox.receive())
 
+Meter:
+    value = 0
+
+    add(n=int) -> Meter:
+        sleep(0.1)
+        result = Meter()
+        result.value = self.value + n
+        return result
+
+Lamp:
+    init():
+        pause
+
+    glow():
+        print("on")
+
 Tools:
+    sum(n=int) -> int:
+        meter = Meter()
+        meter += n
+        return n
+
+    light(n=int):
+        lamps = pool(Lamp)
+        for _ in range(n):
+            lamps.get().glow()
+
+    wait_first(n=int, first=Tools.wait(1)) -> int:
+        return n + first
+
     wait(n=int) -> int:
         parallel Tools.count(n)
         return n
@@ -50,6 +79,9 @@ Main:
         step = Slow()
         print(parallel [Tools.wait(i) for i in range(3)])  # error: a parallel loop cannot call Tools.wait, which may wait
         parallel [Tools.count(i) for i in range(3)]
+        print(parallel [Tools.sum(i) for i in range(3)])  # error: a parallel loop cannot call Tools.sum, which may wait
+        parallel [Tools.light(i) for i in range(3)]  # error: a parallel loop cannot call Tools.light, which may wait
+        print(parallel [Tools.wait_first(i) for i in range(3)])  # error: a parallel loop cannot call Tools.wait_first, which may wait
         print(step.run(1), Tools.through(2, step), Tools.begin(3))
         print(Point())
         (&Door()).close()

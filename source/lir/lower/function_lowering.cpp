@@ -21,19 +21,49 @@ bool isScratchLocal(const IrFunction& function, size_t i) {
   return int64_t(i) >= function.parameterCount && function.locals[i].name == scratchLocalName;
 }
 
+/// Gives each local its place. The addresses of shared places are in no block yet.
 void addLocalSlots(CodegenState& state, const IrFunction& function) {
+  LowIrModule& module = state.module;
   state.localSlots.clear();
   state.localInSharedGlobal.clear();
   for (size_t i = 0; i < function.locals.size(); i++) {
     Id<Type> type = function.locals[i].type;
     int64_t size = typeSizeOf(state, type);
     bool isShared = isScratchLocal(function, i);
-    state.localSlots.push_back(
-        isShared
-            ? lirGlobalAddress(state.module,
-                               getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size))
-            : lirNewStackSlot(state.module, size, typeAlignmentOf(state, type)));
+    Id<LirNode> slot;
+    if (isShared) {
+      slot = lirAppendNode(module, LirOpKind::SymbolAddress, LirValueType::Pointer);
+      module.nodes[slot].symbol = getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size);
+    } else {
+      slot = lirNewStackSlot(module, size, typeAlignmentOf(state, type));
+    }
+    state.localSlots.push_back(slot);
     state.localInSharedGlobal.push_back(isShared);
+  }
+}
+
+/// Fills the places of the locals: with the parameters, and with zeros.
+void initialiseLocals(CodegenState& state, const IrFunction& function,
+                      std::span<const Id<LirNode>> parameters) {
+  LowIrModule& module = state.module;
+  std::vector<Id<LirNode>>& entry = module.blocks[module.currentBlock].nodes;
+  for (size_t i = 0; i < function.locals.size(); i++) {
+    if (state.localInSharedGlobal[i]) entry.push_back(state.localSlots[i]);
+  }
+  size_t firstPassed = size_t(function.parameterCount) - parameters.size();
+  if (firstPassed == 1) {
+    Id<LirSymbol> receiver = getNamedGlobal(state, Text(sharedReceiverName), sharedReceiverSize);
+    lirStore(module, LirValueType::Pointer, lirGlobalAddress(module, receiver),
+             state.localSlots[0]);
+  }
+  for (size_t i = 0; i < parameters.size(); i++) {
+    storeTypedValue(state, function.locals[firstPassed + i].type, parameters[i],
+                    state.localSlots[firstPassed + i]);
+  }
+  for (size_t i = size_t(function.parameterCount); i < function.locals.size(); i++) {
+    if (!state.localInSharedGlobal[i]) {
+      storeZero(state, state.localSlots[i], function.locals[i].type);
+    }
   }
 }
 
@@ -59,32 +89,11 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   }
 
   addLocalSlots(state, function);
-  // The entry block holds nothing more: operations add further slots there, and functions may have
-  // very many.
-  Id<LirBlock> start = lirNewBlock(module);
-  lirBranch(module, start);
-  module.currentBlock = start;
-  if (hasSharedReceiver) {
-    Id<LirSymbol> receiver = getNamedGlobal(state, Text(sharedReceiverName), sharedReceiverSize);
-    lirStore(module, LirValueType::Pointer, lirGlobalAddress(module, receiver),
-             state.localSlots[0]);
-  }
-  size_t firstPassed = hasSharedReceiver ? 1 : 0;
-  for (size_t i = 0; i < parameters.size(); i++) {
-    storeTypedValue(state, function.locals[firstPassed + i].type, parameters[i],
-                    state.localSlots[firstPassed + i]);
-  }
-  for (size_t i = size_t(function.parameterCount); i < function.locals.size(); i++) {
-    if (!state.localInSharedGlobal[i]) {
-      storeZero(state, state.localSlots[i], function.locals[i].type);
-    }
-  }
-
+  Id<LirBlock> entry = module.currentBlock;
   state.blockMap.clear();
   for (size_t i = 0; i < function.blocks.size(); i++) {
     state.blockMap.push_back(lirNewBlock(module));
   }
-  lirBranch(module, state.blockMap[0]);
   for (size_t i = 0; i < function.blocks.size(); i++) {
     module.currentBlock = state.blockMap[i];
     for (Id<IrNode> node : state.program.blocks[function.blocks[i]].nodes) {
@@ -92,6 +101,11 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
     }
     lirUnreachable(module);
   }
+  // The entry comes last: until now it held the frame alone, and new slots took their place there
+  // without moving anything.
+  module.currentBlock = entry;
+  initialiseLocals(state, function, parameters);
+  lirBranch(module, state.blockMap[0]);
 }
 
 bool hasEmptyStructReceiver(const CodegenState& state, Id<IrFunction> id) {

@@ -2,8 +2,8 @@
 
 #include "lir/lower/callbacks.h"
 #include "lir/lower/function_lowering.h"
-#include "lir/lower/other_operations.h"
 #include "lir/lower/runtime_calls.h"
+#include "lir/lower/tagged_foreign_calls.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_helpers.h"
 #include "lir/lower/value_primitives.h"

@@ -7,7 +7,6 @@
 #include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
-#include "lir/lower/other_operations.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"

@@ -6,6 +6,10 @@
 
 namespace rung {
 
+/// Copies for other threads, parallel loops, and calls on other threads: from `CopyValue` on. None
+/// when the operation has no value.
+Id<LirNode> lowerRuntimeOperation(CodegenState& state, const IrNode& node);
+
 /// In the extra pass of the web target: tells the library how to move jobs between threads.
 void installTransferHooks(CodegenState& state);
 

@@ -41,7 +41,10 @@ void generateWebExports(CodegenState& state) {
   exportRuntimeFunction(state, "make_string", RuntimeFunction::WebString, true);
   bool anyWaits = std::any_of(module.externals.begin(), module.externals.end(),
                               [](const LirExternal& external) { return external.maySuspend; });
-  if (state.moduleIndex >= 0 || anyWaits) {
+  // Tasks wait, too, and the script runs them.
+  bool hasFibers =
+      bool(lirFindSymbol(module, findText(runtimeLinkName(RuntimeFunction::FiberSuspend))));
+  if (state.moduleIndex >= 0 || anyWaits || hasFibers) {
     exportRuntimeFunction(state, "resume", RuntimeFunction::WebResume, false);
     exportRuntimeFunction(state, "state", RuntimeFunction::WebState, true);
   }
