@@ -66,6 +66,7 @@ Object:
     references = 0
     description = 8
     first_field = 16
+    count_of_constants = 0x2000000000000000  # at least
 
 TextObject:
     size = 16
@@ -88,7 +89,8 @@ MapObject:
     count = 32
     bound = 40
     entries = 48
-    capacity = 56
+    entry_size = 56     # these two have 4 bytes each
+    value_offset = 60
     slots = 64
     mask = 72
     size = 80
@@ -129,6 +131,13 @@ TypeDescription:
     is_reference = 64
     write = 72  # these two only where values travel between the threads of a page
     read = 80
+
+# Which keys of maps need no code of their own.
+KeyKind:
+    other = 0
+    number = 1
+    text = 2
+    word = 3
 
 RecordDescription:
     name = 0
@@ -175,7 +184,7 @@ ThreadBlock:
     owned_tasks = 1088
     spare_fibers = 1096
     ended_fiber = 1104
-    yields = 1112
+    switches = 1112
     output = 1120            # a text builder: three words
     spare_builder = 1144
     line_output = 1152
@@ -186,23 +195,38 @@ ThreadBlock:
     spare_chunks = 1192
     failing = 1200
     c_exit = 1208
+    powers = 1360
+    region_size = 1408
 
-    # For threads; from `jobs_lock` on only the main thread's block counts.
-    inbox = 1216
-    dozing = 1224
-    next_thread = 1232
-    jobs_lock = 1240
-    first_job = 1248
-    last_job = 1256
-    thread_count = 1264
-    hopeless_count = 1272
-    next_home = 1280
-    channel_lock = 1288
-    output_lock = 1296
-    shared_output = 1304     # a text builder
+    # For threads.
+    number = 1216            # the main thread has 0
+    inbox = 1224
+    dozing = 1232
+    alarm = 1240
+    task_count = 1248
+    returned_blocks = 1256
+
+    # Only the main thread's block has these.
+    threads = 1264           # the table of all blocks
+    thread_count = 1272
+    hopeless_count = 1280
+    jobs_lock = 1288
+    first_job = 1296
+    last_job = 1304
+    next_home = 1312
+    channel_lock = 1320
+    output_lock = 1328
+    shared_output = 1336     # a text builder
+    input = 1368
+    input_place = 1376
+    input_end = 1384
+    input_lock = 1392
+    doze_lock = 1400
 
     known_cells = 2000
     program_thread = 2008
+    socket_functions = 2016
+    thread_signal = 2024
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

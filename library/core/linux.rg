@@ -14,7 +14,26 @@ foreign Kernel("intrinsic"):
 extend Runtime:
     allocate_pages(size=int) -> int:
         address = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
-        return 0 if address < 0 and address > -4096 else address
+        if address < 0 and address > -4096:
+            return 0
+        self.prefer_large_pages(address, size)
+        return address
+
+    # Large pages make the first touch of large buffers cheaper, and every later one.
+    prefer_large_pages(start=int, size=int):
+        if size >= 0x400000:
+            Kernel.call_3(KernelCall.advise_memory, start, (size + 4095) & -4096, 14)
+
+    # Gives pages another size and address; 0 when the system cannot.
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        address = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)
+        if address < 0 and address > -4096:
+            return 0
+        self.prefer_large_pages(address, new_size)
+        return address
+
+    release_pages(start=int, size=int) -> bool:
+        return Kernel.call_2(KernelCall.unmap_memory, start, (size + 4095) & -4096) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
         at = address
@@ -47,10 +66,12 @@ extend Runtime:
         Kernel.call_4(KernelCall.clock_sleep, 1, 0, time, 0)
         self.rt_memory_free(time)
 
-    # A person at a terminal sees each line at once.
+    # A person at a terminal sees each line at once. Devices of kind 1, such as the one that drops
+    # everything, are none.
     flush_each_line() -> bool:
         status = self.rt_memory_alloc(256)
         result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
-        mode = Memory.load_u16(status + 28)
+        is_device = Memory.load_u16(status + 28) & 0xf000 == 0x2000
+        device_kind = Memory.load_u32(status + 128)
         self.rt_memory_free(status)
-        return result == 0 and (mode & 0xf000) == 0x2000
+        return result == 0 and is_device and device_kind != 1

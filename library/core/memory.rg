@@ -3,24 +3,35 @@
 # end, so a block is never split, merged or given back; it waits in its thread's list for the next
 # use of its class.
 
+# Blocks from `large` on have pages of their own. Buffers from `huge` on, which have 32 MiB, go back to
+# the system at their end.
+BlockClass:
+    large = 84
+    huge = 124
+    count = 177
+
 extend Runtime:
-    # With threads the count changes in one step.
+    # With threads the count changes in one step. That of a constant stays as it is, so that threads
+    # which use the same text do not wait for each other.
     rt_retain(object=int):
-        if object != 0:
-            when comptime.extra_pass:
+        when comptime.extra_pass:
+            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
                 Atomic.add(object, 1)
-            else:
+        else:
+            if object != 0:
                 Memory.store_64(object, Memory.load_i64(object) + 1)
 
     rt_release(object=int):
-        if object != 0:
-            when comptime.extra_pass:
-                count = Atomic.add(object, -1) - 1
-            else:
+        when comptime.extra_pass:
+            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
+                if Atomic.add(object, -1) == 1:
+                    self.end_object(object)
+        else:
+            if object != 0:
                 count = Memory.load_i64(object) - 1
                 Memory.store_64(object, count)
-            if count == 0:
-                self.end_object(object)
+                if count == 0:
+                    self.end_object(object)
 
     # The negative count lets the object's own code hold and drop it once more while it ends.
     end_object(object=int):
@@ -50,13 +61,55 @@ extend Runtime:
 
     rt_memory_free(address=int):
         if address != 0:
-            self.give_block_back(address)
+            number = Memory.load_u32(address + Object.block_class) & 255
+            if number < BlockClass.huge or not self.release_pages(address - 8, self.class_size(number) + 8):
+                self.give_block_back(address)
+
+    # A block for `size` bytes with the first `used` of another one, which ends. What grows will often
+    # grow on: a large block may come from a much larger one that is free. Without such a one its pages
+    # only move to other addresses.
+    resize_block(block=int, used=int, size=int) -> int:
+        if block == 0:
+            return self.take_block(size)
+        old_class = Memory.load_u32(block + Object.block_class) & 255
+        if size <= self.class_size(old_class):
+            return block
+        new_class = self.block_class(size)
+        result = 0
+        if new_class >= BlockClass.large:
+            result = self.take_larger_block(new_class)
+            if result == 0 and old_class >= BlockClass.large:
+                result = self.move_large_block(block, old_class, new_class)
+                if result != 0:
+                    return result
+        if result == 0:
+            result = self.take_block(size)
+        Memory.copy_memory(result, block, used)
+        self.rt_memory_free(block)
+        return result
+
+    take_larger_block(number=int) -> int:
+        lists = Machine.runtime_block() + ThreadBlock.free_blocks
+        for i in range(number, min(number + 16, BlockClass.count)):
+            block = Memory.load_i64(lists + i * 8)
+            if block != 0:
+                Memory.store_64(lists + i * 8, Memory.load_i64(block))
+                return block
+        return 0
+
+    move_large_block(block=int, old_class=int, new_class=int) -> int:
+        header = Memory.load_u32(block + Object.block_class)
+        start = self.resize_pages(block - 8, self.class_size(old_class) + 8, self.class_size(new_class) + 8)
+        if start == 0:
+            return 0
+        Memory.store_32(start, header - old_class + new_class)
+        return start + 8
 
     # False when the block has had all its generations: it is never used again.
     next_generation(object=int) -> bool:
         generation = Memory.load_u32(object + Object.generation) + 1
         Memory.store_32(object + Object.generation, generation)
-        return generation < 0x7fff
+        return generation < 0x7ffff
 
     # Writes zeros up to `end`, rounded up to a whole word, which the block always has.
     clear_words(start=int, end=int):
@@ -78,8 +131,15 @@ extend Runtime:
         return block
 
     give_block_back(block=int):
+        thread = Machine.runtime_block()
         number = Memory.load_u32(block + Object.block_class)
-        list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
+        when comptime.extra_pass:
+            owner = number >> 8
+            if owner != Memory.load_i64(thread + ThreadBlock.number):
+                self.return_block(block, owner)
+                return
+            number = number & 255
+        list = thread + ThreadBlock.free_blocks + number * 8
         Memory.store_64(block, Memory.load_i64(list))
         Memory.store_64(list, block)
 
@@ -98,24 +158,56 @@ extend Runtime:
         step = number - 65
         return (5 + (step & 3)) << (8 + (step >> 2))
 
+    # Small blocks are cut from regions, the first of which has 256 KiB, the next ones twice as much.
     new_block(number=int) -> int:
         thread = Machine.runtime_block()
+        when comptime.extra_pass:
+            returned = self.take_returned_block(thread, number)
+            if returned != 0:
+                return returned
         size = self.class_size(number) + 8
         start = Memory.load_i64(thread + ThreadBlock.fresh_next)
-        if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
-            region = 0x40000
-            if size > 0x8000:
-                region = size
-            start = self.allocate_pages(region)
-            if start == 0:
-                self.fail_without_memory()
-            if region == size:
-                Memory.store_64(start, number)
-                return start + 8
-            Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
-        Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
-        Memory.store_64(start, number)
+        if number >= BlockClass.large:
+            start = self.new_region(size)
+        else:
+            if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
+                region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
+                start = self.new_region(region)
+                Memory.store_64(thread + ThreadBlock.region_size, region)
+                Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
+            Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
+        when comptime.extra_pass:
+            Memory.store_64(start, number | Memory.load_i64(thread + ThreadBlock.number) << 8)
+        else:
+            Memory.store_64(start, number)
         return start + 8
+
+    new_region(size=int) -> int:
+        start = self.allocate_pages(size)
+        if start == 0:
+            self.fail_without_memory()
+        return start
 
     fail_without_memory():
         self.rt_fail("out of memory", 0)
+
+# A block belongs to the thread that made it, whose number stands above its class. Other threads give
+# it back into a list of that thread, which looks there before it asks for new memory.
+when comptime.extra_pass:
+    extend Runtime:
+        return_block(block=int, owner=int):
+            thread = Memory.load_i64(Memory.load_i64(self.main_block() + ThreadBlock.threads) + owner * 8)
+            self.push_shared(thread + ThreadBlock.returned_blocks, block, block)
+
+        # A block of the class, or 0.
+        take_returned_block(thread=int, number=int) -> int:
+            found = 0
+            block = self.take_all_shared(thread + ThreadBlock.returned_blocks)
+            while block != 0:
+                next = Memory.load_i64(block)
+                if found == 0 and Memory.load_u32(block + Object.block_class) & 255 == number:
+                    found = block
+                else:
+                    self.give_block_back(block)
+                block = next
+            return found

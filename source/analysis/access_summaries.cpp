@@ -51,8 +51,7 @@ struct StoreState {
 
 void sortRecords(std::vector<Id<Declaration>>& records) {
   std::ranges::sort(records);
-  auto rest = std::ranges::unique(records);
-  records.erase(rest.begin(), rest.end());
+  records.erase(std::unique(records.begin(), records.end()), records.end());
 }
 
 void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
@@ -80,6 +79,29 @@ void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
   }
 }
 
+/// A value of an interface is one of every interface that it builds on, and can go on to the
+/// records that hold those.
+void addHoldersOfBases(AccessState& state) {
+  const CompilationContext& context = state.context;
+  Map<Id<Type>, std::vector<Id<Declaration>>> direct = state.holders;
+  for (Id<Declaration> id : context.declarations.ids()) {
+    if (declarationKindOf(context, id) != DeclarationKind::Interface) continue;
+    std::vector<Id<Declaration>> pending = context.declarations[id].interfaces;
+    Set<Id<Declaration>> visited;
+    while (!pending.empty()) {
+      Id<Declaration> next = pending.back();
+      pending.pop_back();
+      if (!visited.add(next)) continue;
+      const Declaration& base = context.declarations[next];
+      pending.insert(pending.end(), base.interfaces.begin(), base.interfaces.end());
+      const std::vector<Id<Declaration>>* records = direct.find(base.valueType);
+      if (records == nullptr) continue;
+      std::vector<Id<Declaration>>& own = state.holders[context.declarations[id].valueType];
+      own.insert(own.end(), records->begin(), records->end());
+    }
+  }
+}
+
 void findHolders(AccessState& state) {
   const CompilationContext& context = state.context;
   for (const Module& module : context.modules) {
@@ -98,6 +120,7 @@ void findHolders(AccessState& state) {
       walkHeldTypes(state, body.declaration, context.locals[local].type, visited);
     }
   }
+  addHoldersOfBases(state);
   for (auto& entry : state.holders) sortRecords(entry.value);
 }
 
@@ -188,25 +211,6 @@ void addRecords(const StoreState& state, const StoreTarget& target,
 
 // --- Reports ---
 
-void reportAccessError(StoreState& state, const StoreCheck& check, Id<Declaration> record,
-                       std::string_view detail) {
-  const CompilationContext& context = state.context;
-  DiagnosticStore& diagnostics = context.diagnostics;
-  Text name = context.declarations[record].name;
-  Id<Diagnostic> error = reportError(diagnostics, nodeLocation(context, check.value),
-                                     joinTexts("this value cannot go into a field of ", name));
-  addHelp(diagnostics, error, detail);
-  if (Id<Type> type = check.target.heldType) {
-    addHelp(
-        diagnostics, error,
-        joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
-  }
-  addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
-  addNote(diagnostics, error,
-          joinTexts("fields of interface types hold only records declared before ", name,
-                    ", so that no objects keep each other alive"));
-}
-
 /// The first record with the interface that is not declared before the other record.
 Id<Declaration> findLateImplementor(StoreState& state, Id<Declaration> interface,
                                     Id<Declaration> record) {
@@ -226,44 +230,83 @@ Id<Declaration> findLateImplementor(StoreState& state, Id<Declaration> interface
 }
 
 /// Nothing is known of the value but its type: every record with the interface must suit.
-void checkInterfaceValue(StoreState& state, const StoreCheck& check, Id<Declaration> record) {
+std::vector<std::string> findInterfaceFaults(StoreState& state, const StoreCheck& check,
+                                             Id<Declaration> record) {
   const CompilationContext& context = state.context;
   Id<Type> type = nodeType(context, check.value);
   if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
   if (!type || typeKindOf(context, type) != TypeKind::Interface) {
-    return reportAccessError(state, check, record, "it is not known what the value holds");
+    return {"it is not known what the value holds"};
   }
   Id<Declaration> interface = context.types[type].declaration;
   Id<Declaration> late = findLateImplementor(state, interface, record);
   if (!late) {
     if (state.keepsTexts) state.obligations[check.function].add({interface, record});
-    return;
+    return {};
   }
   std::string start = joinTexts("it may be any ", context.declarations[interface].name, ", also ");
   Text name = context.declarations[record].name;
-  reportAccessError(state, check, record,
-                    late == record ? joinTexts(start, name, " itself")
-                                   : joinTexts(start, context.declarations[late].name,
-                                               ", which is not declared before ", name));
+  if (late == record) return {joinTexts(start, name, " itself")};
+  return {
+      joinTexts(start, context.declarations[late].name, ", which is not declared before ", name)};
 }
 
-void checkStoredValue(StoreState& state, const StoreCheck& check, Id<Declaration> record) {
-  if (check.summary.isOpaque) return checkInterfaceValue(state, check, record);
+/// Why a value may not go into a field of the record; nothing when it may.
+std::vector<std::string> findStoreFaults(StoreState& state, const StoreCheck& check,
+                                         Id<Declaration> record) {
+  if (check.summary.isOpaque) return findInterfaceFaults(state, check, record);
   const CompilationContext& context = state.context;
   Text name = context.declarations[record].name;
+  std::vector<std::string> faults;
   for (Id<Declaration> held : check.summary.held) {
     if (isDeclaredBefore(context, held, record)) continue;
-    reportAccessError(state, check, record,
-                      held == record ? joinTexts("it may be ", name, " itself")
-                                     : joinTexts("it may be ", context.declarations[held].name,
-                                                 ", which is not declared before ", name));
+    faults.push_back(held == record ? joinTexts("it may be ", name, " itself")
+                                    : joinTexts("it may be ", context.declarations[held].name,
+                                                ", which is not declared before ", name));
   }
   for (Id<Declaration> source : check.summary.fieldSources) {
     if (source == record || isDeclaredBefore(context, source, record)) continue;
-    reportAccessError(state, check, record,
-                      joinTexts("it comes from a field of ", context.declarations[source].name,
-                                ", which is not declared before ", name));
+    faults.push_back(joinTexts("it comes from a field of ", context.declarations[source].name,
+                               ", which is not declared before ", name));
   }
+  return faults;
+}
+
+/// One error for the value, however many records could get it. They come in source order.
+void checkStore(StoreState& state, const StoreCheck& check,
+                std::span<const Id<Declaration>> records) {
+  const CompilationContext& context = state.context;
+  DiagnosticStore& diagnostics = context.diagnostics;
+  Id<Diagnostic> error;
+  Text name;
+  int64_t others = 0;
+  for (Id<Declaration> record : records) {
+    std::vector<std::string> faults = findStoreFaults(state, check, record);
+    if (faults.empty()) continue;
+    if (error) {
+      others++;
+      continue;
+    }
+    name = context.declarations[record].name;
+    error = reportError(diagnostics, nodeLocation(context, check.value),
+                        joinTexts("this value cannot go into a field of ", name));
+    for (const std::string& fault : faults) addHelp(diagnostics, error, fault);
+  }
+  if (!error) return;
+  if (Id<Type> type = check.target.heldType) {
+    addHelp(
+        diagnostics, error,
+        joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
+  }
+  if (others > 0) {
+    addHelp(diagnostics, error,
+            joinTexts(others, others == 1 ? " other record" : " other records",
+                      " could get it in the same way"));
+  }
+  addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
+  addNote(diagnostics, error,
+          joinTexts("fields of interface types hold only records declared before ", name,
+                    ", so that no objects keep each other alive"));
 }
 
 /// Whether a value may go to all records of the target. Answers of this kind are asked for again
@@ -309,7 +352,7 @@ void checkStores(StoreState& state) {
       for (const StoreTarget& target : *group) addUnsafe(target);
     }
     sortRecords(records);
-    for (Id<Declaration> record : records) checkStoredValue(state, check, record);
+    checkStore(state, check, records);
   }
 }
 

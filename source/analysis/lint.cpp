@@ -61,23 +61,29 @@ void reportReceiverCallError(CompilationContext& context, const ValueReceiverCal
   addNote(diagnostics, error, joinTexts("give ", record, " a function that calls ", name));
 }
 
-void checkReceiverCalls(CheckerState& checker) {
+/// Returns the calls that were reported.
+Set<Id<SyntaxNode>> checkReceiverCalls(CheckerState& checker) {
   CompilationContext& context = checker.context;
+  Set<Id<SyntaxNode>> reported;
   for (const ValueReceiverCall& call : checker.valueReceiverCalls) {
     if (!context.functions[call.function].writesReceiver) continue;
-    if (!call.isPlace) reportReceiverCallError(context, call);
+    if (!call.isPlace) {
+      reportReceiverCallError(context, call);
+      reported.add(call.call);
+    }
     if (call.rootLocal && context.locals[call.rootLocal].isParameter) {
       context.locals[call.rootLocal].isWritten = true;
     }
   }
+  return reported;
 }
 
 /// A parallel call works on a copy of the record.
-void checkParallelCalls(CompilationContext& context) {
+void checkParallelCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& reported) {
   for (Id<SyntaxNode> call : context.prefixCallNodes) {
     const NodeInfo& info = context.nodeInfo[call];
     if (!info.function || hasNodeFact(info, NodeFact::StaticCall) ||
-        !context.functions[info.function].writesReceiver) {
+        !context.functions[info.function].writesReceiver || reported.contains(call)) {
       continue;
     }
     Id<SyntaxNode> receiver = nodeChildA(context, nodeChildA(context, call));
@@ -99,8 +105,7 @@ void checkParallelCalls(CompilationContext& context) {
 void lintSyntaxTree(CheckerState& checker) {
   CompilationContext& context = checker.context;
   findReceiverWriters(checker);
-  checkReceiverCalls(checker);
-  checkParallelCalls(context);
+  checkParallelCalls(context, checkReceiverCalls(checker));
   for (Id<Function> function : checker.checkedFunctions) checkInitialisation(checker, function);
   checkReceiverEscapes(checker);
   computeAccessSummaries(checker);

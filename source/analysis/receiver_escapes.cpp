@@ -155,8 +155,9 @@ void checkReceiverEscapes(CheckerState& checker) {
 
   for (Id<Function> id : destructors) {
     walkFunction(context, id, true);
+    Set<Id<Function>> reported;
     for (Id<Function> callee : context.functions[id].receiverCalls) {
-      if (!context.functions[callee].leaksReceiver) continue;
+      if (!context.functions[callee].leaksReceiver || !reported.add(callee)) continue;
       Id<Diagnostic> error =
           reportError(context.diagnostics, context.functions[id].location,
                       joinTexts("destroy calls '", context.functions[callee].name,

@@ -21,6 +21,7 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
   CompilationContext& context = state.context;
   Declaration& declaration = context.declarations[id];
   int64_t value = 0;
+  bool isValid = true;  // false from a value that was refused to the next one that is written
   Map<Text, size_t> names;
   Map<int64_t, size_t> values;
   for (size_t i = 0; i < declaration.enumerationMembers.size(); i++) {
@@ -30,26 +31,27 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
       checkExpression(state, member.valueNode, i32Type);
       ConstantValue constant = foldConstant(context, member.valueNode);
       SourceLocation location = nodeLocation(context, member.valueNode);
-      bool isReported = context.diagnostics.errorCount != errors;
-      if (constant.tag != ConstantTag::Integer) {
-        if (!isReported) {
-          reportCheckError(state, location,
-                           "the value of an enumeration member must be a constant whole number");
-        }
-      } else {
+      isValid = context.diagnostics.errorCount == errors;
+      if (constant.tag == ConstantTag::Integer) {
         value = constant.value;
-        bool fits = value >= std::numeric_limits<int32_t>::min() &&
-                    value <= std::numeric_limits<int32_t>::max();
-        if (!fits && !isReported) {
-          reportCheckError(state, location, "the value of an enumeration member must fit i32");
-        }
+      } else if (isValid) {
+        reportCheckError(
+            state, location,
+            joinTexts("the value of '", member.name, "' must be a constant whole number"));
+        isValid = false;
       }
+    }
+    if (isValid && int32_t(value) != value) {
+      reportCheckError(
+          state, member.valueNode ? nodeLocation(context, member.valueNode) : member.location,
+          joinTexts("the value ", value, " of '", member.name, "' does not fit into i32"));
+      isValid = false;
     }
     member.value = value;
     if (!names.add(member.name, i)) {
-      reportCheckError(state, member.location,
-                       joinTexts("the member '", member.name, "' is there already"));
-    } else if (!values.add(value, i)) {
+      reportTakenName(state, member.location, member.name,
+                      declaration.enumerationMembers[*names.find(member.name)].location);
+    } else if (isValid && !values.add(value, i)) {
       const EnumerationMember& earlier = declaration.enumerationMembers[*values.find(value)];
       reportCheckError(state, member.location,
                        joinTexts("the value ", value, " belongs to '", earlier.name, "' already"));
@@ -60,25 +62,19 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
 
 /// The types that a field of a foreign struct may have.
 bool isForeignMemberType(const CompilationContext& context, Id<Type> type) {
-  auto isForeignStruct = [&](const Type& row) {
-    return row.kind == TypeKind::Struct &&
-           declarationKindOf(context, row.declaration) == DeclarationKind::ForeignStruct;
-  };
   const Type& row = context.types[type];
   switch (row.kind) {
     case TypeKind::String:
     case TypeKind::Handle: return true;
-    case TypeKind::Interface:
-      return declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
-    case TypeKind::Struct: return isForeignStruct(row);
+    case TypeKind::Interface: return isCallbackType(context, type);
+    case TypeKind::Struct: return isForeignStructType(context, type);
     case TypeKind::Nullable:
     case TypeKind::Array:
     case TypeKind::List: {
-      const Type& element = context.types[row.first];
-      if (element.kind == TypeKind::Handle) return true;
+      if (typeKindOf(context, row.first) == TypeKind::Handle) return true;
       if (row.kind != TypeKind::Nullable && isScalarKind(context, row.first)) return true;
       return row.kind != TypeKind::Array &&
-             (element.kind == TypeKind::String || isForeignStruct(element));
+             (row.first == stringType || isForeignStructType(context, row.first));
     }
     default: return isScalarKind(context, type);
   }
@@ -115,14 +111,17 @@ void checkFunctionMember(CheckerState& state, Id<Declaration> owner, Id<Function
   event.resultType = nothingType;
   event.isResultKnown = true;
   const Declaration& declaration = context.declarations[owner];
-  bool isTaken = findMemberByName(context, owner, event.name) ||
-                 findMethodByName(context, owner, event.name) ||
-                 findSecondFunctionByName(state, owner, event.name) != id;
-  if (isTaken) {
-    reportCheckError(state, event.location,
-                     joinTexts("the name of the event '", event.name, "' is already taken"));
-    return;
+  auto reportTaken = [&](SourceLocation earlier) {
+    reportTakenName(state, event.location, event.name, earlier);
+  };
+  if (Id<Member> member = findMemberByName(context, owner, event.name)) {
+    return reportTaken(context.members[member].location);
   }
+  if (Id<Function> function = findMethodByName(context, owner, event.name)) {
+    return reportTaken(context.functions[function].location);
+  }
+  Id<Function> first = findSecondFunctionByName(state, owner, event.name);
+  if (first != id) return reportTaken(context.functions[first].location);
   if (declaration.kind != DeclarationKind::ReferenceRecord) return;
   for (std::string_view suffix : eventMemberSuffixes) {
     Text name(joinTexts(generatedPrefix, event.name, suffix));
@@ -144,7 +143,8 @@ void checkInterfaceList(CheckerState& state, Id<Declaration> id) {
           state, nodeLocation(context, node),
           joinTexts(declaration.name, " can only name interfaces and callback types here"));
     } else if (type.declaration == id) {
-      reportCheckError(state, nodeLocation(context, node), "an interface cannot build on itself");
+      reportCheckError(state, nodeLocation(context, node),
+                       joinTexts("the interface ", declaration.name, " cannot build on itself"));
     } else {
       Id<Declaration> bound = context.declarations[type.declaration].callbackInterface;
       declaration.interfaces.push_back(bound ? bound : type.declaration);
@@ -199,8 +199,9 @@ void checkRecordDeclaration(CheckerState& state, Id<Declaration> id) {
 }
 
 /// The functions that a library build exports.
-void checkPublicBlock(CheckerState& state, const Declaration& declaration) {
+void checkPublicBlock(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;
+  const Declaration& declaration = context.declarations[block];
   for (Id<Function> id : declaration.functions) {
     checkFunctionSignature(state, id, TypeMode::Parameter);
     Function& function = context.functions[id];
@@ -217,6 +218,7 @@ void checkPublicBlock(CheckerState& state, const Declaration& declaration) {
                                     nodeLocation(context, function.resultNode));
     }
   }
+  checkDuplicateMemberNames(state, block);
 }
 
 /// Finds the interface function that "callback Name = Interface.function" names. False after an
@@ -247,6 +249,18 @@ bool bindCallback(CheckerState& state, Declaration& declaration) {
   return true;
 }
 
+/// Whether the code that calls a callback can read its result. Only host code reads texts: C code
+/// would not know when their memory ends.
+bool canReturnToCaller(const CompilationContext& context, const Declaration& callback,
+                       Id<Type> result) {
+  if (isInvalidType(context, result) || result == nothingType) return true;
+  const Type& type = context.types[result];
+  bool isText =
+      result == stringType || (type.kind == TypeKind::Nullable && type.first == stringType);
+  if (isText) return context.declarations[callback.parent].options.tag == hostTag;
+  return isPlainInteropType(context, result);
+}
+
 void checkCallback(CheckerState& state, Declaration& declaration) {
   CompilationContext& context = state.context;
   bool isBound = !secondChildList(context.tree, declaration.node).empty();
@@ -270,6 +284,12 @@ void checkCallback(CheckerState& state, Declaration& declaration) {
     function.resultType = nothingType;
     function.isResultKnown = true;
   }
+  if (!canReturnToCaller(context, declaration, function.resultType)) {
+    reportCheckError(state,
+                     isBound ? declaration.location : nodeLocation(context, function.resultNode),
+                     joinTexts("the callback ", declaration.name, " cannot return ",
+                               typeName(context, function.resultType)));
+  }
 }
 
 void checkParameter(CheckerState& state, Function& function, size_t index, TypeMode mode) {
@@ -288,9 +308,9 @@ void checkParameter(CheckerState& state, Function& function, size_t index, TypeM
   context.locals[local].parameterPosition = int32_t(index);
   parameter.local = local;
   for (size_t i = 0; i < index; i++) {
-    if (context.parameters[function.parameters[i]].name != parameter.name) continue;
-    reportCheckError(state, parameter.location,
-                     joinTexts("the parameter '", parameter.name, "' is there already"));
+    const Parameter& earlier = context.parameters[function.parameters[i]];
+    if (earlier.name != parameter.name) continue;
+    reportTakenName(state, parameter.location, parameter.name, earlier.location);
     return;
   }
 }
@@ -310,7 +330,7 @@ void checkDeclaration(CheckerState& state, Id<Declaration> id) {
     case DeclarationKind::Interface:
     case DeclarationKind::ForeignStruct: checkRecordDeclaration(state, id); break;
     case DeclarationKind::ForeignBlock: checkMemberDeclarations(state, id); break;
-    case DeclarationKind::PublicBlock: checkPublicBlock(state, declaration); break;
+    case DeclarationKind::PublicBlock: checkPublicBlock(state, id); break;
     case DeclarationKind::Callback: checkCallback(state, declaration); break;
     case DeclarationKind::Handle:
     case DeclarationKind::ResultRecord:
@@ -330,6 +350,7 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
     checkParameter(state, function, i, mode);
     Parameter& parameter = context.parameters[function.parameters[i]];
     if (parameter.isOutput && !parameter.takesArgument) continue;
+    if (isInvalidType(context, parameter.type)) continue;  // nobody knows what it was meant to be
     if (isForeign) parameter.isRequired = true;
     if (!parameter.isRequired) {
       optional = &parameter;

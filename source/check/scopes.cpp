@@ -38,12 +38,14 @@ void popScope(CheckerState& state) {
 }
 
 Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type) {
-  if (lookupName(state, name)) {
+  Id<Local> earlier = lookupName(state, name);
+  if (earlier) {
     Id<Diagnostic> error =
-        reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+        reportTakenName(state, location, name, state.context.locals[earlier].location);
     addCheckHelp(state, error, "a local may not hide another one; choose a different name");
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);
+  state.context.locals[local].isUsed = bool(earlier);  // one message is enough
   addToScope(state, local);
   state.position.functionLocals.push_back(local);
   return local;
@@ -68,7 +70,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     for (Id<SyntaxNode> id : arguments) {
       const SyntaxNode& argument = context.tree.nodes[id];
       if (argument.text.empty()) continue;
-      Id<Local> local = declareLocal(state, argument.text, argument.location, invalidType);
+      Id<Local> local = declareLocal(state, argument.text, argument.secondLocation, invalidType);
       context.locals[local].isParameter = true;
     }
     return;
@@ -96,7 +98,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     const SyntaxNode& argument = context.tree.nodes[arguments[i]];
     Id<SyntaxNode> value = argument.childA;
     SourceLocation location =
-        argument.text.empty() ? nodeLocation(context, value) : argument.location;
+        argument.text.empty() ? nodeLocation(context, value) : argument.secondLocation;
     if (argument.text != parameter.name) {
       Id<Diagnostic> error = reportCheckError(
           state, location,

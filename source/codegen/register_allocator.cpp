@@ -1,6 +1,7 @@
 #include "codegen/register_allocator.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace rung {
 namespace {
@@ -11,6 +12,7 @@ constexpr int maximumWeightedDepth = 6;
 /// A value that wants a register, or several that a phi joins. The first of them stands for all.
 struct Candidate {
   Id<LirNode> node{};
+  size_t block = 0;  // that computes it
   int root = 0;
   std::vector<LiveRange> ranges;  // sorted, apart from each other
   int64_t weight = 0;             // how often it is used, loops counted
@@ -25,25 +27,12 @@ struct Candidate {
   int definedAt = -1;
   int lastUsedAt = -1;
   bool isMentioned = false;
+  bool isLiveOut = false;
 };
 
 struct BlockPositions {
   int start = 0;
   int end = 0;
-};
-
-/// One set of candidates for each block.
-struct LiveSets {
-  size_t wordCount = 0;
-  std::vector<uint64_t> words;
-
-  LiveSets(size_t blocks, size_t values)
-      : wordCount((values + 63) / 64), words(blocks * wordCount) {}
-  uint64_t& word(size_t block, size_t index) { return words[block * wordCount + index]; }
-  bool has(size_t block, int value) { return word(block, size_t(value) / 64) >> (value % 64) & 1; }
-  void add(size_t block, int value) {
-    word(block, size_t(value) / 64) |= uint64_t(1) << (value % 64);
-  }
 };
 
 struct AllocationState {
@@ -107,22 +96,26 @@ int callPointOf(const CallRules& rules, const LirNode& node, int position) {
   return isSystemCall ? position * 2 : -1;
 }
 
-/// Liveness at the ends of the blocks, and positions for all nodes.
+/// The candidates that live where each block starts and where it ends, in ascending order.
 struct Liveness {
-  LiveSets in;
-  LiveSets out;
+  std::vector<std::vector<int>> in;
+  std::vector<std::vector<int>> out;
 };
 
-Liveness computeLiveness(AllocationState& state) {
-  size_t blockCount = state.blocks.size();
-  size_t count = state.candidates.size();
+/// A read of a candidate: in the block, or at its end for a phi behind it.
+struct BlockRead {
+  int candidate = 0;
+  size_t block = 0;
+  bool isAtEnd = false;
+};
+
+std::vector<BlockRead> collectReads(AllocationState& state) {
+  std::vector<BlockRead> reads;
   Map<Id<LirBlock>, size_t> positionOfBlock;
-  for (size_t block = 0; block < blockCount; block++)
+  for (size_t block = 0; block < state.blocks.size(); block++) {
     positionOfBlock.add(state.blocks[block], block);
-  LiveSets used(blockCount, count);
-  LiveSets defined(blockCount, count);
-  Liveness live{{blockCount, count}, {blockCount, count}};
-  for (size_t block = 0; block < blockCount; block++) {
+  }
+  for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
       const LirNode& node = state.module.nodes[id];
       if (node.kind == LirOpKind::Phi) {
@@ -130,27 +123,45 @@ Liveness computeLiveness(AllocationState& state) {
         for (size_t i = 0; i < values.size(); i++) {
           int value = state.indexOf(values[i]);
           size_t* source = positionOfBlock.find(lirBlocks(state.module, node)[i]);
-          if (value >= 0 && source != nullptr) live.out.add(*source, value);
+          if (value >= 0 && source != nullptr) reads.push_back({value, *source, true});
         }
       } else {
         forEachCandidateRead(state, node, [&](const Candidate& candidate) {
           int value = int(&candidate - state.candidates.data());
-          if (!defined.has(block, value)) used.add(block, value);
+          if (candidate.block != block) reads.push_back({value, block, false});
         });
       }
-      if (int own = state.indexOf(id); own >= 0) defined.add(block, own);
     }
   }
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (size_t block = blockCount; block-- > 0;) {
-      for (size_t i = 0; i < live.in.wordCount; i++) {
-        uint64_t& out = live.out.word(block, i);
-        for (int successor : state.shape.successors[block]) {
-          out |= live.in.word(size_t(successor), i);
-        }
-        uint64_t in = used.word(block, i) | (out & ~defined.word(block, i));
-        changed |= std::exchange(live.in.word(block, i), in) != in;
+  std::sort(reads.begin(), reads.end(), [](const BlockRead& a, const BlockRead& b) {
+    return std::tie(a.candidate, a.block, a.isAtEnd) < std::tie(b.candidate, b.block, b.isAtEnd);
+  });
+  return reads;
+}
+
+/// Follows each value from its reads back to the block that computes it.
+Liveness computeLiveness(AllocationState& state) {
+  size_t blockCount = state.blocks.size();
+  BlockEdges predecessors = reversedEdges(state.shape.successors);
+  Liveness live{std::vector<std::vector<int>>(blockCount),
+                std::vector<std::vector<int>>(blockCount)};
+  auto add = [](std::vector<int>& values, int value) {
+    if (!values.empty() && values.back() == value) return false;
+    values.push_back(value);
+    return true;
+  };
+  std::vector<size_t> work;
+  for (const BlockRead& read : collectReads(state)) {
+    size_t definedIn = state.candidates[size_t(read.candidate)].block;
+    if (read.isAtEnd) add(live.out[read.block], read.candidate);
+    work.push_back(read.block);
+    while (!work.empty()) {
+      size_t block = work.back();
+      work.pop_back();
+      if (block == definedIn || !add(live.in[block], read.candidate)) continue;
+      for (int predecessor : predecessors[block]) {
+        add(live.out[size_t(predecessor)], read.candidate);
+        work.push_back(size_t(predecessor));
       }
     }
   }
@@ -201,22 +212,21 @@ void collectRanges(AllocationState& state) {
         mention(*own);
       }
     }
-    for (size_t i = 0; i < live.in.wordCount; i++) {
-      uint64_t bits = live.in.word(block, i) | live.out.word(block, i);
-      for (; bits != 0; bits &= bits - 1) {
-        mention(state.candidates[i * 64 + size_t(std::countr_zero(bits))]);
-      }
+    for (int index : live.in[block]) mention(state.candidates[size_t(index)]);
+    for (int index : live.out[block]) {
+      mention(state.candidates[size_t(index)]);
+      state.candidates[size_t(index)].isLiveOut = true;
     }
     for (int index : mentioned) {
       Candidate& candidate = state.candidates[size_t(index)];
       int start = candidate.definedAt >= 0 ? candidate.definedAt : blockStart;
-      int end = live.out.has(block, index) ? blockEnd + 1 : std::max(candidate.lastUsedAt, start);
+      int end = candidate.isLiveOut ? blockEnd + 1 : std::max(candidate.lastUsedAt, start);
       bool isPhi =
           candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
       if (isPhi) end = std::max(end, blockStart + 1);
       candidate.ranges.push_back({start, end});
       candidate.definedAt = candidate.lastUsedAt = -1;
-      candidate.isMentioned = false;
+      candidate.isMentioned = candidate.isLiveOut = false;
     }
     mentioned.clear();
   }
@@ -467,6 +477,11 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   }
   for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
     occupied.resize(registerCount(registers));
+  }
+  for (size_t block = 0; block < state.blocks.size(); block++) {
+    for (Id<LirNode> id : state.nodesOf(block)) {
+      if (Candidate* candidate = state.find(id)) candidate->block = block;
+    }
   }
   collectRanges(state);
   markCrossings(state);

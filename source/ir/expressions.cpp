@@ -54,10 +54,9 @@ IrValue lowerFoldedConstant(LoweringState& state, Id<SyntaxNode> node) {
   return borrowed(emitIntConstant(state, info.type, constant.value, location));
 }
 
-IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> node, bool isNegated) {
-  Id<Type> type = infoOf(state, node).type;
-  SourceLocation location = syntaxOf(state, node).location;
-  uint64_t value = uint64_t(syntaxOf(state, node).intValue);
+IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> literal, Id<Type> type, bool isNegated,
+                     SourceLocation location) {
+  uint64_t value = uint64_t(syntaxOf(state, literal).intValue);
   if (isFloatType(state.context, type)) {
     return borrowed(
         emitFloatConstant(state, type, isNegated ? -double(value) : double(value), location));
@@ -166,12 +165,7 @@ IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
   }
   if (syntax.operation == TokenKind::Minus &&
       syntaxOf(state, syntax.childA).kind == NodeKind::IntegerExpr) {
-    Id<Type> type = info.type;
-    uint64_t value = uint64_t(syntaxOf(state, syntax.childA).intValue);
-    if (isFloatType(state.context, type)) {
-      return borrowed(emitFloatConstant(state, type, -double(value), location));
-    }
-    return borrowed(emitIntConstant(state, type, int64_t(0 - value), location));
+    return lowerInteger(state, syntax.childA, info.type, true, location);
   }
   IrValue value = lowerExpressionValue(state, syntax.childA);
   Id<IrLocal> result = newLocal(state, info.type);
@@ -190,16 +184,6 @@ IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
   state.program.nodes[cast].type = state.context.types[type].first;
   releaseIfTemporary(state, value, syntax.location);
   return temporary(result);
-}
-
-/// Evaluates the operands of an operator from left to right and keeps them until both are there.
-std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
-  int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
-  pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
-  unpinTemporariesTo(state, mark);
-  return {left, right};
 }
 
 IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
@@ -339,7 +323,7 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
   const NodeInfo& info = infoOf(state, node);
   SourceLocation location = syntax.location;
   switch (syntax.kind) {
-    case NodeKind::IntegerExpr: return lowerInteger(state, node, false);
+    case NodeKind::IntegerExpr: return lowerInteger(state, node, info.type, false, location);
     case NodeKind::FloatExpr:
       return borrowed(emitFloatConstant(state, info.type, syntax.floatValue(), location));
     case NodeKind::StringExpr: return borrowed(emitStringConstant(state, syntax.text, location));
@@ -406,6 +390,26 @@ IrValue lowerExpressionAs(LoweringState& state, Id<SyntaxNode> node, Id<Type> ty
 
 Id<IrLocal> lowerExpressionAsOwned(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
   return ownValue(state, lowerExpressionAs(state, node, type), syntaxOf(state, node).location);
+}
+
+IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<SyntaxNode>> evaluated,
+                  SourceLocation location) {
+  TypeKind kind = kindOf(state, irLocalType(state, value.local));
+  if (value.isTemporary || (kind != TypeKind::Struct && kind != TypeKind::Array) ||
+      allSideEffectFree(state, evaluated)) {
+    return value;
+  }
+  return temporary(emitCopy(state, value.local, location));
+}
+
+std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  int32_t mark = pinMark(state);
+  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  left = keepWhile(state, left, {&syntax.childB, 1}, syntax.location);
+  pinTemporary(state, left);
+  IrValue right = lowerExpression(state, syntax.childB, true);
+  unpinTemporariesTo(state, mark);
+  return {left, right};
 }
 
 IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {

@@ -45,11 +45,13 @@ struct Program {
     generateNativeCode(unit, entry);
     image = writeExecutableImage(unit, entry);
     errors = unit.errors;
-    std::string path = testing::TempDir() + "rung_link_test_program";
+    std::string directory =
+        platform::createPrivateDirectory(platform::temporaryDirectory(), "rung-");
+    std::string path = directory + "/program";
     EXPECT_EQ(platform::writeWholeFile(path, textOf(image), platform::WriteMode::Executable),
               platform::FileCode::Ok);
     int64_t code = platform::runProcess({path});
-    platform::deleteFile(path);
+    platform::deleteTree(directory);
     return code;
   }
   int segmentCount() const { return image[56]; }

@@ -121,9 +121,12 @@ DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& 
 std::vector<NaturalLoop> findLoops(const DominatorTree& tree, const BlockEdges& successors,
                                    const BlockEdges& predecessors) {
   std::vector<NaturalLoop> loops;
+  std::vector<int> number(successors.size());
+  for (size_t i = 0; i < tree.order.size(); i++) number[size_t(tree.order[i])] = int(i);
   for (int latch : tree.order) {
     for (int header : successors[size_t(latch)]) {
-      if (!tree.dominates(header, latch)) continue;
+      bool leadsBack = number[size_t(header)] <= number[size_t(latch)];
+      if (!leadsBack || !tree.dominates(header, latch)) continue;
       auto loop = std::find_if(loops.begin(), loops.end(),
                                [header](const NaturalLoop& l) { return l.header == header; });
       if (loop == loops.end()) {

@@ -105,7 +105,8 @@ std::string followLinks(std::string path) {
     ssize_t length = readlink(path.c_str(), target, sizeof target);
     if (length < 0) break;
     std::string next(target, length);
-    path = next.starts_with('/') ? next : directoryOf(path) + next;
+    if (next.starts_with('/')) path.clear();
+    path = directoryOf(path).append(next);
   }
   return path;
 }
@@ -154,6 +155,13 @@ void handleFaults() {
   struct sigaction abortAction {};
   abortAction.sa_handler = endOnFault;
   sigaction(SIGABRT, &abortAction, nullptr);
+}
+
+/// The program that `runProcess` waits for. A request to end is for it; then we clean up.
+volatile pid_t runningChild = 0;
+
+void forwardSignal(int signal) {
+  if (runningChild > 0) kill(runningChild, signal);
 }
 
 sockaddr_in socketAddress(uint32_t address, uint16_t port) {
@@ -231,10 +239,15 @@ int64_t runProcess(const Words& words) {
 
   // An interrupt from the keyboard is for the program that runs, not for us.
   struct sigaction ignore {};
-  struct sigaction oldInterrupt, oldQuit;
+  struct sigaction forward {};
+  struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
   ignore.sa_handler = SIG_IGN;
+  forward.sa_handler = forwardSignal;
   sigaction(SIGINT, &ignore, &oldInterrupt);
   sigaction(SIGQUIT, &ignore, &oldQuit);
+  sigaction(SIGTERM, &forward, &oldTerminate);
+  sigaction(SIGHUP, nullptr, &oldHangUp);
+  if (oldHangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &forward, nullptr);
   sigset_t defaults;
   sigemptyset(&defaults);
   if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
@@ -249,9 +262,11 @@ int64_t runProcess(const Words& words) {
   int status = 0;
   int64_t result = -1;
   if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
+    runningChild = child;
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
+    runningChild = 0;
     if (ended == child) {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
@@ -259,6 +274,8 @@ int64_t runProcess(const Words& words) {
   posix_spawnattr_destroy(&attributes);
   sigaction(SIGINT, &oldInterrupt, nullptr);
   sigaction(SIGQUIT, &oldQuit, nullptr);
+  sigaction(SIGTERM, &oldTerminate, nullptr);
+  sigaction(SIGHUP, &oldHangUp, nullptr);
   return result;
 }
 
@@ -669,6 +686,7 @@ void closeSocket(int socket) { close(socket); }
 
 int waitForSockets(std::vector<SocketWait>& list, int timeoutMillis) {
   std::vector<pollfd> waits;
+  waits.reserve(list.size());
   for (const SocketWait& wait : list) {
     waits.push_back({wait.socket, short(wait.forWriting ? POLLOUT : POLLIN), 0});
   }

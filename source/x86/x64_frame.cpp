@@ -17,12 +17,6 @@ const RegisterLists allRegisters{
 
 constexpr int32_t alignDown(int32_t value, int32_t alignment) { return value & -alignment; }
 
-/// How the values of the function are used.
-struct UseFacts {
-  Column<LirNode, int32_t>& counts;
-  Column<LirNode, bool> isPlain;  // other than as the address of a load or a store
-};
-
 template <typename Visit>
 void forEachNode(const X64Generator& generator, Visit visit) {
   for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
@@ -30,17 +24,18 @@ void forEachNode(const X64Generator& generator, Visit visit) {
   }
 }
 
-void countUses(X64Generator& generator, UseFacts& uses) {
-  forEachNode(generator, [&](Id<LirNode> id) { uses.counts[id] = 0; });
+void countUses(X64Generator& generator) {
+  Column<LirNode, X64Uses>& uses = generator.uses;
+  forEachNode(generator, [&](Id<LirNode> id) { uses[id] = {}; });
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
-    for (Id<LirNode> value : lirUsedValues(generator.module, node)) uses.counts[value]++;
-    for (Id<LirNode> value : lirOperands(generator.module, node)) uses.isPlain[value] = true;
+    for (Id<LirNode> value : lirUsedValues(generator.module, node)) uses[value].count++;
+    for (Id<LirNode> value : lirOperands(generator.module, node)) uses[value].isPlain = true;
     bool readsAddress = node.kind == LirOpKind::Load;
     bool writesAddress = node.kind == LirOpKind::Store;
-    if (node.a && !readsAddress) uses.isPlain[node.a] = true;
-    if (node.b && !writesAddress) uses.isPlain[node.b] = true;
-    if (node.c) uses.isPlain[node.c] = true;
+    if (node.a && !readsAddress) uses[node.a].isPlain = true;
+    if (node.b && !writesAddress) uses[node.b].isPlain = true;
+    if (node.c) uses[node.c].isPlain = true;
   });
 }
 
@@ -54,18 +49,19 @@ int scaleOf(const X64Generator& generator, const LirNode& node) {
 }
 
 /// Lets loads and stores compute the address themselves.
-void foldAddress(X64Generator& generator, const UseFacts& uses, Id<LirNode> id) {
+void foldAddress(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
-  if (uses.isPlain[id] || uses.counts[id] == 0) return;
+  X64Uses uses = generator.uses[id];
+  if (uses.isPlain || uses.count == 0) return;
   X64Location& location = generator.locations[id];
   if (isImmediate(generator, node.b)) {
     location = {X64LocationKind::Address};
     generator.allocator.ties[id] = {node.a, {}};
     return;
   }
-  if (uses.counts[id] != 1) return;
+  if (uses.count != 1) return;
   const LirNode& index = generator.at(node.b);
-  bool foldsScale = scaleOf(generator, index) > 0 && uses.counts[node.b] == 1 &&
+  bool foldsScale = scaleOf(generator, index) > 0 && generator.uses[node.b].count == 1 &&
                     index.type == LirValueType::Int64;
   location = {X64LocationKind::Address, foldsScale ? scaleOf(generator, index) : 0};
   generator.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
@@ -73,11 +69,12 @@ void foldAddress(X64Generator& generator, const UseFacts& uses, Id<LirNode> id) 
 }
 
 /// Lets the only user of a compare make it, when it needs nothing but its condition.
-void foldCompare(X64Generator& generator, const UseFacts& uses, Id<LirNode> compare) {
+void foldCompare(X64Generator& generator, Id<LirNode> compare) {
   const LirNode& node = generator.at(compare);
   bool isOrdered =
       node.kind == LirOpKind::FloatCompare && compareCode(node) >= LirCompareCode::FloatLess;
-  if (uses.counts[compare] != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered)) return;
+  if (generator.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered))
+    return;
   generator.locations[compare] = {X64LocationKind::Flags};
   generator.allocator.ties[compare] = {node.a, node.b};
 }
@@ -89,18 +86,18 @@ bool mayTouchMemory(LirOpKind kind) {
 
 /// Turns "load, add a constant, store to the same place" into one instruction: the load and the sum
 /// get no location.
-void foldMemorySums(X64Generator& generator, const UseFacts& uses, Id<LirBlock> block) {
+void foldMemorySums(X64Generator& generator, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
   for (size_t i = 2; i < nodes.size(); i++) {
     const LirNode& store = generator.at(nodes[i]);
     if (store.kind != LirOpKind::Store || isFloat(store.type)) continue;
     const LirNode& sum = generator.at(store.a);
-    if (sum.kind != LirOpKind::Add || uses.counts[store.a] != 1 || sum.type != store.type ||
-        !isImmediate(generator, sum.b)) {
+    if (sum.kind != LirOpKind::Add || generator.uses[store.a].count != 1 ||
+        sum.type != store.type || !isImmediate(generator, sum.b)) {
       continue;
     }
     const LirNode& load = generator.at(sum.a);
-    if (load.kind != LirOpKind::Load || uses.counts[sum.a] != 1 || load.a != store.b ||
+    if (load.kind != LirOpKind::Load || generator.uses[sum.a].count != 1 || load.a != store.b ||
         load.type != store.type) {
       continue;
     }
@@ -127,21 +124,21 @@ X64Location firstLocation(const LirNode& node, int32_t uses) {
 }
 
 void decideLocations(X64Generator& generator) {
-  UseFacts uses{generator.useCounts, {generator.module.nodes.size(), false}};
-  countUses(generator, uses);
+  countUses(generator);
   forEachNode(generator, [&](Id<LirNode> id) {
-    generator.locations[id] = firstLocation(generator.at(id), uses.counts[id]);
+    generator.locations[id] = firstLocation(generator.at(id), generator.uses[id].count);
     generator.allocator.ties[id] = {};
   });
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
-    if (node.kind == LirOpKind::Offset) foldAddress(generator, uses, id);
+    bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
+    if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(generator, id);
     if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
-      foldCompare(generator, uses, node.a);
+      foldCompare(generator, node.a);
     }
   });
   for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
-    foldMemorySums(generator, uses, block);
+    foldMemorySums(generator, block);
   }
 }
 
@@ -232,7 +229,7 @@ void planFrameX64(X64Generator& generator) {
       !generator.isWindows() && function.convention != LirCallConvention::Own;
   int32_t nodeCount = generator.module.nodes.size();
   generator.locations.growTo(nodeCount, {});
-  generator.useCounts.growTo(nodeCount, 0);
+  generator.uses.growTo(nodeCount, {});
   growRegisterAllocator(generator.allocator);
   decideLocations(generator);
   std::vector<Id<LirNode>> spilled = assignRegisters(generator);

@@ -64,6 +64,12 @@ struct TableFixup {
 
 enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
 
+/// How the current function uses a value.
+struct X64Uses {
+  int32_t count = 0;
+  bool isPlain = false;  // other than as the address of a load or a store
+};
+
 struct X64Generator {
   LowIrModule& module;
   Platform platform = Platform::Linux;
@@ -82,7 +88,7 @@ struct X64Generator {
   FunctionShape shape{};
   X64Frame frame{};
   Column<LirNode, X64Location> locations{};
-  Column<LirNode, int32_t> useCounts{};
+  Column<LirNode, X64Uses> uses{};
   Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
   Column<LirBlock, int64_t> blockOffsets{};
   Column<LirBlock, bool> isInLoop{};

@@ -16,16 +16,19 @@ Main:
         point.y = 3
         point.y = "a"  # error: the new value must be int, not string
         text = "abc"
-        text[0] = char("x")  # error: the characters of a text cannot be replaced
+        text[0] = char("x")  # error: the characters of a string cannot be changed
+        text[0] = "x"  # error: the characters of a string cannot be changed
+        text[0] += "x"  # error: the characters of a string cannot be changed
         text += 3  # error: the value behind '+=' must be string, not int
         pair = (1, 2)
         pair[0] = 3  # error: the elements of a tuple cannot be changed
         args[0] = 3  # error: the new value must be string, not int
         length(args) = 3  # error: only a variable, a field or an element can stand before '='
-        Point.x = 3  # error: this cannot be changed, it is no field
+        Point.x = 3  # error: 'x' is no field of a value and cannot be changed
         nothing = print("a")  # error: this call returns nothing
         missing = null  # error: null needs a type here
         broken = failure("a")  # error: this failure needs a type
+        _cause = failure("a").error()  # error: this failure needs a type
         first, second = 3  # error: several targets need a tuple, not int
         third, _, fifth = (1, 2)  # error: (int, int) has 2 elements for 3 targets
         count, point.y = 5, 6

@@ -52,6 +52,7 @@ Main:
         parallel counter.add_all(3)  # error: Counter.add_all changes its record and cannot run in parallel on this one
         parallel counter.show()
         parallel Counter().add_all(3)
+        parallel box.copy().add_all(3)  # error: the function 'add_all' changes its record, but this value is stored nowhere
         self.use(counter)
 
     use(counter=Counter):

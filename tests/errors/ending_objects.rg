@@ -15,6 +15,7 @@ Door:
         Tools.count(self.rooms)
         self.close()
         self.lock()
+        self.lock()
         self.begin()
         Tools.take(&self)  # error: the object ends here, nothing may keep its 'self'
         start Tools.take(&self)  # error: the object ends here, nothing may keep its 'self'

@@ -1,6 +1,7 @@
 interface Shape:
     area() -> float
     scale(by=Shape)
+    names() -> [string]
 
 foreign C("libc.so.6", prefix="c_", case="camel"):
     handle File
@@ -10,6 +11,9 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     Pair:
         left = i32
         names = [string]
+    Ring:
+        rest = C.ring()  # error: the type of this value depends on the field itself
+    ring() -> Ring
     Size:
         width = i32
     callback Done(code=i32, text=string)
@@ -17,10 +21,12 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     callback Area = Shape.area
     callback Missing = Shape.size  # error: the interface Shape has no function 'size'
     callback Scale = Shape.scale  # error: the parameter 'by' of a callback cannot be Shape
+    callback Label(code=i32) -> string  # error: the callback Label cannot return string
+    callback Names = Shape.names  # error: the callback Names cannot return [string]
     callback Wrong = Pair.left  # error: the callback Wrong can only name a function of an interface
 
     open_file(name=string) -> File
-    open_file(name=string)  # error: the function 'open_file' is there already
+    open_file(name=string)  # error: the name 'open_file' is already taken
     read_all(values=[string], table=[string: int], pair=pointer(int), count=out(string), both=out(Pair))  # error: foreign functions do not take [string]  # error: foreign functions do not take [string: int]  # error: foreign functions do not take int behind a pointer  # error: foreign functions do not take string as an output parameter  # error: foreign functions do not take C.Pair as an output parameter
     plain(values=[i32], done=Done, count=out(i32), list=out([i32]), twice=inout(i32), pair=pointer(Pair))
     list() -> [int]  # error: foreign functions do not return [int]
@@ -30,11 +36,12 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     twice(done=Done) -> registration(i32, i32)  # error: registration(...) takes one type
     named(done=Done) -> registration(type=i32)  # error: registration(...) takes one type
     table() = slot(1)  # error: table needs the object whose function it calls
-    entry(count=Count) = slot(2)  # error: the first parameter of a function with a slot must be a handle
-    pair(file=File) -> Size = slot(3)  # error: a function with a slot cannot return a struct
+    entry(count=Count) = slot(2)  # error: the first parameter of entry, a function with a slot, must be a handle
+    pair(file=File) -> Size = slot(3)  # error: pair, a function with a slot, cannot return a struct
     good(file=File) -> i32 = slot(4)
 
 foreign Page("host"):
+    callback Label(code=i32) -> string
     Size:
         width = i32
     show(size=Size, count=out(i32))  # error: host functions do not take the struct Page.Size  # error: host functions have no output parameters
@@ -43,9 +50,6 @@ foreign Page("host"):
 
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
-
-foreign Services("runtime"):
-    no_such_service()
 
 Main:
     init(args=[string]):

@@ -9,6 +9,16 @@ interface Owner:
 interface Tag:
     name() -> string
 
+interface Solid(Shape):
+    weight() -> int
+
+Pebble(Solid):
+    area() -> int:
+        return 1
+
+    weight() -> int:
+        return 1
+
 Early(Shape, Tag):
     area() -> int:
         return 1
@@ -18,6 +28,7 @@ Early(Shape, Tag):
 
 Holder(Shape, Owner):
     public shape = null(Shape)
+    best = null(Shape)
     public tag = null(Tag)
     public pair = (1, null(Shape))
     shapes = [Shape]
@@ -28,6 +39,10 @@ Holder(Shape, Owner):
 
     add(shape=Shape):
         self.shapes.push(shape)
+
+    subtract(shape=Shape) -> int:
+        self.best = shape
+        return 1
 
     pass_on(shape=Shape, count=int):
         if count > 0:
@@ -60,12 +75,62 @@ Holder(Shape, Owner):
             return shape
         return shape
 
+Pairs:
+    made(shape=Shape) -> (int, Shape):
+        return (1, shape)
+
+    found(shape=Shape):
+        return (1, shape)
+
+Keeper:
+    pair = (1, null(Shape))
+
+    fill(shape=Shape):
+        self.pair = (2, shape)
+
+Watcher:
+    watch(shape=Shape):
+        start:
+            print(shape.area())
+
+Frame:
+    pair = (1, null(Shape))
+
+    fill(pairs=Pairs):
+        first = pairs.found(Early())
+        self.pair = (first[0], first[1])
+        second = pairs.made(Early())
+        self.pair = (second[0], second[1])  # error: this value cannot go into a field of Frame
+
 Late(Shape, Tag):
     area() -> int:
         return 3
 
     name() -> string:
         return "late"
+
+Stone(Solid):
+    area() -> int:
+        return 5
+
+    weight() -> int:
+        return 9
+
+Maker:
+    early():
+        shape = Shape
+        shape = Early()
+        return shape
+
+    late():
+        first = Shape
+        second = Shape
+        first = Early()
+        second = Early()
+        for _ in range(2):
+            first = second
+            second = Late()
+        return first
 
 Shelf:
     shape = null(Shape)
@@ -88,6 +153,10 @@ Main:
         holder.tagged(Early())
         holder.tagged(Late())  # error: this value cannot go into a field of Holder
         holder.replaced(Early(), Late())  # error: this value cannot go into a field of Holder
+        print(holder - Early())
+        print(holder - Late())  # error: this value cannot go into a field of Holder
+        holder.shape = Maker().early()
+        holder.shape = Maker().late()  # error: this value cannot go into a field of Holder
         owner = Owner
         owner = holder
         owner.add(Early())
@@ -99,6 +168,12 @@ Main:
         list.push(Late())  # error: this value cannot go into a field of Holder
         for shape in list:
             holder.add(shape)
+
+        # An element of a derived interface can become one of its base.
+        solids = [Solid]
+        solids.push(Pebble())
+        solids.push(Stone())  # error: this value cannot go into a field of Holder
+        holder.shape = solids[0]
 
         # Values travel through locals, once around the loop for each of them.
         a = Shape
@@ -113,3 +188,10 @@ Main:
             b = c
             c = Late()
         (&Shelf()).take(&holder)
+
+        # What a block keeps for later is held by the object that runs it.
+        watcher = &Watcher()
+        watcher.watch(Early())
+        watcher.watch(Late())  # error: this value cannot go into a field of Watcher
+        Frame().fill(Pairs())
+        Keeper().fill(Early())

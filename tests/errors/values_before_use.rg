@@ -39,6 +39,7 @@ Shed:
 
 Barn:
     name = string
+    yard = Point()
     spot = Point
 
     init(name=string):
@@ -47,12 +48,13 @@ Barn:
                 fail("a barn has a name")
             case _:
                 self.name = name
+                self.yard = Point()
         self.spot = Point()
         self.spot.x = length(self.name)
         self.show()
 
     show():
-        print(self.name, self.spot.x)
+        print(self.name, self.spot.x, self.yard.x)
 
 Bell:
     event rung()

@@ -44,11 +44,12 @@ Id<LirNode> lowerFloatOperator(CodegenState& state, IrOperator operation, const 
                     callRuntimeFunction(state, function, {left, right}));
 }
 
-Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned) {
+Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned,
+                       SourceLocation location) {
   LowIrModule& module = state.module;
   RuntimeFunction function = isSigned ? RuntimeFunction::IntPow : RuntimeFunction::UintPow;
   if (of.lirType == LirValueType::Int64) {
-    return callRuntimeFunction(state, function, {of.left, of.right});
+    return callRuntimeFunction(state, function, {of.left, of.right}, location);
   }
   auto widen = [&](Id<LirNode> value) {
     return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
@@ -57,10 +58,17 @@ Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned) {
   Id<LirNode> left = widen(of.left);
   Id<LirNode> right = widen(of.right);
   return lirNewNode(module, LirOpKind::Truncate, of.lirType,
-                    callRuntimeFunction(state, function, {left, right}));
+                    callRuntimeFunction(state, function, {left, right}, location));
+}
+
+/// A constant that every number can be divided by.
+bool isPlainDivisor(const LowIrModule& module, Id<LirNode> divisor) {
+  const LirNode& node = module.nodes[divisor];
+  return node.kind == LirOpKind::IntConstant && node.immediate != 0 && node.immediate != -1;
 }
 
 void checkDivisor(CodegenState& state, const Operands& of, SourceLocation location) {
+  if (isPlainDivisor(state.module, of.right)) return;
   LowIrModule& module = state.module;
   Id<LirBlock> dividing = lirNewBlock(module);
   Id<LirBlock> failing = lirNewBlock(module);
@@ -90,10 +98,16 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
     return lirIntCompare(module, LirCompareCode::SignedLess, value, constant(0));
   };
   // The most negative value divided by -1 would trap: such divisions become a negation.
-  Id<LirNode> byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
-  Id<LirNode> divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
+  bool isPlain = isPlainDivisor(module, of.right);
+  Id<LirNode> byMinusOne{};
+  Id<LirNode> divisor = of.right;
+  if (!isPlain) {
+    byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
+    divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
+  }
   auto quotient = [&] {
     Id<LirNode> divided = node(LirOpKind::SignedDivide, of.left, divisor);
+    if (isPlain) return divided;
     Id<LirNode> negated = node(LirOpKind::Subtract, constant(0), of.left);
     return lirSelect(module, byMinusOne, negated, divided, of.lirType);
   };
@@ -137,7 +151,7 @@ Id<LirNode> lowerIntegerOperator(CodegenState& state, const IrNode& node, const 
     case IrOperator::ShiftLeft: return shift(LirOpKind::ShiftLeft);
     case IrOperator::ShiftRight:
       return shift(isSigned ? LirOpKind::ArithmeticShiftRight : LirOpKind::LogicalShiftRight);
-    case IrOperator::Power: return lowerPower(state, of, isSigned);
+    case IrOperator::Power: return lowerPower(state, of, isSigned, node.location);
     default: break;
   }
   checkDivisor(state, of, node.location);

@@ -186,40 +186,39 @@ void addArguments(ForeignCall& call) {
   }
 }
 
-/// Chooses which arguments go to the stack: an aggregate is passed in registers either whole or not
-/// at all. Arm64 then uses no further register of that kind, x64 still does.
+/// Chooses which arguments go to the stack: a flag for each of their values.
 std::vector<uint8_t> placeArguments(ForeignCall& call) {
-  bool isArm64 = targetAbi(call.state) == TargetAbi::Arm64;
-  const int integerRegisters = isArm64 ? 8 : 6;
-  constexpr int floatRegisters = 8;
+  ArgumentRegisters registers(targetAbi(call.state));
+  if (!registers.decide) return {};
   std::vector<uint8_t> flags;
-  int integers = 0;
-  int floats = 0;
   // The place for the result has a register of its own on Arm64.
   bool skipsFirst = call.signature.resultClass == LirResultClass::HiddenRegister;
   for (LoweredArgument& argument : call.arguments) {
-    int ownFloats = 0;
-    for (Id<LirNode> value : argument.values) {
-      ownFloats += isFloat(call.state.module.nodes[value].type) ? 1 : 0;
-    }
-    int ownIntegers = int(argument.values.size()) - ownFloats;
-    if (std::exchange(skipsFirst, false)) ownIntegers = 0;
-    bool needsIntegers = integers + ownIntegers > integerRegisters;
-    bool needsFloats = floats + ownFloats > floatRegisters;
-    bool inMemory = argument.inMemory || needsIntegers || needsFloats;
-    if (!inMemory) {
-      integers += ownIntegers;
-      floats += ownFloats;
-    } else if (isArm64) {
-      (needsFloats ? floats : integers) = 8;
-      if (argument.memory) argument.values = loadStackWords(call.state, argument);
-    }
+    auto floats =
+        int(std::count_if(argument.values.begin(), argument.values.end(), [&](Id<LirNode> value) {
+          return isFloat(call.state.module.nodes[value].type);
+        }));
+    int integers = std::exchange(skipsFirst, false) ? 0 : int(argument.values.size()) - floats;
+    bool inMemory = argument.inMemory || !registers.take(integers, floats);
+    if (inMemory && argument.memory) argument.values = loadStackWords(call.state, argument);
     flags.insert(flags.end(), argument.values.size(), inMemory ? 1 : 0);
   }
   return flags;
 }
 
 // --- The callee ---
+
+Id<LirNode> isNull(LowIrModule& module, Id<LirNode> pointer) {
+  return lirIntCompare(module, LirCompareCode::Equal, pointer, lirIntConst(module, Pointer, 0));
+}
+
+void failWithoutFunction(ForeignCall& call) {
+  CodegenState& state = call.state;
+  Id<LirNode> libraryName = cStringGlobal(state, call.library.library);
+  callRuntimeFunction(state, RuntimeFunction::FailLibraryFunction,
+                      {libraryName, cStringGlobal(state, call.function.externalName)},
+                      call.node.location);
+}
 
 /// The address of a function that was looked up when the program started.
 Id<LirNode> loadImportedFunction(ForeignCall& call) {
@@ -228,22 +227,29 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
   state.loadedLibraries.add(call.function.library);
   int64_t slot = int64_t(state.program.libraries.size()) + call.node.target;
   Id<LirNode> callee = lirLoad(module, Pointer, importSlotAddress(state, slot));
-  Id<LirNode> null = lirIntConst(module, Pointer, 0);
-  branchOn(module, lirIntCompare(module, LirCompareCode::Equal, callee, null), [&] {
+  branchOn(module, isNull(module, callee), [&] {
     Id<LirNode> handle =
         lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
-    Id<LirNode> libraryName = cStringGlobal(state, call.library.library);
     branchOn(
-        module, lirIntCompare(module, LirCompareCode::Equal, handle, null),
+        module, isNull(module, handle),
         [&] {
-          callRuntimeFunction(state, RuntimeFunction::FailLibrary, {libraryName},
-                              call.node.location);
+          callRuntimeFunction(state, RuntimeFunction::FailLibrary,
+                              {cStringGlobal(state, call.library.library)}, call.node.location);
         },
-        [&] {
-          callRuntimeFunction(state, RuntimeFunction::FailLibraryFunction,
-                              {libraryName, cStringGlobal(state, call.function.externalName)},
-                              call.node.location);
-        });
+        [&] { failWithoutFunction(call); });
+    lirUnreachable(module);
+  });
+  return callee;
+}
+
+/// The address of a function that the loader of Linux looks for. The program starts without it,
+/// too.
+Id<LirNode> loadLinkedFunction(ForeignCall& call, Id<LirSymbol> symbol) {
+  LowIrModule& module = call.state.module;
+  module.externals[Id<LirExternal>{module.symbols[symbol].row}].weak = true;
+  Id<LirNode> callee = lirLoad(module, Pointer, lirGlobalAddress(module, symbol));
+  branchOn(module, isNull(module, callee), [&] {
+    failWithoutFunction(call);
     lirUnreachable(module);
   });
   return callee;
@@ -284,9 +290,14 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
   }
   std::string name = decoratedName(state, call.function.externalName, arguments, convention);
   if (isPlatformLibrary(state, call.function.library)) {
-    if (!call.library.library.view().starts_with(libraryMarker)) state.linkedLibraryUsed = true;
+    bool isMarked = call.library.library.view().starts_with(libraryMarker);
+    if (!isMarked) state.linkedLibraryUsed = true;
     Id<LirSymbol> symbol =
         lirDeclareExternal(module, importedLibraryName(call), call.function.externalName);
+    if (!isMarked && state.context.target.platform == Platform::Linux) {
+      return lirCallIndirect(module, loadLinkedFunction(call, symbol), resultType, arguments,
+                             location);
+    }
     if (targetAbi(state) == TargetAbi::X86Windows) {
       lirSetLinkName(module, symbol, Text(joinTexts(importPrefix, name)));
     }
@@ -511,10 +522,7 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
     }
   }
   addArguments(call);
-  TargetAbi abi = targetAbi(state);
-  if (abi == TargetAbi::X64SystemV || abi == TargetAbi::Arm64) {
-    call.signature.inMemory = placeArguments(call);
-  }
+  call.signature.inMemory = placeArguments(call);
 
   std::vector<Id<LirNode>> arguments;
   for (const LoweredArgument& argument : call.arguments) {

@@ -28,12 +28,17 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
   return lirNewFunction(module, Text(name), {}, LirValueType::None);
 }
 
-/// Ordinary builds always check the stack; an optimised one and one for the virtual machine only
-/// when the program has tasks.
+/// Fibers and threads begin on small stacks that have to grow. A program without them needs no
+/// checks where something else reports an overflow: the virtual machine, or Linux to an optimised
+/// program.
 bool needsStackChecks(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
-  bool isOrdinary = !target.optimize && !target.useVirtualMachine;
-  if (state.moduleIndex >= 0 || isOrdinary || state.context.hasEntryDeclaration) return true;
+  bool isGuarded =
+      target.useVirtualMachine || (target.optimize && target.platform == Platform::Linux);
+  if (!isGuarded || state.moduleIndex >= 0 || target.extraPass ||
+      state.context.hasEntryDeclaration) {
+    return true;
+  }
   return std::any_of(
       state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
         return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
