@@ -66,6 +66,7 @@ Object:
     references = 0
     description = 8
     first_field = 16
+    count_of_constants = 0x2000000000000000  # at least
 
 TextObject:
     size = 16
@@ -175,7 +176,7 @@ ThreadBlock:
     owned_tasks = 1088
     spare_fibers = 1096
     ended_fiber = 1104
-    yields = 1112
+    switches = 1112
     output = 1120            # a text builder: three words
     spare_builder = 1144
     line_output = 1152
@@ -187,22 +188,30 @@ ThreadBlock:
     failing = 1200
     c_exit = 1208
 
-    # For threads; from `jobs_lock` on only the main thread's block counts.
-    inbox = 1216
-    dozing = 1224
-    next_thread = 1232
-    jobs_lock = 1240
-    first_job = 1248
-    last_job = 1256
-    thread_count = 1264
-    hopeless_count = 1272
-    next_home = 1280
-    channel_lock = 1288
-    output_lock = 1296
-    shared_output = 1304     # a text builder
+    # For threads.
+    number = 1216            # the main thread has 0
+    inbox = 1224
+    dozing = 1232
+    alarm = 1240
+    task_count = 1248
+    returned_blocks = 1256
+
+    # Only the main thread's block has these.
+    threads = 1264           # the table of all blocks
+    thread_count = 1272
+    hopeless_count = 1280
+    jobs_lock = 1288
+    first_job = 1296
+    last_job = 1304
+    next_home = 1312
+    channel_lock = 1320
+    output_lock = 1328
+    shared_output = 1336     # a text builder
 
     known_cells = 2000
     program_thread = 2008
+    socket_functions = 2016
+    thread_signal = 2024
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

@@ -9,11 +9,20 @@ extend Runtime:
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.state) == FiberState.running:
             Memory.store_64(fiber + Fiber.state, FiberState.waiting)
+        self.count_switch()
         next = self.take_ready()
         while next == 0:
             self.wait_for_work()
             next = self.take_ready()
         self.resume_fiber(fiber, next)
+
+    # Tasks that keep each other busy leave a moment for all others.
+    count_switch():
+        place = Machine.runtime_block() + ThreadBlock.switches
+        switches = Memory.load_i64(place) + 1
+        Memory.store_64(place, switches)
+        if switches & 63 == 0:
+            self.look_around()
 
     resume_fiber(fiber=int, next=int):
         thread = Machine.runtime_block()
@@ -29,6 +38,7 @@ extend Runtime:
         ended = Memory.load_i64(thread + ThreadBlock.ended_fiber)
         if ended != 0:
             Memory.store_64(thread + ThreadBlock.ended_fiber, 0)
+            Memory.store_64(thread + ThreadBlock.task_count, Memory.load_i64(thread + ThreadBlock.task_count) - 1)
             self.end_stack(ended)
             Memory.store_64(ended + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))
             Memory.store_64(thread + ThreadBlock.spare_fibers, ended)
@@ -48,8 +58,5 @@ extend Runtime:
         if self.read_inbox() or self.take_job():
             return
         self.flush_output()
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
-            self.wait_for_sockets(self.time_to_sleep())
-        else:
-            self.doze(self.time_to_sleep())
+        self.doze(self.time_to_sleep())
         self.wake_sleepers()

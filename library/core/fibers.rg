@@ -56,7 +56,8 @@ extend Runtime:
 
     # A fiber that has ended lends its record and its stack to the next one.
     new_fiber(function=int, argument=int) -> int:
-        spare = Machine.runtime_block() + ThreadBlock.spare_fibers
+        thread = Machine.runtime_block()
+        spare = thread + ThreadBlock.spare_fibers
         fiber = Memory.load_i64(spare)
         if fiber != 0:
             Memory.store_64(spare, Memory.load_i64(fiber + Fiber.next))
@@ -68,7 +69,8 @@ extend Runtime:
         Memory.store_64(fiber + Fiber.argument, argument)
         Memory.store_64(fiber + Fiber.owner, 0)
         Memory.store_64(fiber + Fiber.exiting, 0)
-        Memory.store_64(fiber + Fiber.thread, Machine.runtime_block())
+        Memory.store_64(fiber + Fiber.thread, thread)
+        Memory.store_64(thread + ThreadBlock.task_count, Memory.load_i64(thread + ThreadBlock.task_count) + 1)
         self.prepare_stack(fiber)
         return fiber
 
@@ -82,6 +84,11 @@ extend Runtime:
         else:
             Memory.store_64(last + Fiber.next, fiber)
         Memory.store_64(thread + ThreadBlock.ready_last, fiber)
+
+    # The fiber may have been woken for another reason meanwhile.
+    wake_waiting(fiber=int):
+        if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
+            self.make_ready(fiber)
 
     take_ready() -> int:
         thread = Machine.runtime_block()
@@ -104,16 +111,19 @@ extend Runtime:
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.exiting) != 0:
             return
-        thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.sleeper_count) > 0:
+        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0:
+            self.look_around()
+        else:
             self.wake_sleepers()
-        yields = Memory.load_i64(thread + ThreadBlock.yields) + 1
-        Memory.store_64(thread + ThreadBlock.yields, yields)
-        nobody = Memory.load_i64(thread + ThreadBlock.ready_first) == 0
-        if (nobody or yields % 100 == 0) and Memory.load_i64(thread + ThreadBlock.socket_waiters) != 0:
-            self.wait_for_sockets(0)
         self.make_ready(fiber)
         self.rt_fiber_suspend()
+
+    # Makes those ready for whom a clock, a socket or another thread has something.
+    look_around():
+        self.wake_sleepers()
+        self.read_inbox()
+        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
+            self.wait_for_sockets(0)
 
     rt_task_poll():
         Memory.store_64(Machine.runtime_block() + ThreadBlock.poll_countdown, 10000)

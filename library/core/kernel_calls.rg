@@ -16,6 +16,7 @@ when comptime.architecture == "x64":
         current_directory = 79
         read_link = 267
         make_pipe = 293
+        make_event = 290
         clone = 56
         execute = 59
         wait_process = 61
@@ -59,6 +60,7 @@ elif comptime.architecture == "arm64":
         current_directory = 17
         read_link = 78
         make_pipe = 59
+        make_event = 19
         clone = 220
         execute = 221
         wait_process = 260
@@ -102,6 +104,7 @@ else:
         current_directory = 183
         read_link = 305
         make_pipe = 331
+        make_event = 328
         clone = 120
         execute = 11
         wait_process = 114

@@ -1,12 +1,30 @@
 when comptime.extra_pass and (comptime.is_linux or comptime.is_android)
 
-foreign ThreadStart("intrinsic"):
-    routine() -> int = "thread_start_routine"
+# A thread is started with the end of its stack and its block, which stands there. Threads of an app
+# belong to the C library.
+when comptime.is_linux:
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_start_routine"
+
+    extend Runtime:
+        own_stack_size() -> int:
+            return 0x100000
+
+        # False when the system allows no further thread.
+        start_thread(block=int) -> bool:
+            return Machine.call_function_2(ThreadStart.routine(), block, block) > 0
+
+        enter_thread(block=int):
+            pass
+else:
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_trampoline"
+
+    extend Runtime:
+        start_thread(block=int) -> bool:
+            return Bionic.start_thread(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block) == 0
 
 extend Runtime:
-    start_thread(block=int):
-        Machine.call_function_2(ThreadStart.routine(), block, block)
-
     # Sleeps while the lower half of the word has the value, at most so many microseconds.
     sleep_on(place=int, value=int, microseconds=int):
         time = 0
@@ -19,6 +37,25 @@ extend Runtime:
 
     wake_sleeper_on(place=int):
         Kernel.call_3(KernelCall.futex, place, 129, 1)
+
+    # The alarm ends the wait of a thread that waits for sockets. It is a handle that can be read once
+    # somebody has written a number to it.
+    open_alarm(thread=int):
+        if Memory.load_i64(thread + ThreadBlock.alarm) == 0:
+            alarm = Kernel.call_2(KernelCall.make_event, 0, 0x80800)
+            if alarm > 0:
+                Memory.store_64(thread + ThreadBlock.alarm, alarm)
+
+    ring_alarm(thread=int):
+        number = self.rt_memory_alloc(8)
+        Memory.store_64(number, 1)
+        Kernel.call_3(KernelCall.write, Memory.load_i64(thread + ThreadBlock.alarm), number, 8)
+        self.rt_memory_free(number)
+
+    silence_alarm(alarm=int):
+        number = self.rt_memory_alloc(8)
+        Kernel.call_3(KernelCall.read, alarm, number, 8)
+        self.rt_memory_free(number)
 
     processor_count() -> int:
         mask = self.rt_memory_alloc(128)

@@ -41,17 +41,28 @@ extend Runtime:
         site = self.rt_memory_alloc(CallSite.size)
         steps = 0
         while frame != 0 and frame != last and steps < 1000000:
-            if self.find_call_site(self.return_address(frame), site):
-                name = self.file_name(Memory.load_i64(site + CallSite.file))
-                if name != 0 and Memory.load_u8(name) != 60:
-                    line = Memory.load_i64(site + CallSite.line)
-                    column = Memory.load_i64(site + CallSite.column)
-                    self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
-                    return
+            if self.find_call_site(self.return_address(frame), site) and self.leave_library(site):
+                line = Memory.load_i64(site + CallSite.line)
+                column = Memory.load_i64(site + CallSite.column)
+                self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
+                return
             frame = self.load_pointer(frame)
             steps += 1
 
-    # Fills in the call site that returns to `address`; false when the table has none.
+    # Where library code was put into the code of its caller, the caller's place counts. False when
+    # the call stands in the library itself.
+    leave_library(site=int) -> bool:
+        while self.is_library_file(Memory.load_i64(site + CallSite.file)):
+            if Memory.load_i64(site + CallSite.callers) == 0:
+                return false
+            self.read_caller(site)
+        return true
+
+    is_library_file(file=int) -> bool:
+        name = self.file_name(file)
+        return name == 0 or Memory.load_u8(name) == 60
+
+    # Finds the call site that returns to `address`; false when the table has none.
     find_call_site(address=int, site=int) -> bool:
         table = Machine.location_table()
         offset = address - Memory.load_i64(table)
@@ -67,17 +78,16 @@ extend Runtime:
                 low = middle
             else:
                 high = middle
-        reader = blocks + low * 8
-        Memory.store_64(site + CallSite.at, table + Memory.load_u32(reader + 4))
+        block = blocks + low * 8
+        Memory.store_64(site + CallSite.at, table + Memory.load_u32(block + 4))
         self.clear_words(site + CallSite.line, site + CallSite.size)
-        found = Memory.load_u32(reader)
-        left = min(64, sites - low * 64)
-        while left > 0:
+        found = Memory.load_u32(block)
+        for _ in range(min(64, sites - low * 64)):
+            self.skip_callers(site)
             found += self.read_packed(site)
             self.read_call_site(site)
             if found == offset:
                 return true
-            left -= 1
         return false
 
     read_call_site(site=int):
@@ -88,7 +98,22 @@ extend Runtime:
         if change & 1 == 1:
             Memory.store_64(site + CallSite.file, self.read_packed(site))
         Memory.store_64(site + CallSite.column, self.read_packed(site))
-        for _ in range(self.read_packed(site) * 4):
+        Memory.store_64(site + CallSite.callers, self.read_packed(site))
+
+    # The callers of functions that were put into other code: each is a name of four bytes and a
+    # place.
+    read_caller(site=int):
+        Memory.store_64(site + CallSite.at, Memory.load_i64(site + CallSite.at) + 4)
+        Memory.store_64(site + CallSite.line, self.read_packed(site))
+        Memory.store_64(site + CallSite.file, self.read_packed(site))
+        Memory.store_64(site + CallSite.column, self.read_packed(site))
+        Memory.store_64(site + CallSite.callers, Memory.load_i64(site + CallSite.callers) - 1)
+
+    skip_callers(site=int):
+        for _ in range(Memory.load_i64(site + CallSite.callers)):
+            Memory.store_64(site + CallSite.at, Memory.load_i64(site + CallSite.at) + 4)
+            self.read_packed(site)
+            self.read_packed(site)
             self.read_packed(site)
 
     # A number in groups of seven bits, the lowest first.
@@ -110,4 +135,5 @@ CallSite:
     line = 8
     file = 16
     column = 24
-    size = 32
+    callers = 32
+    size = 40

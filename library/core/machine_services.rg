@@ -125,7 +125,7 @@ extend RuntimeServices:
         return -4 if HostServices.file_information(path, 0) == 2 else self.reason(path)
 
     delete_tree(path=string) -> int:
-        return -HostServices.delete_tree(path)
+        return 0 if HostServices.delete_tree(path) == 0 else self.reason(path)
 
     directory_list(path=string) -> null(string):
         return Runtime.host_text(HostServices.list_directory(path)) if self.is_path(path) else null
@@ -142,32 +142,7 @@ extend RuntimeServices:
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:
         Runtime.flush_output()
-        line = ""
-        parts = words.split("\0")
-        for i in range(length(parts) - 1):
-            line += " " if i > 0 else ""
-            line += self.quoted_word(parts[i])
-        return HostServices.run_command(line)
-
-    # A quotation mark inside the word gets a backslash, and so do the backslashes before it.
-    quoted_word(word=string) -> string:
-        result = "\""
-        backslashes = 0
-        for letter in word:
-            if letter == char("\\"):
-                backslashes += 1
-            else:
-                if letter == char("\""):
-                    result += self.repeated_backslash(backslashes + 1)
-                backslashes = 0
-            result += to_text(letter)
-        return result + self.repeated_backslash(backslashes) + "\""
-
-    repeated_backslash(count=int) -> string:
-        result = ""
-        for _ in range(count):
-            result += "\\"
-        return result
+        return HostServices.run_command(Runtime.command_line(words))
 
     random_bytes(bytes=[u8]) -> bool:
         return false

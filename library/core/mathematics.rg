@@ -233,8 +233,8 @@ extend Runtime:
         if abs(value) > 100000000.0:
             return self.reduce_large_angle(value)
         turns = floor(value * 0.6366197723675814 + 0.5)
-        rest = Precise(value - turns * 1.570796310901642)
-        rest = rest - Precise(turns) * Precise(1.5893254712295857e-8, 6.077094383272197e-25)
+        rest = Precise(value - turns * 1.5707963109016418)
+        rest = rest - Precise(turns) * Precise(1.5893254773528196e-8, 6.36831716351095e-25)
         return Angle(rest, int(turns) & 3)
 
     # Multiplies the 53 bits of a large angle by the bits of 2 / pi that matter for it, in pieces of
@@ -271,7 +271,7 @@ extend Runtime:
 
     # The given group of 24 bits behind the point of 2 / pi.
     two_over_pi(group=int) -> int:
-        digits = "a2f9836e4e441529fc2757d1f534ddc0db6295993c439041fe5163abdebbc561b7246e3a424dd2e006492eea09d1921cfe1deb1cb129a73ee88235f52ebb4484e99c7026b45f7e413991d639835339f49c845f8bbdf9283b1ff897ffde05980fef2f118b5a0a6d1f6d367ecf27cb09b74f463f669e5fea2d7527bac7ebe5f17b3d0739f78a5292ea6bfb5fb1f8d5d0856033046fc7b6babf0cfbc209af4361da9e391615ee61b086599855f14a068408d8dffd8804d73273106061557"
+        digits = "a2f9836e4e441529fc2757d1f534ddc0db6295993c439041fe5163abdebbc561b7246e3a424dd2e006492eea09d1921cfe1deb1cb129a73ee88235f52ebb4484e99c7026b45f7e413991d639835339f49c845f8bbdf9283b1ff897ffde05980fef2f118b5a0a6d1f6d367ecf27cb09b74f463f669e5fea2d7527bac7ebe5f17b3d0739f78a5292ea6bfb5fb11f8d5d0856033046fc7b6babf0cfbc209af4361da9e391615ee61b086599855f14a068408dffd8804d73273106061556"
         at = self.rt_string_data(digits) + group * 6
         value = 0
         for i in range(6):

@@ -4,23 +4,27 @@
 # use of its class.
 
 extend Runtime:
-    # With threads the count changes in one step.
+    # With threads the count changes in one step. That of a constant stays as it is, so that threads
+    # which use the same text do not wait for each other.
     rt_retain(object=int):
-        if object != 0:
-            when comptime.extra_pass:
+        when comptime.extra_pass:
+            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
                 Atomic.add(object, 1)
-            else:
+        else:
+            if object != 0:
                 Memory.store_64(object, Memory.load_i64(object) + 1)
 
     rt_release(object=int):
-        if object != 0:
-            when comptime.extra_pass:
-                count = Atomic.add(object, -1) - 1
-            else:
+        when comptime.extra_pass:
+            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
+                if Atomic.add(object, -1) == 1:
+                    self.end_object(object)
+        else:
+            if object != 0:
                 count = Memory.load_i64(object) - 1
                 Memory.store_64(object, count)
-            if count == 0:
-                self.end_object(object)
+                if count == 0:
+                    self.end_object(object)
 
     # The negative count lets the object's own code hold and drop it once more while it ends.
     end_object(object=int):
@@ -56,7 +60,7 @@ extend Runtime:
     next_generation(object=int) -> bool:
         generation = Memory.load_u32(object + Object.generation) + 1
         Memory.store_32(object + Object.generation, generation)
-        return generation < 0x7fff
+        return generation < 0x7ffff
 
     # Writes zeros up to `end`, rounded up to a whole word, which the block always has.
     clear_words(start=int, end=int):
@@ -78,8 +82,15 @@ extend Runtime:
         return block
 
     give_block_back(block=int):
+        thread = Machine.runtime_block()
         number = Memory.load_u32(block + Object.block_class)
-        list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
+        when comptime.extra_pass:
+            owner = number >> 8
+            if owner != Memory.load_i64(thread + ThreadBlock.number):
+                self.return_block(block, owner)
+                return
+            number = number & 255
+        list = thread + ThreadBlock.free_blocks + number * 8
         Memory.store_64(block, Memory.load_i64(list))
         Memory.store_64(list, block)
 
@@ -98,24 +109,54 @@ extend Runtime:
         step = number - 65
         return (5 + (step & 3)) << (8 + (step >> 2))
 
+    # Small blocks are cut from regions of 256 KiB.
     new_block(number=int) -> int:
         thread = Machine.runtime_block()
+        when comptime.extra_pass:
+            returned = self.take_returned_block(thread, number)
+            if returned != 0:
+                return returned
         size = self.class_size(number) + 8
         start = Memory.load_i64(thread + ThreadBlock.fresh_next)
-        if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
-            region = 0x40000
-            if size > 0x8000:
-                region = size
-            start = self.allocate_pages(region)
-            if start == 0:
-                self.fail_without_memory()
-            if region == size:
-                Memory.store_64(start, number)
-                return start + 8
-            Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
-        Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
-        Memory.store_64(start, number)
+        if size > 0x8000:
+            start = self.new_region(size)
+        else:
+            if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
+                start = self.new_region(0x40000)
+                Memory.store_64(thread + ThreadBlock.fresh_end, start + 0x40000)
+            Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
+        when comptime.extra_pass:
+            Memory.store_64(start, number | Memory.load_i64(thread + ThreadBlock.number) << 8)
+        else:
+            Memory.store_64(start, number)
         return start + 8
+
+    new_region(size=int) -> int:
+        start = self.allocate_pages(size)
+        if start == 0:
+            self.fail_without_memory()
+        return start
 
     fail_without_memory():
         self.rt_fail("out of memory", 0)
+
+# A block belongs to the thread that made it, whose number stands above its class. Other threads give
+# it back into a list of that thread, which looks there before it asks for new memory.
+when comptime.extra_pass:
+    extend Runtime:
+        return_block(block=int, owner=int):
+            thread = Memory.load_i64(Memory.load_i64(self.main_block() + ThreadBlock.threads) + owner * 8)
+            self.push_shared(thread + ThreadBlock.returned_blocks, block, block)
+
+        # A block of the class, or 0.
+        take_returned_block(thread=int, number=int) -> int:
+            found = 0
+            block = self.take_all_shared(thread + ThreadBlock.returned_blocks)
+            while block != 0:
+                next = Memory.load_i64(block)
+                if found == 0 and Memory.load_u32(block + Object.block_class) & 255 == number:
+                    found = block
+                else:
+                    self.give_block_back(block)
+                block = next
+            return found

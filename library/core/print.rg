@@ -53,3 +53,37 @@ extend Runtime:
         if Memory.load_i64(known) == 0:
             Memory.store_64(known, 2 if self.flush_each_line() else 1)
         return Memory.load_i64(known) == 2
+
+when comptime.extra_pass:
+    # Lines of all threads come together in one text, each in one piece.
+    extend Runtime:
+        end_line(output=int):
+            self.join_output(output, self.lines_are_awaited())
+
+        flush_output():
+            self.join_output(self.output_builder(), true)
+
+        join_output(output=int, write=bool):
+            first = self.main_block()
+            shared = first + ThreadBlock.shared_output
+            self.lock(first + ThreadBlock.output_lock)
+            self.append_bytes(shared, Memory.load_i64(output), Memory.load_i64(output + TextBuilder.length))
+            Memory.store_64(output + TextBuilder.length, 0)
+            if write or Memory.load_i64(shared + TextBuilder.length) > 0x8000:
+                self.write_output(shared)
+            self.unlock(first + ThreadBlock.output_lock)
+else:
+    extend Runtime:
+        end_line(output=int):
+            if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
+                self.write_output(output)
+
+        flush_output():
+            self.write_output(self.output_builder())
+
+extend Runtime:
+    write_output(output=int):
+        size = Memory.load_i64(output + TextBuilder.length)
+        if size > 0:
+            Memory.store_64(output + TextBuilder.length, 0)
+            self.write_bytes(1, Memory.load_i64(output), size)

@@ -42,18 +42,7 @@ extend Runtime:
 
     tell_served(note=int):
         Memory.store_64(note + ChannelNote.served, 1)
-        self.make_ready(Memory.load_i64(note + ChannelNote.fiber))
-
-    end_line(output=int):
-        if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
-            self.flush_output()
-
-    flush_output():
-        output = self.output_builder()
-        size = Memory.load_i64(output + TextBuilder.length)
-        if size > 0:
-            Memory.store_64(output + TextBuilder.length, 0)
-            self.write_bytes(1, Memory.load_i64(output), size)
+        self.wake_waiting(Memory.load_i64(note + ChannelNote.fiber))
 
     read_inbox() -> bool:
         return false
@@ -61,10 +50,15 @@ extend Runtime:
     take_job() -> bool:
         return false
 
+    silence_alarm(alarm=int):
+        pass
+
     # Nobody else could bring work.
     when not comptime.is_web:
         doze(microseconds=int):
-            if microseconds < 0:
+            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
+                self.wait_for_sockets(microseconds)
+            elif microseconds < 0:
                 self.rt_fail("every task is waiting", 0)
-            if microseconds > 0:
+            elif microseconds > 0:
                 self.sleep_thread(microseconds)

@@ -39,6 +39,8 @@ extend Runtime:
 
     wake_sleepers():
         thread = Machine.runtime_block()
+        if Memory.load_i64(thread + ThreadBlock.sleeper_count) == 0:
+            return
         now = self.monotonic_time()
         while Memory.load_i64(thread + ThreadBlock.sleeper_count) > 0:
             heap = Memory.load_i64(thread + ThreadBlock.sleepers)

@@ -31,20 +31,24 @@ extend Runtime:
         self.rt_memory_free(note)
         return ready
 
-    # Waits at most so many microseconds, or without end when the number is negative.
+    # Waits at most so many microseconds, or without end when the number is negative. Other threads
+    # end the wait with the alarm.
     wait_for_sockets(microseconds=int):
         waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
+        alarm = Memory.load_i64(Machine.runtime_block() + ThreadBlock.alarm)
         count = 0
         note = Memory.load_i64(waiters)
         while note != 0:
             count += 1
             note = Memory.load_i64(note)
-        requests = self.rt_memory_alloc(count * 16)
+        requests = self.rt_memory_alloc((count + 1) * 16)
         note = Memory.load_i64(waiters)
         for i in range(count):
             self.set_request(requests, i, Memory.load_i64(note + SocketNote.socket), Memory.load_i64(note + SocketNote.writing))
             note = Memory.load_i64(note)
-        self.poll_requests(requests, count, microseconds)
+        if alarm != 0:
+            self.set_request(requests, count, alarm, 0)
+        self.poll_requests(requests, count + (1 if alarm != 0 else 0), microseconds)
 
         place = waiters
         for i in range(count):
@@ -52,7 +56,9 @@ extend Runtime:
             if self.request_is_ready(requests, i):
                 Memory.store_64(place, Memory.load_i64(note))
                 Memory.store_64(note + SocketNote.ready, 1)
-                self.make_ready(Memory.load_i64(note + SocketNote.fiber))
+                self.wake_waiting(Memory.load_i64(note + SocketNote.fiber))
             else:
                 place = note
+        if alarm != 0 and self.request_is_ready(requests, count):
+            self.silence_alarm(alarm)
         self.rt_memory_free(requests)

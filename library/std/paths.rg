@@ -53,9 +53,11 @@ Paths:
         name = self.name(path)
         return name.slice(0, length(name) - length(self.suffix(path)))
 
-    # A name that only begins with a full stop has no suffix.
+    # A name that only begins with a full stop has no suffix, and neither has "..".
     suffix(path=string) -> string:
         name = self.name(path)
+        if name == "..":
+            return ""
         start = 0
         position = 0
         for letter in name:

@@ -125,9 +125,22 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
       joinTexts("the operator ", tokenKindText(syntax.operation), " does not take ",
                 typeName(context, left), " and ", typeName(context, right)));
   if (left != right && isNumericType(context, left) && isNumericType(context, right)) {
+    // The side that loses less is converted: to a float, or to the type with more bits.
+    bool isFloat = isFloatType(context, left);
+    bool convertsLeft = isFloat == isFloatType(context, right)
+                            ? integerBitWidth(context, left) < integerBitWidth(context, right)
+                            : !isFloat;
     addCheckNote(state, error,
-                 joinTexts("numbers do not convert by themselves; write ", typeName(context, left),
-                           "(...) around the right side"));
+                 joinTexts("numbers do not convert by themselves; write ",
+                           typeName(context, convertsLeft ? right : left), "(...) around the ",
+                           convertsLeft ? "left" : "right", " side"));
+  }
+  bool joinsText =
+      syntax.operation == TokenKind::Plus && (left == stringType) != (right == stringType);
+  if (joinsText && isDisplayableType(context, left == stringType ? right : left)) {
+    addCheckNote(state, error,
+                 joinTexts("write to_text(...) around the ", left == stringType ? "right" : "left",
+                           " side"));
   }
   if (typeKindOf(context, left) == TypeKind::Nullable ||
       typeKindOf(context, right) == TypeKind::Nullable) {

@@ -53,11 +53,19 @@ bool isComparison(TokenKind operation) {
   return operation >= TokenKind::EqualEqual && operation <= TokenKind::GreaterEqual;
 }
 
+bool takesFloat(const CheckerState& state, Id<Type> expected) {
+  if (hasKind(state, expected, TypeKind::Nullable)) expected = rowOf(state, expected).first;
+  return expected && isFloatType(state.context, expected);
+}
+
 /// Number literals take their type from the other side.
 void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected) {
   bool leftAdapts = isFoldableNumericShape(state.context, row.childA);
   bool rightAdapts = isFoldableNumericShape(state.context, row.childB);
   if (leftAdapts && rightAdapts) {
+    bool hasFloat =
+        containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
+    if (hasFloat && !takesFloat(state, expected)) expected = floatType;  // 2 * 1.5
     Id<Type> left = checkExpression(state, row.childA, expected);
     checkExpression(state, row.childB, left);
   } else if (leftAdapts) {

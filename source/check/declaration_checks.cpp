@@ -21,6 +21,7 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
   CompilationContext& context = state.context;
   Declaration& declaration = context.declarations[id];
   int64_t value = 0;
+  bool isValid = true;  // false from a value that was refused to the next one that is written
   Map<Text, size_t> names;
   Map<int64_t, size_t> values;
   for (size_t i = 0; i < declaration.enumerationMembers.size(); i++) {
@@ -30,26 +31,27 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
       checkExpression(state, member.valueNode, i32Type);
       ConstantValue constant = foldConstant(context, member.valueNode);
       SourceLocation location = nodeLocation(context, member.valueNode);
-      bool isReported = context.diagnostics.errorCount != errors;
-      if (constant.tag != ConstantTag::Integer) {
-        if (!isReported) {
-          reportCheckError(state, location,
-                           "the value of an enumeration member must be a constant whole number");
-        }
-      } else {
+      isValid = context.diagnostics.errorCount == errors;
+      if (constant.tag == ConstantTag::Integer) {
         value = constant.value;
-        bool fits = value >= std::numeric_limits<int32_t>::min() &&
-                    value <= std::numeric_limits<int32_t>::max();
-        if (!fits && !isReported) {
-          reportCheckError(state, location, "the value of an enumeration member must fit i32");
-        }
+      } else if (isValid) {
+        reportCheckError(
+            state, location,
+            joinTexts("the value of '", member.name, "' must be a constant whole number"));
+        isValid = false;
       }
+    }
+    if (isValid && int32_t(value) != value) {
+      reportCheckError(
+          state, member.valueNode ? nodeLocation(context, member.valueNode) : member.location,
+          joinTexts("the value ", value, " of '", member.name, "' does not fit into i32"));
+      isValid = false;
     }
     member.value = value;
     if (!names.add(member.name, i)) {
       reportCheckError(state, member.location,
                        joinTexts("the member '", member.name, "' is there already"));
-    } else if (!values.add(value, i)) {
+    } else if (isValid && !values.add(value, i)) {
       const EnumerationMember& earlier = declaration.enumerationMembers[*values.find(value)];
       reportCheckError(state, member.location,
                        joinTexts("the value ", value, " belongs to '", earlier.name, "' already"));
@@ -144,7 +146,8 @@ void checkInterfaceList(CheckerState& state, Id<Declaration> id) {
           state, nodeLocation(context, node),
           joinTexts(declaration.name, " can only name interfaces and callback types here"));
     } else if (type.declaration == id) {
-      reportCheckError(state, nodeLocation(context, node), "an interface cannot build on itself");
+      reportCheckError(state, nodeLocation(context, node),
+                       joinTexts("the interface ", declaration.name, " cannot build on itself"));
     } else {
       Id<Declaration> bound = context.declarations[type.declaration].callbackInterface;
       declaration.interfaces.push_back(bound ? bound : type.declaration);
@@ -247,6 +250,18 @@ bool bindCallback(CheckerState& state, Declaration& declaration) {
   return true;
 }
 
+/// Whether the code that calls a callback can read its result. Only host code reads texts: C code
+/// would not know when their memory ends.
+bool canReturnToCaller(const CompilationContext& context, const Declaration& callback,
+                       Id<Type> result) {
+  if (isInvalidType(context, result) || result == nothingType) return true;
+  const Type& type = context.types[result];
+  bool isText =
+      result == stringType || (type.kind == TypeKind::Nullable && type.first == stringType);
+  if (isText) return context.declarations[callback.parent].options.tag == hostTag;
+  return isPlainInteropType(context, result);
+}
+
 void checkCallback(CheckerState& state, Declaration& declaration) {
   CompilationContext& context = state.context;
   bool isBound = !secondChildList(context.tree, declaration.node).empty();
@@ -269,6 +284,12 @@ void checkCallback(CheckerState& state, Declaration& declaration) {
   if (!isBound && !function.resultNode) {
     function.resultType = nothingType;
     function.isResultKnown = true;
+  }
+  if (!canReturnToCaller(context, declaration, function.resultType)) {
+    reportCheckError(state,
+                     isBound ? declaration.location : nodeLocation(context, function.resultNode),
+                     joinTexts("the callback ", declaration.name, " cannot return ",
+                               typeName(context, function.resultType)));
   }
 }
 

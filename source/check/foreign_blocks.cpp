@@ -112,15 +112,18 @@ void checkMarkedMemberFunction(CheckerState& state, const Declaration& block,
                   !context.declarations[type.declaration].isNumberHandle && !first.isOutput &&
                   !first.isPointer;
   if (!isObject) {
-    Id<Diagnostic> error = reportCheckError(
-        state, first.location, "the first parameter of a function with a slot must be a handle");
+    Id<Diagnostic> error =
+        reportCheckError(state, first.location,
+                         joinTexts("the first parameter of ", function.name,
+                                   ", a function with a slot, must be a handle"));
     addCheckNote(state, error, "handle NAME, not handle NAME(number)");
     return;
   }
   Id<Type> result = function.declaredResultType;
   if (!isInvalidType(context, result) && typeKindOf(context, result) == TypeKind::Struct) {
-    Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, function.resultNode),
-                                            "a function with a slot cannot return a struct");
+    Id<Diagnostic> error = reportCheckError(
+        state, nodeLocation(context, function.resultNode),
+        joinTexts(function.name, ", a function with a slot, cannot return a struct"));
     addCheckNote(state, error, "take the struct through an output parameter");
   }
 }

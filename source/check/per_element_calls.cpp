@@ -203,10 +203,12 @@ Id<Type> checkPerElementCall(CheckerState& state, Id<SyntaxNode> node) {
   bool hasSecondName = !row.secondText.empty();
   if (source.kind != ParallelSource::None) {
     factsOf(state, node).iteration = uint8_t(source.kind);
-    if (hasSecondName != bool(source.second))
+    if (hasSecondName != bool(source.second)) {
       reportCheckError(state, row.location,
                        source.second ? "each element gives 2 values, for which there is 1 name"
                                      : "each element gives 1 value, for which there are 2 names");
+      source = {};  // nobody knows which name was meant for what
+    }
   }
   const auto declare = [&](Text name, SourceLocation location, Id<Type> type) {
     return declareLocal(state, name, location, type ? type : invalidType);

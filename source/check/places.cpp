@@ -7,11 +7,10 @@
 namespace rung {
 namespace {
 
-PlaceResult notAPlace(CheckerState& state, Id<SyntaxNode> node, bool report,
-                      std::string_view text) {
+PlaceResult notAPlace(CheckerState& state, Id<SyntaxNode> node, bool report, std::string text) {
   Id<Type> type = nodeType(state.context, node);
   if (report && type != invalidType) {
-    reportCheckError(state, nodeLocation(state.context, node), std::string(text));
+    reportCheckError(state, nodeLocation(state.context, node), std::move(text));
   }
   return {};
 }
@@ -52,11 +51,12 @@ PlaceResult analyzeField(CheckerState& state, Id<SyntaxNode> node, bool report) 
 PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) {
   CompilationContext& context = state.context;
   const NodeInfo& info = context.nodeInfo[node];
+  Text name = context.tree.nodes[node].text;
   switch (nodeKind(context, node)) {
     case NodeKind::NameExpr:
       if (info.resolution == NodeResolution::Local)
         return {.isPlace = true, .rootLocal = info.local};
-      return notAPlace(state, node, report, "this name is no variable");
+      return notAPlace(state, node, report, joinTexts("'", name, "' is no variable"));
     case NodeKind::ReceiverExpr:
       if (!state.position.function || !state.position.isMethod) return {};
       return {.isPlace = true,
@@ -64,7 +64,8 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
                   declarationKindOf(context, state.position.owner) == DeclarationKind::Record};
     case NodeKind::MemberExpr:
       if (info.resolution == NodeResolution::Field) return analyzeField(state, node, report);
-      return notAPlace(state, node, report, "this cannot be changed, it is no field");
+      return notAPlace(state, node, report,
+                       joinTexts("'", name, "' is no field of a value and cannot be changed"));
     case NodeKind::IndexExpr: {
       Id<SyntaxNode> object = nodeChildA(context, node);
       Id<Type> type = nodeType(context, object);
@@ -77,7 +78,9 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
       if (isCollectionType(context, type)) return {.isPlace = true};
       return analyzePlace(state, object, report);
     }
-    default: return notAPlace(state, node, report, "this is no variable, field or element");
+    default:
+      return notAPlace(state, node, report,
+                       "only a variable, a field or an element can be changed");
   }
 }
 

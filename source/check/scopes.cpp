@@ -70,7 +70,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     for (Id<SyntaxNode> id : arguments) {
       const SyntaxNode& argument = context.tree.nodes[id];
       if (argument.text.empty()) continue;
-      Id<Local> local = declareLocal(state, argument.text, argument.location, invalidType);
+      Id<Local> local = declareLocal(state, argument.text, argument.secondLocation, invalidType);
       context.locals[local].isParameter = true;
     }
     return;
@@ -98,7 +98,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     const SyntaxNode& argument = context.tree.nodes[arguments[i]];
     Id<SyntaxNode> value = argument.childA;
     SourceLocation location =
-        argument.text.empty() ? nodeLocation(context, value) : argument.location;
+        argument.text.empty() ? nodeLocation(context, value) : argument.secondLocation;
     if (argument.text != parameter.name) {
       Id<Diagnostic> error = reportCheckError(
           state, location,

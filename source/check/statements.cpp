@@ -16,13 +16,16 @@ namespace {
 void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> expression = statement.childA;
+  int64_t errors = context.diagnostics.errorCount;
   Id<Type> type = checkExpression(state, expression);
   const SyntaxNode& node = context.tree.nodes[expression];
   switch (node.kind) {
     case NodeKind::CallExpr: {
       if (!type || typeKindOf(context, type) != TypeKind::Outcome) return;
-      Id<Diagnostic> error = reportCheckError(
-          state, node.location, "the outcome of this call must be used, it may be a failure");
+      Id<Diagnostic> error =
+          reportCheckError(state, node.location,
+                           joinTexts("the outcome of '", context.tree.nodes[node.childA].text,
+                                     "' must be used, it may be a failure"));
       addCheckNote(state, error, "write _ = in front of the call to ignore it");
       return;
     }
@@ -36,8 +39,15 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
       break;
     default: break;
   }
-  if (isInvalidType(context, type)) return;
-  reportCheckError(state, node.location, "the value of this expression is not used");
+  if (isInvalidType(context, type) || context.diagnostics.errorCount != errors) return;
+  bool isNamed = node.kind == NodeKind::NameExpr || node.kind == NodeKind::MemberExpr;
+  Id<Diagnostic> error =
+      reportCheckError(state, node.location,
+                       isNamed ? joinTexts("the value of '", node.text, "' is not used")
+                               : std::string("the value of this expression is not used"));
+  if (node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::EqualEqual) {
+    addCheckNote(state, error, "'==' compares two values; '=' assigns one");
+  }
 }
 
 void checkReturn(CheckerState& state, const SyntaxNode& statement) {

@@ -126,6 +126,10 @@ TypeExprResult resolveValueType(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   Id<Type> type = checkExpression(state, node);
   SourceLocation location = nodeLocation(context, node);
+  if (!type) {
+    reportCheckError(state, location, "the type of this value depends on the field itself");
+    return {.type = invalidType};
+  }
   const Type& row = context.types[type];
   if (row.kind == TypeKind::Nothing) {
     reportCheckError(state, location, "this gives no value");

@@ -2,6 +2,8 @@
 
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "package/zip_writer.h"
+#include "support/bytes.h"
 #include "support/names.h"
 #include "support/text.h"
 #include "support/utf8.h"
@@ -82,6 +84,25 @@ std::string propertyList(std::string_view name, std::string_view identifier) {
 )");
 }
 
+bool writeBundleArchive(TargetBuild& build, std::string_view program, const std::string& path,
+                        std::string_view name, std::string_view identifier,
+                        std::string_view properties) {
+  std::string contents = joinTexts(name, ".app/Contents/");
+  ZipWriter writer;
+  addZipEntry(writer, joinTexts(contents, "MacOS/", identifier), bytesOf(program), true, 4,
+              0100755);
+  addZipEntry(writer, joinTexts(contents, "Info.plist"), bytesOf(properties), true, 4, 0100644);
+  Bytes end = finishZip(writer, int64_t(writer.data.size()));
+  if (writer.failed) {
+    printErrors(build, {joinTexts(path, ": the archive is too large")});
+    return false;
+  }
+  Bytes archive = std::move(writer.data);
+  archive.insert(archive.end(), writer.central.begin(), writer.central.end());
+  archive.insert(archive.end(), end.begin(), end.end());
+  return writeOutputBytes(build, textOf(archive), path, platform::WriteMode::Plain);
+}
+
 bool writeBundleDirectory(TargetBuild& build, std::string_view program, const std::string& path,
                           std::string_view identifier, const std::string& properties) {
   const platform::ConsoleSink& sink = *build.options.sink;
@@ -119,13 +140,9 @@ bool writeApplicationBundle(TargetBuild& build, std::string_view program, const 
                    joinTexts(errorLinePrefix, path, ": the application has no name\n"));
     return false;
   }
-  if (isArchive) {
-    printErrorLine(*build.options.sink,
-                   joinTexts(errorLinePrefix, path, ": archives cannot be written yet\n"));
-    return false;
-  }
   std::string identifier = escapeText(name);
   std::string properties = propertyList(name, identifier);
+  if (isArchive) return writeBundleArchive(build, program, path, name, identifier, properties);
   return writeBundleDirectory(build, program, path, identifier, properties);
 }
 

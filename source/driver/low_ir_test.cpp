@@ -1,39 +1,18 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <filesystem>
+#include <fstream>
 
-#include "analysis/call_graph.h"
-#include "analysis/lint.h"
-#include "analysis/variable_flags.h"
-#include "check/checker_state.h"
-#include "ir/flow_reports.h"
+#include "driver/test_programs.h"
 #include "ir/ir_check.h"
-#include "ir/lower_program.h"
 #include "lir/low_ir_verifier.h"
+#include "lir/lower/c_header.h"
 #include "lir/lower/module_lowering.h"
+#include "lir/lower/reachability.h"
 #include "lir/symbol_names.h"
-#include "loader/program_loading.h"
 #include "model/declaration_queries.h"
 
 namespace rung {
 namespace {
-
-std::vector<std::string> listPrograms() {
-  std::filesystem::path root = std::filesystem::current_path();
-  while (!std::filesystem::exists(root / "examples") && root.has_relative_path()) {
-    root = root.parent_path();
-  }
-  std::vector<std::string> programs;
-  for (const char* folder : {"examples", "tests/programs"}) {
-    for (const auto& entry : std::filesystem::directory_iterator(root / folder)) {
-      std::string path = entry.path().string() + "/main.rg";
-      if (std::filesystem::exists(path)) programs.push_back(path);
-    }
-  }
-  std::sort(programs.begin(), programs.end());
-  return programs;
-}
 
 struct TestTarget {
   const char* name;
@@ -41,7 +20,6 @@ struct TestTarget {
   Architecture architecture = Architecture::X64;
   bool extraPass = false;
   bool optimize = false;
-  bool isLibrary = false;
   bool hasUnits = false;
 };
 
@@ -86,82 +64,103 @@ std::string lowerUnits(CompilationContext& context, IrProgram& program) {
 }
 
 std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
-  DiagnosticStore diagnostics;
-  CompilationContext context(diagnostics);
+  TestProgram test;
   bool isWeb = target.platform == Platform::Web;
-  context.target = {.platform = target.platform,
-                    .architecture = target.architecture,
-                    .optimize = target.optimize,
-                    .extraPass = target.extraPass && !isWeb,
-                    .extraPassWeb = target.extraPass && isWeb};
-  LoaderState loader{.context = context, .codeGenerationMode = true};
-  if (!loadProgram(loader, path)) return "the program does not load";
-  CheckerState checker(context);
-  checker.isLibraryBuild = target.isLibrary;
-  checkProgram(checker);
-  if (diagnostics.errorCount > 0) return {};  // not a program for this target
-  lintSyntaxTree(checker);
-  checkCallGraphProperty(context);
-  inferVariableFlags(context);
-  IrProgram program;
-  LoweringState lowering{.context = context,
-                         .program = program,
-                         .buildLibrary = target.isLibrary,
-                         .handlersAreKnown = target.optimize,
-                         .rootDirectory = loader.rootDirectory};
-  lowerProgram(lowering);
-  AnalysisState analysis(program, context);
+  test.context.target = {.platform = target.platform,
+                         .architecture = target.architecture,
+                         .optimize = target.optimize,
+                         .extraPass = target.extraPass && !isWeb,
+                         .extraPassWeb = target.extraPass && isWeb};
+  test.context.separateCompilation = target.hasUnits;
+  if (!test.lower(path, false, target.optimize)) return test.firstError();
+  AnalysisState analysis(test.program, test.context);
   checkIr(analysis);
-  if (target.hasUnits) return lowerUnits(context, program);
+  if (target.optimize) foldDecidedBranches(test.context, test.program);
+  if (target.hasUnits) return lowerUnits(test.context, test.program);
   LowIrModule module;
-  CodegenState state = newCodegenState(context, program, module);
-  state.libraryBuild = target.isLibrary;
+  CodegenState state = newCodegenState(test.context, test.program, module);
   generateLirModule(state);
   return verifyLowIr(module);
 }
+
+constexpr std::string_view librarySource = R"(
+Point:
+    x = i8(0)
+    y = 0.0
+
+    init(x=i8, y=float):
+        self.x = x
+        self.y = y
+
+Grid:
+    name = ""
+
+    init(name=string):
+        self.name = name
+
+    destroy():
+        pass
+
+public Shapes("shapes", prefix="shapes_"):
+    area(width=float, height=float) -> float:
+        return width * height
+
+    greet(name=string) -> string:
+        return "hello " + name
+
+    mirror(point=Point) -> Point:
+        return Point(point.x, -point.y)
+
+    new_grid(name=string) -> &Grid:
+        return &Grid(name)
+
+    name_of(grid=&Grid) -> string:
+        return grid.name
+
+    reset():
+        pass
+)";
 
 }  // namespace
 
 TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
   const TestTarget targets[] = {
-      {"linux-x64", Platform::Linux, Architecture::X64},
       {"linux-x64, threads", Platform::Linux, Architecture::X64, true},
       {"linux-x64, optimised", Platform::Linux, Architecture::X64, false, true},
       {.name = "linux-x64, units", .hasUnits = true},
       {"linux-x86", Platform::Linux, Architecture::X86},
       {"windows-x86", Platform::Windows, Architecture::X86},
+      {"windows-x64, threads", Platform::Windows, Architecture::X64, true},
       {"windows-arm64", Platform::Windows, Architecture::Arm64},
       {"macos-arm64, threads", Platform::MacOs, Architecture::Arm64, true},
       {"android-arm64", Platform::Android, Architecture::Arm64},
       {"web", Platform::Web, Architecture::Wasm32},
       {"web, threads", Platform::Web, Architecture::Wasm32, true},
-      {"android-arm64", Platform::Android, Architecture::Arm64},
-      {"web", Platform::Web, Architecture::Wasm32},
-      {"web, threads", Platform::Web, Architecture::Wasm32, true},
   };
-  std::vector<std::string> programs = listPrograms();
+  // Together the test programs use every operation.
+  std::vector<std::string> programs = listTestPrograms();
+  std::erase_if(programs, [](const std::string& path) {
+    return path.find("tests/programs") == std::string::npos;
+  });
   ASSERT_FALSE(programs.empty());
+  std::filesystem::path folder = std::filesystem::path(programs[0]).parent_path().parent_path();
+  std::string foreignCalls = folder.parent_path() / "foreign_calls/main.rg";
+  programs.push_back(foreignCalls);
   for (const TestTarget& target : targets) {
     for (const std::string& path : programs) {
+      // A page calls no libraries.
+      if (target.platform == Platform::Web && path == foreignCalls) continue;
       EXPECT_EQ(lowerAndVerify(path, target), "") << target.name << ": " << path;
     }
   }
 }
 
 TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
-  DiagnosticStore diagnostics;
-  CompilationContext context(diagnostics);
-  context.hasEntryDeclaration = true;
-  LoaderState loader{.context = context, .codeGenerationMode = true};
-  ASSERT_TRUE(loadProgram(loader, listPrograms()[0]));
-  CheckerState checker(context);
-  checkProgram(checker);
-  IrProgram program;
-  LoweringState lowering{
-      .context = context, .program = program, .rootDirectory = loader.rootDirectory};
-  lowerProgram(lowering);
+  TestProgram test;
+  test.context.hasEntryDeclaration = true;
+  ASSERT_TRUE(test.lower(listTestPrograms()[0])) << test.firstError();
   LowIrModule module;
-  CodegenState state = newCodegenState(context, program, module);
+  CodegenState state = newCodegenState(test.context, test.program, module);
   generateLirModule(state);
   ASSERT_EQ(verifyLowIr(module), "");
 
@@ -186,6 +185,64 @@ TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   }
   // The fixed names and one of each pair have an address.
   EXPECT_EQ(int64_t(table.relocations.size()), 3 + (count - 4) / 2);
+}
+
+TEST(LibraryBuild, ExportsFunctionsWithTheirHeader) {
+  std::string path = testing::TempDir() + "low_level_library.rg";
+  std::ofstream(path) << librarySource;
+  const struct {
+    Platform platform;
+    Architecture architecture;
+  } targets[] = {{Platform::Linux, Architecture::X64},
+                 {Platform::Linux, Architecture::Arm64},
+                 {Platform::Linux, Architecture::X86}};
+  for (const auto& target : targets) {
+    SCOPED_TRACE(architectureWord(target.architecture));
+    TestProgram test;
+    test.context.target.platform = target.platform;
+    test.context.target.architecture = target.architecture;
+    ASSERT_TRUE(test.lower(path, true)) << test.firstError();
+    LowIrModule module;
+    CodegenState state = newCodegenState(test.context, test.program, module);
+    state.libraryBuild = true;
+    generateLirModule(state);
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_FALSE(state.entryFunction);
+    if (target.architecture != Architecture::X64) continue;
+    EXPECT_EQ(buildCHeaderText(state, "shapes.h"), R"(/* shapes.h */
+#ifndef SHAPES_H
+#define SHAPES_H
+
+#include <stdbool.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct shapes_Point {
+    int8_t x;
+    uint8_t padding0[7];
+    double y;
+} shapes_Point;
+typedef struct shapes_Grid shapes_Grid;
+
+double shapes_area(double width, double height);
+char * shapes_greet(const char * name);
+shapes_Point shapes_mirror(shapes_Point point);
+shapes_Grid* shapes_new_grid(const char * name);
+char * shapes_name_of(shapes_Grid* grid);
+void shapes_reset(void);
+void shapes_Grid_release(shapes_Grid* object);
+void shapes_free_text(const char *text);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
+)");
+  }
 }
 
 }  // namespace rung

@@ -6,6 +6,20 @@
 #include "support/text.h"
 
 namespace rung {
+namespace {
+
+bool isSourceFile(const TargetBuild& build, const std::string& path) {
+  platform::FileInformation output, source;
+  platform::informationOf(path, output);
+  if (output.kind != platform::PathKind::File) return false;
+  for (const SourceFile& file : build.diagnostics->files) {
+    platform::informationOf(file.path, source);
+    if (source.kind == platform::PathKind::File && source.identity == output.identity) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 std::string baseNameOf(std::string_view path) {
   std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
@@ -15,6 +29,11 @@ std::string baseNameOf(std::string_view path) {
 
 bool writeOutputBytes(TargetBuild& build, std::string_view bytes, const std::string& path,
                       platform::WriteMode mode) {
+  if (isSourceFile(build, path)) {
+    printErrorLine(*build.options.sink,
+                   joinTexts("cannot write ", path, ": it is a source file\n"));
+    return false;
+  }
   if (platform::writeWholeFile(path, bytes, mode) == platform::FileCode::Ok) return true;
   printErrorLine(*build.options.sink, joinTexts("cannot write ", path, "\n"));
   return false;

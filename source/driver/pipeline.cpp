@@ -65,6 +65,18 @@ bool generatesCode(const Options& options) {
          options.mode == BuildMode::PrintLowIr;
 }
 
+/// Back ends and run-time layers of the other targets are still to come.
+bool refuseMissingTarget(TargetBuild& build) {
+  const Options& options = build.options;
+  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  if (!isBuild || options.useVirtualMachine ||
+      build.pair == TargetPair{Platform::Linux, Architecture::X64}) {
+    return false;
+  }
+  printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
+  return true;
+}
+
 void startPass(TargetBuild& build) {
   const Options& options = build.options;
   TargetRecord& target = build.context->target;
@@ -239,6 +251,7 @@ int64_t runPipeline(TargetBuild& build) {
   const Options& options = build.options;
   const int64_t& errorCount = build.diagnostics->errorCount;
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
+  if (refuseMissingTarget(build)) return 1;
   startPass(build);
 
   // From source text to a checked program.

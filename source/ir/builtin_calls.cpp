@@ -184,6 +184,7 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   Id<IrPlace> place{};
   if (row.receiver == Receiver::ByValue) {
     receiver = lowerExpression(state, receiverNode, allSideEffectFree(state, nodes));
+    receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);
   } else {
     place = placeOf(state, receiverNode);
@@ -195,6 +196,7 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
     if (row.receiver == Receiver::TakingValue && i + 1 == expected.size()) {
       value = temporary(ownValue(state, value, location));
     }
+    value = keepWhile(state, value, std::span(nodes).subspan(i + 1), location);
     arguments.push_back(value);
     pinTemporary(state, value);
   }
@@ -323,8 +325,9 @@ IrValue lowerPrint(LoweringState& state, Id<SyntaxNode> call) {
     if (kindOf(state, type) == TypeKind::Struct || isPlainDeclType(state.context, type)) {
       values.push_back(temporary(lowerAsText(state, nodes[i])));
     } else {
-      bool mayBorrow = allSideEffectFree(state, std::span(nodes).subspan(i + 1));
-      values.push_back(lowerExpression(state, nodes[i], mayBorrow));
+      std::span<const Id<SyntaxNode>> later = std::span(nodes).subspan(i + 1);
+      IrValue value = lowerExpression(state, nodes[i], allSideEffectFree(state, later));
+      values.push_back(keepWhile(state, value, later, location));
     }
     pinTemporary(state, values.back());
   }

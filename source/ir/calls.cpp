@@ -254,14 +254,24 @@ IrArgument lowerArgument(LoweringState& state, Id<SyntaxNode> node, Id<Parameter
 
 std::vector<IrArgument> lowerCallArguments(LoweringState& state, Id<SyntaxNode> call,
                                            Id<Function> function) {
-  std::vector<IrArgument> arguments;
+  std::vector<Id<Parameter>> parameters;
+  std::vector<Id<SyntaxNode>> nodes;
   int position = 0;
   for (Id<Parameter> parameter : state.context.functions[function].parameters) {
     Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
     if (!isParameterFlagClear(state.context, parameter)) continue;
-    Id<SyntaxNode> node = given ? given : state.context.parameters[parameter].typeNode;
-    arguments.push_back(lowerArgument(state, node, parameter));
-    pinTemporary(state, arguments.back().value);
+    parameters.push_back(parameter);
+    nodes.push_back(given ? given : state.context.parameters[parameter].typeNode);
+  }
+  std::vector<IrArgument> arguments;
+  for (size_t i = 0; i < nodes.size(); i++) {
+    IrArgument argument = lowerArgument(state, nodes[i], parameters[i]);
+    if (!argument.place) {
+      argument.value = keepWhile(state, argument.value, std::span(nodes).subspan(i + 1),
+                                 syntaxOf(state, nodes[i]).location);
+    }
+    pinTemporary(state, argument.value);
+    arguments.push_back(argument);
   }
   return arguments;
 }

@@ -233,11 +233,7 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
       return lowerIdentityComparison(state, node, isNegated);
     }
   }
-  int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
-  pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
-  unpinTemporariesTo(state, mark);
+  auto [left, right] = lowerOperands(state, syntax);
   Id<IrLocal> result =
       emitCompare(state, operatorOf(syntax.operation), left.local, right.local, location);
   releaseIfTemporary(state, right, location);
@@ -288,6 +284,7 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
       kind == TypeKind::String
           ? lowerExpressionValue(state, syntax.childA)
           : lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
+  needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
   IrValue container = lowerExpression(state, syntax.childB, true);
   unpinTemporariesTo(state, mark);

@@ -192,16 +192,6 @@ IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
   return temporary(result);
 }
 
-/// Evaluates the operands of an operator from left to right and keeps them until both are there.
-std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
-  int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
-  pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
-  unpinTemporariesTo(state, mark);
-  return {left, right};
-}
-
 IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
@@ -406,6 +396,26 @@ IrValue lowerExpressionAs(LoweringState& state, Id<SyntaxNode> node, Id<Type> ty
 
 Id<IrLocal> lowerExpressionAsOwned(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
   return ownValue(state, lowerExpressionAs(state, node, type), syntaxOf(state, node).location);
+}
+
+IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<SyntaxNode>> evaluated,
+                  SourceLocation location) {
+  TypeKind kind = kindOf(state, irLocalType(state, value.local));
+  if (value.isTemporary || (kind != TypeKind::Struct && kind != TypeKind::Array) ||
+      allSideEffectFree(state, evaluated)) {
+    return value;
+  }
+  return temporary(emitCopy(state, value.local, location));
+}
+
+std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  int32_t mark = pinMark(state);
+  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  left = keepWhile(state, left, {&syntax.childB, 1}, syntax.location);
+  pinTemporary(state, left);
+  IrValue right = lowerExpression(state, syntax.childB, true);
+  unpinTemporariesTo(state, mark);
+  return {left, right};
 }
 
 IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {

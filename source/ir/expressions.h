@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <utility>
+
 #include "ir/lowering_state.h"
 
 namespace rung {
@@ -14,6 +17,12 @@ IrValue lowerExpressionAs(LoweringState& state, Id<SyntaxNode> node, Id<Type> ty
 /// The same, with a reference of its own.
 Id<IrLocal> lowerExpressionAsOwned(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
 
+/// The value of an operand that waits while others are evaluated. Records and arrays lie in their
+/// variables, where a call could change them: then a copy waits.
+IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<SyntaxNode>> evaluated,
+                  SourceLocation location);
+/// The operands of an operator, from left to right.
+std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax);
 /// `a if condition else b` as a value of the type.
 IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
 /// A call of the function that stands for an operator. `right` is none for unary operators.

@@ -188,8 +188,12 @@ Id<IrPlace> placeOf(LoweringState& state, Id<SyntaxNode> node) {
                                .local = state.receiver,
                                .type = infoOf(state, node).type});
     case NodeKind::UnaryExpr:
-      if (syntax.operation == TokenKind::Star) return placeOfValue(state, syntax.childA);
-      return valuePlace(state, node);
+      // What comes out of a shared cell is a copy.
+      if (syntax.operation != TokenKind::Star ||
+          isFlaggedDeclTypeB(state.context, infoOf(state, syntax.childA).type)) {
+        return valuePlace(state, node);
+      }
+      return placeOfValue(state, syntax.childA);
     case NodeKind::MemberExpr: return placeOfMember(state, node);
     case NodeKind::IndexExpr:
       if (infoOf(state, node).resolution == NodeResolution::Constant) break;

@@ -154,13 +154,13 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
           "a select has a truth value and two values of its type");
     case LirOpKind::Call: return unless(callFits(state, node), "the call does not fit its callee");
     case LirOpKind::CallIndirect: return unless(isWord(a), "the callee is an address");
-    case LirOpKind::Intrinsic: return {};
-    case LirOpKind::Branch: return {};
+    case LirOpKind::Intrinsic:
+    case LirOpKind::Branch:
+    case LirOpKind::Unreachable: return {};
     case LirOpKind::ConditionalBranch:
       return unless(a == LirValueType::Int8, "the condition is a truth value");
     case LirOpKind::Return:
       return unless(fits(a, function.resultType), "the returned value has another type");
-    case LirOpKind::Unreachable: return {};
     case LirOpKind::Phi:
       for (Id<LirNode> value : lirOperands(state.module, node)) {
         if (!fits(typeOf(state, value), type)) return "a phi brings values of its type";

@@ -1,5 +1,6 @@
 #include "loader/import_resolution.h"
 
+#include "frontend/contextual_words.h"
 #include "loader/module_order.h"
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
@@ -234,6 +235,8 @@ bool reportReservedName(LoaderState& state, const Import& import, std::string_vi
 bool resolveProgramImport(LoaderState& state, const Import& import, std::string_view name) {
   CompilationContext& context = state.context;
   DiagnosticStore& diagnostics = context.diagnostics;
+  // The name of compile-time code was reported when the file was parsed.
+  if (name.substr(0, name.find('.')) == compileTimeNamespaceName) return false;
   if (name.starts_with('.')) {
     std::string_view bare = name.substr(std::min(name.find_first_not_of('.'), name.size()));
     Id<Diagnostic> error =

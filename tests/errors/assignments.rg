@@ -22,7 +22,7 @@ Main:
         pair[0] = 3  # error: the elements of a tuple cannot be changed
         args[0] = 3  # error: the new value must be string, not int
         length(args) = 3  # error: only a variable, a field or an element can stand before '='
-        Point.x = 3  # error: this cannot be changed, it is no field
+        Point.x = 3  # error: 'x' is no field of a value and cannot be changed
         nothing = print("a")  # error: this call returns nothing
         missing = null  # error: null needs a type here
         broken = failure("a")  # error: this failure needs a type

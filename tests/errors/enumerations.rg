@@ -8,9 +8,13 @@ enum Color:
     red  # error: the member 'red' is there already
     black = 11  # error: the value 11 belongs to 'blue' already
     white = 2147483648  # error: 2147483648 does not fit into i32
-    grey = "a"  # error: the value of an enumeration member must be a constant whole number
-    pink = Limits.great  # error: the value of an enumeration member must fit i32
-    brown = length("ab")  # error: the value of an enumeration member must be a constant whole number
+    grey = "a"  # error: the value of 'grey' must be a constant whole number
+    pink = Limits.great  # error: the value 3000000000 of 'pink' does not fit into i32
+    rose
+    brown = length("ab")  # error: the value of 'brown' must be a constant whole number
+    last = 2147483647
+    beyond  # error: the value 2147483648 of 'beyond' does not fit into i32
+    further
 
 Main:
     init(args=[string]):

@@ -1,6 +1,7 @@
 interface Shape:
     area() -> float
     scale(by=Shape)
+    names() -> [string]
 
 foreign C("libc.so.6", prefix="c_", case="camel"):
     handle File
@@ -10,6 +11,9 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     Pair:
         left = i32
         names = [string]
+    Ring:
+        rest = C.ring()  # error: the type of this value depends on the field itself
+    ring() -> Ring
     Size:
         width = i32
     callback Done(code=i32, text=string)
@@ -17,6 +21,8 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     callback Area = Shape.area
     callback Missing = Shape.size  # error: the interface Shape has no function 'size'
     callback Scale = Shape.scale  # error: the parameter 'by' of a callback cannot be Shape
+    callback Label(code=i32) -> string  # error: the callback Label cannot return string
+    callback Names = Shape.names  # error: the callback Names cannot return [string]
     callback Wrong = Pair.left  # error: the callback Wrong can only name a function of an interface
 
     open_file(name=string) -> File
@@ -30,11 +36,12 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     twice(done=Done) -> registration(i32, i32)  # error: registration(...) takes one type
     named(done=Done) -> registration(type=i32)  # error: registration(...) takes one type
     table() = slot(1)  # error: table needs the object whose function it calls
-    entry(count=Count) = slot(2)  # error: the first parameter of a function with a slot must be a handle
-    pair(file=File) -> Size = slot(3)  # error: a function with a slot cannot return a struct
+    entry(count=Count) = slot(2)  # error: the first parameter of entry, a function with a slot, must be a handle
+    pair(file=File) -> Size = slot(3)  # error: pair, a function with a slot, cannot return a struct
     good(file=File) -> i32 = slot(4)
 
 foreign Page("host"):
+    callback Label(code=i32) -> string
     Size:
         width = i32
     show(size=Size, count=out(i32))  # error: host functions do not take the struct Page.Size  # error: host functions have no output parameters

@@ -5,7 +5,7 @@ interface Shape(Named):
     area(scale=float, exact=true) -> float
     grow(by=int)
 
-interface Loop(Loop):  # error: an interface cannot build on itself
+interface Loop(Loop):  # error: the interface Loop cannot build on itself
     turn()
 
 Circle(Shape):

@@ -16,11 +16,11 @@ Loader:
 Main:
     init(args=[string]):
         loader = &Loader()
-        loader.load()  # error: the outcome of this call must be used, it may be a failure
+        loader.load()  # error: the outcome of 'load' must be used, it may be a failure
         _ = loader.load()
         &loader.load()  # error: '&' makes no reference to outcome(int)
         3  # error: the value of this expression is not used
-        args  # error: the value of this expression is not used
+        args  # error: the value of 'args' is not used
         length(args) == 2  # error: the value of this expression is not used
         unknown  # error: undeclared name 'unknown'
         break  # error: break is only allowed in a loop

@@ -36,6 +36,7 @@ Main:
         _text = "a" + 1  # error: the operator '+' does not take string and int
         _narrow = small + count  # error: the operator '+' does not take u8 and int
         _literal = small + 1
+        count = 2 * 1.5  # error: the value of 'count' must be int, not float
         _mixed = small + 300  # error: 300 does not fit into u8
         _bits = 1.5 & 2.5  # error: the operator '&' does not take float and float
         _shift = 1.5 << 2  # error: the operator '<<' does not take float and float

@@ -57,7 +57,7 @@ Main:
         _field = sum.total()  # error: Sum has no function 'total'
         sum.hold(&Thing())  # error: a call on a parallel object cannot take 'thing' of Sum.hold: &Thing cannot go to another thread
         _squares = parallel [Tools.square(x) for x in range(10)]
-        _names = parallel [Tools.square(x) for x, y in range(10)]  # error: each element gives 1 value, for which there are 2 names
+        _names = parallel [Tools.square(y) for x, y in range(10)]  # error: each element gives 1 value, for which there are 2 names
         _indexed = parallel [Tools.square(x) for x in args.indexed()]  # error: each element gives 2 values, for which there is 1 name
         _part = parallel [Tools.square(x + 1) for x in range(10)]  # error: 'x' stands for an element and must be a whole argument: x or &x
         _call = parallel [Tools.square(length(args)) for x in range(10)]  # error: an argument of a parallel loop must be simple, without a call # error: the local 'x' is never used

@@ -4,13 +4,34 @@
 #include <stdlib.h>
 #include <string.h>
 
-typedef struct { float x, y, z; } Vector;
-typedef struct { double a, b; } Range;
-typedef struct { int64_t count; double ratio; } Mixed;
-typedef struct { int32_t id; float weight; int64_t size; double factor; } Large;
-typedef struct { int8_t a, b, c; } Small;
-typedef struct { const char *name; int32_t age; const char *note; } Person;
-typedef struct { int16_t cells[3]; Small small; } Nested;
+typedef struct {
+  float x, y, z;
+} Vector;
+typedef struct {
+  double a, b;
+} Range;
+typedef struct {
+  int64_t count;
+  double ratio;
+} Mixed;
+typedef struct {
+  int32_t id;
+  float weight;
+  int64_t size;
+  double factor;
+} Large;
+typedef struct {
+  int8_t a, b, c;
+} Small;
+typedef struct {
+  const char* name;
+  int32_t age;
+  const char* note;
+} Person;
+typedef struct {
+  int16_t cells[3];
+  Small small;
+} Nested;
 
 int64_t many_integers(int64_t a, int32_t b, int16_t c, int8_t d, uint8_t e, uint16_t f, uint32_t g,
                       int64_t h, int32_t i) {
@@ -34,54 +55,98 @@ int64_t split(int64_t a, int64_t b, int64_t c, int64_t d, int64_t e, Mixed f, in
 Vector scale(Vector v, float by) { return (Vector){v.x * by, v.y * by, v.z * by}; }
 Range order(double a, double b) { return a < b ? (Range){a, b} : (Range){b, a}; }
 Mixed mix(double ratio, int64_t count) { return (Mixed){count + 1, ratio * 2}; }
-Large grow(Large l, int64_t by) { l.id++; l.weight *= 2; l.size += by; l.factor /= 2; return l; }
+Large grow(Large l, int64_t by) {
+  l.id++;
+  l.weight *= 2;
+  l.size += by;
+  l.factor /= 2;
+  return l;
+}
 Small turn(Small s) { return (Small){s.c, s.a, s.b}; }
 Nested nest(int16_t first) { return (Nested){{first, first + 1, first + 2}, {1, 2, 3}}; }
 
-int32_t describe(const Person *person, char *unused) {
+int32_t describe(const Person* person, char* unused) {
   return person->age + (int32_t)strlen(person->name) + (person->note == NULL ? 1000 : 0) +
          (unused == NULL ? 10000 : 0);
 }
 int32_t age_of(Person person) { return person.age * (int32_t)strlen(person.name); }
 // The result points into the argument.
-const char *behind(const char *text, char mark) { return strchr(text, mark); }
-void negate(int32_t *values, uint64_t count) {
+const char* behind(const char* text, char mark) { return strchr(text, mark); }
+void negate(int32_t* values, uint64_t count) {
   for (uint64_t i = 0; i < count; i++) values[i] = -values[i];
 }
 
-int32_t divide(int32_t a, int32_t b, int32_t *rest, double *exact) {
+int32_t divide(int32_t a, int32_t b, int32_t* rest, double* exact) {
   *rest = a % b;
   *exact = (double)a / b;
   return a / b;
 }
-void advance(int64_t *counter, Mixed *mixed) { *counter += 5; mixed->count *= 3; }
-int32_t fill(int32_t start, int32_t *values, int64_t count) {
+void advance(int64_t* counter, Mixed* mixed) {
+  *counter += 5;
+  mixed->count *= 3;
+}
+int32_t fill(int32_t start, int32_t* values, int64_t count) {
   for (int64_t i = 0; i < count; i++) values[i] = start + (int32_t)i;
   return (int32_t)count;
 }
 
-typedef double (*Fold)(double so_far, int32_t item, const char *text);
-double fold(const int32_t *items, int64_t count, Fold step) {
+typedef double (*Fold)(double so_far, int32_t item, const char* text);
+double fold(const int32_t* items, int64_t count, Fold step) {
   double result = 0.5;
   for (int64_t i = 0; i < count; i++) result = step(result, items[i], i % 2 ? "odd" : "even");
   return result;
 }
 typedef int8_t (*Sign)(int16_t value);
 int64_t apply(Sign sign, int16_t value) { return (int64_t)sign(value) * 1000; }
+// Structures that go to callbacks and come back, whole in registers, in part or in memory.
+typedef struct {
+  int64_t a, b;
+} Pair;
+double call_turn(Vector (*turn)(Vector vector, float by)) {
+  Vector v = turn((Vector){1, 2, 4}, 0.5f);
+  return v.x * 100 + v.y * 10 + v.z;
+}
+double call_widen(Large (*widen)(Large value, Pair pair)) {
+  Large l = widen((Large){1, 1.5f, 100, 8}, (Pair){10, 2});
+  return l.id * 1000 + l.weight * 100 + l.size + l.factor / 100;
+}
+int64_t call_pick(Small (*pick)(int64_t, int64_t, int64_t, int64_t, int64_t, Pair, int64_t)) {
+  Small s = pick(1, 2, 3, 4, 5, (Pair){6, 7}, 8);
+  return s.a * 10000 + s.b * 100 + s.c;
+}
 typedef void (*Notify)(int32_t code);
 static Notify kept;
 void keep(Notify notify) { kept = notify; }
-void fire(int32_t code) { if (kept != NULL) kept(code); }
+void fire(int32_t code) {
+  if (kept != NULL) kept(code);
+}
 
 typedef struct Counter Counter;
-typedef struct { int64_t (*add)(Counter *, int64_t); void (*where)(Counter *, float, Vector *); } Table;
-struct Counter { const Table *table; int64_t total; };
-static int64_t add(Counter *c, int64_t by) { return c->total += by; }
-static void where(Counter *c, float x, Vector *place) { *place = (Vector){x, (float)c->total, 1}; }
+typedef struct {
+  int64_t (*add)(Counter*, int64_t);
+  void (*where)(Counter*, float, Vector*);
+} Table;
+struct Counter {
+  const Table* table;
+  int64_t total;
+};
+static int64_t add(Counter* c, int64_t by) { return c->total += by; }
+static void where(Counter* c, float x, Vector* place) { *place = (Vector){x, (float)c->total, 1}; }
 static const Table table = {add, where};
-Counter *new_counter(int64_t start) {
-  Counter *c = malloc(sizeof(Counter));
+Counter* new_counter(int64_t start) {
+  Counter* c = malloc(sizeof(Counter));
   *c = (Counter){&table, start};
   return c;
 }
-uint16_t first_unit(const uint16_t *text) { return text[0]; }
+uint16_t first_unit(const uint16_t* text) { return text[0]; }
+
+static int64_t twice(int64_t n) { return 2 * n; }
+static int64_t thrice(int64_t n) { return 3 * n; }
+void* find(const char* name) {
+  return strcmp(name, "twice") == 0    ? (void*)twice
+         : strcmp(name, "thrice") == 0 ? (void*)thrice
+                                       : NULL;
+}
+void* find_for(Counter* counter, const char* name) {
+  return counter->total > 0 ? find(name) : NULL;
+}

@@ -44,11 +44,12 @@ Id<LirNode> lowerFloatOperator(CodegenState& state, IrOperator operation, const 
                     callRuntimeFunction(state, function, {left, right}));
 }
 
-Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned) {
+Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned,
+                       SourceLocation location) {
   LowIrModule& module = state.module;
   RuntimeFunction function = isSigned ? RuntimeFunction::IntPow : RuntimeFunction::UintPow;
   if (of.lirType == LirValueType::Int64) {
-    return callRuntimeFunction(state, function, {of.left, of.right});
+    return callRuntimeFunction(state, function, {of.left, of.right}, location);
   }
   auto widen = [&](Id<LirNode> value) {
     return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
@@ -57,7 +58,7 @@ Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned) {
   Id<LirNode> left = widen(of.left);
   Id<LirNode> right = widen(of.right);
   return lirNewNode(module, LirOpKind::Truncate, of.lirType,
-                    callRuntimeFunction(state, function, {left, right}));
+                    callRuntimeFunction(state, function, {left, right}, location));
 }
 
 void checkDivisor(CodegenState& state, const Operands& of, SourceLocation location) {
@@ -137,7 +138,7 @@ Id<LirNode> lowerIntegerOperator(CodegenState& state, const IrNode& node, const 
     case IrOperator::ShiftLeft: return shift(LirOpKind::ShiftLeft);
     case IrOperator::ShiftRight:
       return shift(isSigned ? LirOpKind::ArithmeticShiftRight : LirOpKind::LogicalShiftRight);
-    case IrOperator::Power: return lowerPower(state, of, isSigned);
+    case IrOperator::Power: return lowerPower(state, of, isSigned, node.location);
     default: break;
   }
   checkDivisor(state, of, node.location);

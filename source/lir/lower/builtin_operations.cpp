@@ -120,27 +120,29 @@ Id<LirNode> lowerToText(CodegenState& state, const IrNode& node) {
 /// (0 string, 1 signed, 2 unsigned integer) and a value.
 Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  int count = node.operands.count;
+  const int count = node.operands.count;
   auto isString = [&](int i) {
     return typeKindOf(state.context, operandType(state, node, i)) == TypeKind::String;
   };
   bool allStrings = true;
   for (int i = 0; i < count; i++) allStrings = allStrings && isString(i);
   if (allStrings) {
-    Id<LirNode> parts = lirNewStackSlot(module, std::max(count, 1) * 8, 8);
+    Id<LirNode> parts = lirNewStackSlot(module, int64_t(8) * std::max(count, 1), 8);
     for (int i = 0; i < count; i++) {
-      lirStore(module, pointer, operandValue(state, node, i), lirAddOffset(module, parts, 8 * i));
+      lirStore(module, pointer, operandValue(state, node, i),
+               lirAddOffset(module, parts, int64_t(8) * i));
     }
     return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
                                {constInt64(state, count), parts});
   }
-  Id<LirNode> parts = lirNewStackSlot(module, count * 16, 8);
+  Id<LirNode> parts = lirNewStackSlot(module, int64_t(16) * count, 8);
   for (int i = 0; i < count; i++) {
     bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
     int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
-    lirStore(module, int64, constInt64(state, tag), lirAddOffset(module, parts, 16 * i));
+    Id<LirNode> part = lirAddOffset(module, parts, int64_t(16) * i);
+    lirStore(module, int64, constInt64(state, tag), part);
     Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
-    lirStore(module, isString(i) ? pointer : int64, value, lirAddOffset(module, parts, 16 * i + 8));
+    lirStore(module, isString(i) ? pointer : int64, value, lirAddOffset(module, part, 8));
   }
   return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
                              {constInt64(state, count), parts});

@@ -19,6 +19,7 @@ void lowerExternalCall(CodegenState& state, const IrNode& node, std::string_view
   LowIrModule& module = state.module;
   const DeclaredFunction& function = state.program.declaredFunctions[{node.target}];
   std::vector<Id<LirNode>> arguments;
+  arguments.reserve(size_t(node.operands.count));
   for (int i = 0; i < node.operands.count; i++) {
     arguments.push_back(
         argumentValue(state, operandSlot(state, node, i), operandType(state, node, i)));

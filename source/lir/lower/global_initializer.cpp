@@ -39,11 +39,10 @@ int64_t stackBytes(CodegenState& state, Id<Function> function) {
   for (Id<Parameter> id : context.functions[function].parameters) {
     const Parameter& parameter = context.parameters[id];
     LirValueType valueType = lirTypeOf(state, parameter.type);
-    if (parameter.isOutput || parameter.isPointer) {
-      bytes += 4;
-    } else if (typeKindOf(context, parameter.type) == TypeKind::Struct) {
+    bool isPointer = parameter.isOutput || parameter.isPointer;
+    if (!isPointer && typeKindOf(context, parameter.type) == TypeKind::Struct) {
       bytes += alignUp(typeSizeOf(state, parameter.type), 4);
-    } else if (isPointerSizedType(context, parameter.type)) {
+    } else if (isPointer || isPointerSizedType(context, parameter.type)) {
       bytes += 4;
     } else {
       bytes += valueType == Float64 || valueType == Int64 ? 8 : 4;

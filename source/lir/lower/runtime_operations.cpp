@@ -362,10 +362,11 @@ Id<LirNode> lowerRuntimeOperation(CodegenState& state, const IrNode& node) {
     }
     case BuiltinOperation::LoopFrameNew: return call(RuntimeFunction::LoopFrameNew, {value(0)});
     case BuiltinOperation::LoopFrameStore:
-      lirMarkedStore(module, Pointer, value(1), lirAddOffset(module, value(0), node.target * 8));
+      lirMarkedStore(module, Pointer, value(1),
+                     lirAddOffset(module, value(0), int64_t(8) * node.target));
       return {};
     case BuiltinOperation::LoopFrameAddress:
-      return lirLoad(module, Pointer, lirAddOffset(module, value(0), node.target * 8));
+      return lirLoad(module, Pointer, lirAddOffset(module, value(0), int64_t(8) * node.target));
     case BuiltinOperation::LoopRun: runLoop(state, node); return {};
     case BuiltinOperation::LoopStoreResult: {
       Id<Type> type = operandType(state, node, 2);

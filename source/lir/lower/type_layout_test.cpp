@@ -18,7 +18,8 @@ struct Lowering {
   Id<Type> type(TypeKind kind, Id<Type> first = {}, int64_t count = 0) {
     return internType(context.types, {.kind = kind, .first = first, .count = count});
   }
-  Id<Type> declared(TypeKind kind, DeclarationKind declarationKind, std::vector<Id<Type>> fields) {
+  Id<Type> declared(TypeKind kind, DeclarationKind declarationKind,
+                    const std::vector<Id<Type>>& fields) {
     Id<Declaration> declaration =
         addDeclaration(context, declarationKind, Text("Record"), noLocation, {}, {});
     for (Id<Type> field : fields) {
@@ -27,8 +28,8 @@ struct Lowering {
     }
     return internType(context.types, {.kind = kind, .declaration = declaration});
   }
-  Id<Type> structOf(std::vector<Id<Type>> fields) {
-    return declared(TypeKind::Struct, DeclarationKind::Record, std::move(fields));
+  Id<Type> structOf(const std::vector<Id<Type>>& fields) {
+    return declared(TypeKind::Struct, DeclarationKind::Record, fields);
   }
 };
 

@@ -20,6 +20,7 @@ void exportRuntimeFunction(CodegenState& state, std::string_view name, RuntimeFu
                                                 std::vector<LirValueType>(size_t(count), Int32),
                                                 hasResult ? Int32 : None);
   std::vector<Id<LirNode>> arguments;
+  arguments.reserve(size_t(count));
   for (int i = 0; i < count; i++) arguments.push_back(lirParam(module, i, Int32));
   for (Id<LirNode>& argument : arguments) {
     argument = lirNewNode(module, LirOpKind::ZeroExtend, Int64, argument);

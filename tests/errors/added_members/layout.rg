@@ -1,7 +1,13 @@
 from document import Document
 
+Page:
+    document = Document()  # error: the field Page.document cannot have this type: Page would hold itself through Document
+
 extend Document:
     pages = 3
+    parts = [Page]
+    copies = [Document]  # error: the field Document.copies cannot have this type: Document would hold itself
+    original = @Document
     render() -> string:
         return self.title
     count() -> int:

@@ -48,3 +48,4 @@ Main:
         print(min("b", "a"), max([3, 9, 4]), atan2(0.0, -1.0), exp(0.0), log(1.0), sin(0.0), cos(0.0))
         print((1.5).bits(), float.from_bits(u64(0x3ff8000000000000)), f32(1.5).bits())
         print(not true, true and false, true or false, (5 > 3) == true)
+        print(2 * 1.5, 1 + 3 / 2.0, 1 < 1.5)

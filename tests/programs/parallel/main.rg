@@ -9,6 +9,9 @@ Part:
         self.text = text
 
 Work:
+    depth(n=int) -> int:
+        return 0 if n == 0 else Work.depth(n - 1) + 1
+
     square(n=int) -> int:
         return n * n
     describe(part=Part, times=int) -> string:
@@ -30,6 +33,10 @@ Cell:
         self.value = value
     grow(by=int):
         self.value += by
+
+Reading:
+    public value = 1
+    public labels = ["l"]
 
 Tally:
     count = 0
@@ -60,7 +67,20 @@ Main:
         parallel [cell.grow(i) for i, cell in cells.indexed()]
         print(cells[0].value, cells[1].value, cells[2].value)
 
+        # Far deeper than the stack that a thread begins with.
+        print(parallel [Work.depth(i) for i in range(10000, 50001, 10000)])
+
         tally = parallel Tally(10)
         print(tally.record("x", 5), tally.record("y", 1), tally.report())
         table = shared([2, 3, 5])
         print(table[0], length(table))
+        reading = shared(Reading())
+        labels = (*reading).labels
+        labels.push("m")
+        print(labels, reading.labels, (*reading).value)
+
+        # The threads take the same jobs again and again.
+        letters = 0
+        for _ in range(5000):
+            letters += length(parallel [Work.square(n) for n in numbers])
+        print(letters)

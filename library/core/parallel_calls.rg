@@ -1,0 +1,178 @@
+when comptime.extra_pass
+
+# Parallel calls, and objects that live on another thread.
+
+# A job in the common queue: a function and its argument, as for a fiber.
+Job:
+    next = 0
+    function = 8
+    argument = 16
+    size = 24
+
+    # Work of the library itself.
+    share_loop = 1
+    serve_home = 2
+
+extend Runtime:
+    add_job(function=int, argument=int):
+        first = self.main_block()
+        job = self.rt_memory_alloc(Job.size)
+        Memory.store_64(job, 0)
+        Memory.store_64(job + Job.function, function)
+        Memory.store_64(job + Job.argument, argument)
+        self.lock(first + ThreadBlock.jobs_lock)
+        last = Memory.load_i64(first + ThreadBlock.last_job)
+        Memory.store_64(last if last != 0 else first + ThreadBlock.first_job, job)
+        Memory.store_64(first + ThreadBlock.last_job, job)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        self.wake_any_thread(first)
+
+    wake_any_thread(first=int):
+        threads = Memory.load_i64(first + ThreadBlock.threads)
+        i = Memory.load_i64(first + ThreadBlock.thread_count)
+        while i > 0:
+            i -= 1
+            thread = Memory.load_i64(threads + i * 8)
+            if Memory.load_i64(thread + ThreadBlock.dozing) != Doze.awake:
+                self.end_doze(thread)
+                return
+
+    # Makes a fiber of the first job. False when there is none.
+    take_job() -> bool:
+        first = self.main_block()
+        if Memory.load_i64(first + ThreadBlock.first_job) == 0:
+            return false
+        self.lock(first + ThreadBlock.jobs_lock)
+        job = Memory.load_i64(first + ThreadBlock.first_job)
+        if job != 0:
+            next = Memory.load_i64(job)
+            Memory.store_64(first + ThreadBlock.first_job, next)
+            if next == 0:
+                Memory.store_64(first + ThreadBlock.last_job, 0)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        if job == 0:
+            return false
+        self.make_ready(self.new_fiber(Memory.load_i64(job + Job.function), Memory.load_i64(job + Job.argument)))
+        self.rt_memory_free(job)
+        return true
+
+    run_task(function=int, argument=int):
+        if function == Job.share_loop:
+            self.share_loop(argument)
+        elif function == Job.serve_home:
+            self.serve_home(argument)
+        else:
+            Machine.call_function_1(function, argument)
+
+# A call that another thread runs. Behind the first 64 bytes lie arguments and result.
+ParallelCall:
+    done = 0
+    fiber = 8
+    thread = 16
+    trampoline = 24
+    home = 32
+    size = 64
+
+    # Bits of the mode: the call goes to the home of its object.
+    goes_home = 3
+
+# Where a parallel object lives: a thread, and the calls that wait for their turn.
+Home:
+    thread = 0
+    busy = 8
+    first = 16
+    last = 24
+    size = 32
+
+extend Runtime:
+    # A thread that has nothing else to do runs the call itself.
+    rt_task_call(home=int, mode=int, trampoline=int, record=int):
+        self.start_threads()
+        Memory.store_64(record, 0)
+        Memory.store_64(record + ParallelCall.fiber, self.current_fiber())
+        Memory.store_64(record + ParallelCall.thread, Machine.runtime_block())
+        Memory.store_64(record + ParallelCall.trampoline, trampoline)
+        Memory.store_64(record + ParallelCall.home, home)
+        if mode & ParallelCall.goes_home != 0 and home != 0:
+            self.post(Memory.load_i64(home), record, Message.call_home)
+        elif self.has_other_tasks():
+            self.add_job(trampoline, record)
+        else:
+            Machine.call_function_1(trampoline, record)
+        while Memory.load_i64(record) == 0:
+            self.rt_fiber_suspend()
+
+    # Has this thread tasks besides the running one? The program itself counts as one.
+    has_other_tasks() -> bool:
+        thread = Machine.runtime_block()
+        count = Memory.load_i64(thread + ThreadBlock.task_count)
+        return count > (0 if thread == self.main_block() else 1)
+
+    rt_task_call_done(record=int):
+        thread = Memory.load_i64(record + ParallelCall.thread)
+        if thread == Machine.runtime_block():
+            fiber = Memory.load_i64(record + ParallelCall.fiber)
+            Memory.store_64(record, 1)
+            self.wake_waiting(fiber)
+        else:
+            self.post(thread, record, Message.call_done)
+
+    # The threads take turns as homes of new objects, the main thread only when it is alone.
+    rt_task_new_identifier(outside=bool) -> int:
+        self.start_threads()
+        first = self.main_block()
+        others = Memory.load_i64(first + ThreadBlock.thread_count) - 1
+        number = Atomic.add(first + ThreadBlock.next_home, 1) % others + 1 if others > 0 else 0
+        home = self.rt_memory_alloc(Home.size)
+        self.clear_words(home, home + Home.size)
+        Memory.store_64(home, Memory.load_i64(Memory.load_i64(first + ThreadBlock.threads) + number * 8))
+        return home
+
+    # The last reference ends on the thread where the object lives.
+    rt_task_release_object(object=int, home=int):
+        if home == 0:
+            self.rt_release(object)
+        else:
+            record = self.rt_memory_alloc(ParallelCall.size)
+            Memory.store_64(record + ParallelCall.trampoline, 0)
+            Memory.store_64(record + ParallelCall.fiber, object)
+            Memory.store_64(record + ParallelCall.home, home)
+            self.post(Memory.load_i64(home), record, Message.call_home)
+
+    queue_home_call(record=int):
+        home = Memory.load_i64(record + ParallelCall.home)
+        Memory.store_64(record + Message.next, 0)
+        last = Memory.load_i64(home + Home.last)
+        Memory.store_64(last + Message.next if last != 0 else home + Home.first, record)
+        Memory.store_64(home + Home.last, record)
+        if Memory.load_i64(home + Home.busy) == 0:
+            Memory.store_64(home + Home.busy, 1)
+            self.make_ready(self.new_fiber(Job.serve_home, home))
+
+    # Runs the calls of one object, one after the other, also when one of them waits.
+    serve_home(home=int):
+        alive = true
+        record = self.next_home_call(home)
+        while record != 0:
+            trampoline = Memory.load_i64(record + ParallelCall.trampoline)
+            if trampoline != 0:
+                Machine.call_function_1(trampoline, record)
+            else:
+                object = Memory.load_i64(record + ParallelCall.fiber)
+                alive = Memory.load_i64(object) > 1
+                self.rt_release(object)
+                self.rt_memory_free(record)
+            record = self.next_home_call(home)
+        if alive:
+            Memory.store_64(home + Home.busy, 0)
+        else:
+            self.rt_memory_free(home)
+
+    next_home_call(home=int) -> int:
+        record = Memory.load_i64(home + Home.first)
+        if record != 0:
+            next = Memory.load_i64(record + Message.next)
+            Memory.store_64(home + Home.first, next)
+            if next == 0:
+                Memory.store_64(home + Home.last, 0)
+        return record

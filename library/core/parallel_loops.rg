@@ -1,0 +1,74 @@
+when comptime.extra_pass
+
+# Loops whose passes the threads share.
+
+ParallelLoop:
+    done = 0
+    fiber = 8
+    thread = 16
+    worker = 24
+    frame = 32
+    count = 56
+    next = 64
+    unfinished = 72
+    holders = 80
+    step = 88
+    size = 96
+
+extend Runtime:
+    rt_loop_run(worker=int, frame=int, count=int, transfer=int):
+        if count > 1:
+            self.start_threads()
+            self.share_passes(worker, frame, count)
+        elif count == 1:
+            Machine.call_function_2(worker, frame, 0)
+        self.rt_memory_free(frame)
+
+    # The passes go out in steps, so that threads which finish early take more of them.
+    share_passes(worker=int, frame=int, count=int):
+        helpers = min(Memory.load_i64(self.main_block() + ThreadBlock.thread_count), count) - 1
+        loop = self.rt_memory_alloc(ParallelLoop.size)
+        Memory.store_64(loop, 0)
+        Memory.store_64(loop + ParallelLoop.fiber, self.current_fiber())
+        Memory.store_64(loop + ParallelLoop.thread, Machine.runtime_block())
+        Memory.store_64(loop + ParallelLoop.worker, worker)
+        Memory.store_64(loop + ParallelLoop.frame, frame)
+        Memory.store_64(loop + ParallelLoop.count, count)
+        Memory.store_64(loop + ParallelLoop.next, 0)
+        Memory.store_64(loop + ParallelLoop.unfinished, count)
+        Memory.store_64(loop + ParallelLoop.holders, helpers + 2)
+        Memory.store_64(loop + ParallelLoop.step, max(count / ((helpers + 1) * 8), 1))
+        for _ in range(helpers):
+            self.add_job(Job.share_loop, loop)
+        self.share_loop(loop)
+        while Memory.load_i64(loop) == 0:
+            self.rt_fiber_suspend()
+        self.leave_loop(loop)
+
+    # Takes passes until none is left. Who finishes the last one wakes the caller.
+    share_loop(loop=int):
+        worker = Memory.load_i64(loop + ParallelLoop.worker)
+        frame = Memory.load_i64(loop + ParallelLoop.frame)
+        count = Memory.load_i64(loop + ParallelLoop.count)
+        step = Memory.load_i64(loop + ParallelLoop.step)
+        start = Atomic.add(loop + ParallelLoop.next, step)
+        while start < count:
+            end = min(start + step, count)
+            for i in range(start, end):
+                Machine.call_function_2(worker, frame, i)
+            if Atomic.add(loop + ParallelLoop.unfinished, start - end) == end - start:
+                self.finish_loop(loop)
+            start = Atomic.add(loop + ParallelLoop.next, step)
+        self.leave_loop(loop)
+
+    finish_loop(loop=int):
+        thread = Memory.load_i64(loop + ParallelLoop.thread)
+        if thread == Machine.runtime_block():
+            Memory.store_64(loop, 1)
+            self.wake_waiting(Memory.load_i64(loop + ParallelLoop.fiber))
+        else:
+            self.post(thread, loop, Message.loop_done)
+
+    leave_loop(loop=int):
+        if Atomic.add(loop + ParallelLoop.holders, -1) == 1:
+            self.rt_memory_free(loop)

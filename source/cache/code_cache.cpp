@@ -1,0 +1,26 @@
+#include "cache/code_cache.h"
+
+namespace rung {
+
+std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t check) {
+  const CodeCache::LoadedEntry* entry = cache.loaded.find(key);
+  if (entry == nullptr || entry->check != check) {
+    cache.misses++;
+    return std::nullopt;
+  }
+  const Bytes& blob = cache.blobs[size_t(entry->blob)];
+  rung::check(entry->offset <= blob.size() && entry->length <= blob.size() - entry->offset,
+              "the entry lies in its blob");
+  cache.used.add(key);
+  cache.hits++;
+  auto first = blob.begin() + std::ptrdiff_t(entry->offset);
+  return Bytes(first, first + std::ptrdiff_t(entry->length));
+}
+
+void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check, Bytes bytes) {
+  cache.pendingSize += int64_t(bytes.size()) + codeCacheEntryHeader;
+  cache.pending.push_back({key, check, std::move(bytes)});
+  cache.used.add(key);
+}
+
+}  // namespace rung

@@ -1,0 +1,8 @@
+#include <cstdio>
+
+static long fibonacci(long n) {
+  if (n < 2) return n;
+  return fibonacci(n - 1) + fibonacci(n - 2);
+}
+
+int main() { std::printf("%ld\n", fibonacci(35)); }

@@ -1,0 +1,17 @@
+local total, seed = 0, 1
+for _ = 1, 5 do
+  local numbers = {}
+  for i = 1, 200000 do
+    seed = (seed * 1103515245 + 12345) % 2147483648
+    numbers[i] = seed
+  end
+  table.sort(numbers)
+  total = total + numbers[1001]
+end
+local names = {}
+for i = 1, 100000 do
+  seed = (seed * 1103515245 + 12345) % 2147483648
+  names[i] = "name " .. seed
+end
+table.sort(names)
+print(total .. " " .. names[501])

@@ -1,0 +1,47 @@
+# Operands keep the value that they had when they were evaluated, whatever runs behind them.
+
+Counter:
+    public count = 1
+    public label = "c"
+
+    grow() -> int:
+        self.count += 1
+        self.label = self.label + "!"
+        return self.count
+
+    grown() -> Counter:
+        _ = self.grow()
+        return self
+
+    equals(other=Counter) -> bool:
+        return self.count == other.count
+
+    to_text() -> string:
+        return f"{self.label}{self.count}"
+
+Tools:
+    join(first=Counter, second=int, third="") -> string:
+        return f"{first} {second} {third}"
+
+    pair(first=Counter, second=Counter) -> string:
+        return f"{first} {second}"
+
+    sum(more=int, numbers=[Counter(); 2]) -> int:
+        return numbers[0].count + more
+
+Main:
+    field = Counter()
+
+    replace() -> int:
+        self.field = Counter()
+        self.field.count = 50
+        return 7
+
+    init(args=[string]):
+        counter = Counter()
+        print(Tools.join(counter, counter.grow(), counter.label), Tools.pair(counter, counter.grown()))
+        print(Tools.join(self.field, self.replace()), self.field)
+        print(counter == counter.grown(), counter.grown() == counter, counter in [counter.grown()])
+        counters = [counter; 2]
+        print(counters, counters[0].grow(), counters)
+        print(Tools.sum(counters[0].grow(), counters), length(args))

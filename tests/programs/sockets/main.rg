@@ -1,0 +1,46 @@
+# A server and its clients in one program.
+
+from sockets import Sockets
+from time import Clock
+
+Work:
+    heavy(n=int) -> int:
+        return n * 2
+
+Main:
+    init(args=[string]):
+        port = 20000 + Clock.ticks() % 20000
+        made = Sockets.listen("127.0.0.1", port)
+        if listener := made.value():
+            print("listening", Sockets.listen("127.0.0.1", port).succeeded())
+            start:
+                for _ in range(3):
+                    if connection := listener.accept().value():
+                        start:
+                            while true:
+                                bytes = connection.read(1000).value().or_default([u8])
+                                if length(bytes) == 0:
+                                    break
+                                _ = connection.write(bytes)
+                            connection.close()
+            total = 0
+            for i in range(3):
+                if client := Sockets.connect("localhost", port).value():
+                    data = [u8]
+                    for k in range(200000):
+                        data.push(u8(k * (i + 1)))
+                    start:
+                        _ = client.write(data)
+                    got = 0
+                    same = true
+                    while got < length(data):
+                        for byte in client.read(5000).value().or_default([u8]):
+                            same = same and byte == data[got]
+                            got += 1
+                    total += got
+                    print(got, same, parallel Work.heavy(got))
+                    client.close()
+                    print(client.read(5).error(), client.write(data).error())
+            print(total)
+            listener.close()
+            print(listener.accept().error(), Sockets.connect("localhost", port).succeeded())

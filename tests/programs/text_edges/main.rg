@@ -1,0 +1,62 @@
+# Strings with characters of every size through every function, and numbers in every spelling.
+
+Main:
+    init(args=[string]):
+        samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
+        for text in samples:
+            print(length(text), length(text.bytes()), length(text.utf16()), [text])
+            joined = ""
+            for i in range(length(text)):
+                joined += to_text(text[i])
+            reversed = ""
+            for letter in text:
+                reversed = to_text(letter) + reversed
+            print(joined == text, [reversed], text.bytes().decode().or_default("?") == text, text.utf16().decode().or_default("?") == text)
+            for start in range(-1, length(text) + 2):
+                line = ""
+                for end in range(-1, length(text) + 2):
+                    line += text.slice(start, end) + "|"
+                if length(text) < 8:
+                    print(line)
+            for i in range(length(text) + 1):
+                copy = text
+                copy.insert(i, "→")
+                cut = text
+                cut.truncate(i)
+                if copy.find("→").or_default(-1) != i or cut != text.slice(0, i) or length(cut) != i:
+                    print("wrong", i)
+        text = "ababababa"
+        text.replace("aba", "é")
+        print(text, length(text))
+        text.replace("é", "")
+        print(text, length(text))
+        text.replace("b", "bb")
+        print(text)
+        text.replace("", "x")
+        print(text)
+        text.replace(text, text + text)
+        print(text)
+        text.append(text)
+        print(text, "x".upper(), "straße".upper(), "ÀÉ".lower())
+        text.insert(2, text)
+        print(text)
+        print("aéa".split("é"), "éé".split("é"), "é".split("aé"), "a b c".split(" "))
+        print(" \t\n\r\u{b}\u{c}x\u{a0} ".trim() == "x\u{a0}", "   ".trim() == "", "\u{3000}".trim() == "")
+        print(["\0\u{1}\u{1f}\u{7f}\u{80}\n\r\t\"\\{}'"], (char("\""), char("\\"), char("é"), char("\0")))
+        print(",".join([string]), ",".join(["a"]), ", ".join(["é", "", "ü"]), "".join(["a", "b"]))
+        print("b" > "a", "a" < "aa", "é" > "z", "😀" > "\u{ffff}", "Z" < "a", "" < "a", "a\0" > "a", "a" >= "a")
+        print("日本".starts_with("日"), "日本".ends_with("本"), "日本".ends_with("x日本"), "日本".starts_with("日本語"))
+        print(length("日本".bytes().decode(0, 3).or_default("?")), "日本".bytes().decode(0, 2), "日本".bytes().decode(3, 100), "日本".bytes().decode(5, 2), "abc".bytes().decode(-4, 2))
+        bad = [[u8(0xc0), u8(0x80)], [u8(0xed), u8(0xa0), u8(0x80)], [u8(0xf4), u8(0x90), u8(0x80), u8(0x80)], [u8(0x80),], [u8(0xe2), u8(0x82)], [u8(0xff),], [u8(0xf0), u8(0x8f), u8(0xbf), u8(0xbf)], [u8(0xe0), u8(0x9f), u8(0xbf)], [u8(0xf4), u8(0x8f), u8(0xbf), u8(0xbf)]]
+        for bytes in bad:
+            print(bytes.decode())
+        units = [[u16(0xd800),], [u16(0xdc00),], [u16(0xd800), u16(0x41)], [u16(0xd83d), u16(0xde00)], [u16(0xdc00), u16(0xd800)]]
+        for list in units:
+            print(list.decode())
+        print("x".find("xx"), "aaab".find("ab"), "éab".find("b"), "ab".find("é"))
+        numbers = ["0", "-0", "+5", "--5", " 7\n", "1_0", "1__0", "_1", "1_", "0x10", "٣", "9223372036854775807", "-9223372036854775808", "-9223372036854775809", "99999999999999999999999", "1 2", "", "-", "007", "1.0"]
+        for number in numbers:
+            print([number], number.to_int(), number.to_float())
+        floats = ["1e308", "1e309", "-1e400", "1e-400", "4.9e-324", "2.4e-324", "1.", ".1", "1e", "1e+5", "1E5", "1e5_0", "inf", "nan", "1_000.5", "0.1e1", "1.7976931348623157e308", "1.7976931348623159e308", "1e99999999999999999999", "0e99999999999999999999", "123456789012345678901234567890"]
+        for number in floats:
+            print([number], number.to_float())
