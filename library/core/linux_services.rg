@@ -24,7 +24,8 @@ extend Runtime:
         return float(self.read_clock(0)) / 1000000.0
 
     open_path(path=string, flags=int, mode=int) -> int:
-        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), flags | OpenFlag.large_file | 0x80000, mode)
+        all_flags = flags | OpenFlag.large_file | 0x80000
+        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
 
     # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
     read_status(path=string, flags=int, status=int) -> int:
@@ -117,17 +118,11 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        place = self.room_in_list(bytes, limit)
-        size = Kernel.call_3(KernelCall.read, handle, place, limit)
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        size = Kernel.call_3(KernelCall.read, handle, address, limit)
         while size == -4:
-            size = Kernel.call_3(KernelCall.read, handle, place, limit)
-        if size < 0:
-            return Runtime.failure_reason(size)
-        self.add_to_list(bytes, size)
-        return size
+            size = Kernel.call_3(KernelCall.read, handle, address, limit)
+        return Runtime.service_result(size)
 
     file_create(path=string) -> int:
         if not self.is_path(path):
@@ -167,13 +162,15 @@ extend RuntimeServices:
     # -18 when the target lies on another volume.
     rename_path(path=string, target=string, replace=bool) -> int:
         source = Runtime.rt_string_data(path)
-        result = Kernel.call_5(KernelCall.rename, -100, source, -100, Runtime.rt_string_data(target), 0 if replace else 1)
+        destination = Runtime.rt_string_data(target)
+        result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
         return result if result == -18 else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
         if not self.is_path(path):
             return -5
-        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff))
+        result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
+        return Runtime.service_result(result)
 
     # 0 for a directory that is no link, 1 for anything else that exists.
     tree_kind(path=string) -> int:
@@ -249,4 +246,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        return size > 0 and self.c_length(entry) > size and self.same_bytes(entry, self.rt_string_data(name), size) and Memory.load_u8(entry + size) == 61
+        if size == 0 or self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+            return false
+        return self.same_bytes(entry, self.rt_string_data(name), size)

@@ -89,12 +89,8 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return 0 if HostServices.close_file(handle) == 1 else -7
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        size = Host.read(handle, self.room_in_list(bytes, limit), limit)
-        self.add_to_list(bytes, size)
-        return size
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        return Host.read(handle, address, limit)
 
     file_create(path=string) -> int:
         return -HostServices.create_file(path) if self.is_path(path) else -5

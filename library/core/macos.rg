@@ -10,6 +10,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     exit(code=i32)
     error_place() -> word = "__error"
     map_memory(address=word, size=word, protection=i32, flags=i32, file=i32, offset=i64) -> word = "mmap"
+    unmap_memory(address=word, size=word) -> i32 = "munmap"
     write(file=i32, address=word, size=word) -> word
     is_terminal(file=i32) -> i32 = "isatty"
     clock(number=i32, result=word) -> i32 = "clock_gettime"
@@ -46,6 +47,12 @@ extend Runtime:
     allocate_pages(size=int) -> int:
         address = System.map_memory(0, size, 3, 0x1002, -1, 0)
         return 0 if address == -1 else address
+
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return System.unmap_memory(start, size) == 0
 
     error_number() -> int:
         return Memory.load_i32(System.error_place())

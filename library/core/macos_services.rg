@@ -78,17 +78,11 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return self.result_code(Files.close(i32(handle)))
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        place = self.room_in_list(bytes, limit)
-        size = Files.read(i32(handle), place, limit)
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        size = Files.read(i32(handle), address, limit)
         while size < 0 and Runtime.error_number() == 4:
-            size = Files.read(i32(handle), place, limit)
-        if size < 0:
-            return self.system_reason()
-        self.add_to_list(bytes, size)
-        return size
+            size = Files.read(i32(handle), address, limit)
+        return size if size >= 0 else self.system_reason()
 
     file_create(path=string) -> int:
         if not self.is_path(path):

@@ -21,6 +21,7 @@ foreign Kernel("kernel32", text="utf16"):
     close(handle=word) -> i32 = "CloseHandle"
     sleep(milliseconds=u32) = "Sleep"
     allocate(address=word, size=word, kind=u32, protection=u32) -> word = "VirtualAlloc"
+    free(address=word, size=word, kind=u32) -> i32 = "VirtualFree"
     stack_limits(low=word, high=word) = "GetCurrentThreadStackLimits"
     open_library(path=string) -> word = "LoadLibraryW"
     find_function(library=word, name=word) -> word = "GetProcAddress"
@@ -108,6 +109,12 @@ extend Runtime:
 
     allocate_pages(size=int) -> int:
         return Kernel.allocate(0, size, 0x3000, 4)
+
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return Kernel.free(start, 0, 0x8000) != 0
 
     # The standard streams have the numbers 0 to 2 here.
     system_handle(handle=int) -> int:

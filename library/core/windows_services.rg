@@ -59,20 +59,15 @@ extend RuntimeServices:
         return self.result_code(Kernel.close(Runtime.system_handle(handle)))
 
     # A pipe whose other end is closed has ended.
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        place = self.room_in_list(bytes, limit)
+    read_bytes(handle=int, address=int, limit=int) -> int:
         got = Runtime.rt_memory_alloc(8)
         Memory.store_64(got, 0)
         size = 0
-        if Files.read(Runtime.system_handle(handle), place, u32(min(limit, 0x40000000)), got, 0) != 0:
+        if Files.read(Runtime.system_handle(handle), address, u32(min(limit, 0x40000000)), got, 0) != 0:
             size = Memory.load_u32(got)
         elif Kernel.last_error() != 109:
             size = self.system_reason()
         Runtime.rt_memory_free(got)
-        if size > 0:
-            self.add_to_list(bytes, size)
         return size
 
     file_create(path=string) -> int:

@@ -22,6 +22,9 @@ Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
                                   std::string message);
 void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+/// A name that something else has already; `earlier` is where that is declared, or nothing.
+Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
+                               SourceLocation earlier);
 /// "the KIND 'name' RULE".
 void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
                        Text name, std::string_view rule);
