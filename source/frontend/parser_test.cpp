@@ -1,10 +1,10 @@
 #include "frontend/parser.h"
-#include "platform/platform.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
+#include "platform/platform.h"
 #include "support/kind_table.h"
 
 namespace rung {
