@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 
@@ -50,7 +52,8 @@ struct LoadedLibrary {
   CompilationContext context{diagnostics};
 
   explicit LoadedLibrary(const TargetRecord& target) {
-    std::string path = testing::TempDir() + "library_contract.rg";
+    // Test programs run side by side, each with a file of its own.
+    std::string path = joinTexts(testing::TempDir(), "library_contract_", getpid(), ".rg");
     std::ofstream(path) << "Main:\n    init(args=[string]):\n        pass\n";
     context.target.platform = target.platform;
     context.target.architecture = target.architecture;
@@ -62,6 +65,7 @@ struct LoadedLibrary {
       CheckerState checker(context);
       checkProgram(checker);
     }
+    std::remove(path.c_str());
     for (const Diagnostic& diagnostic : diagnostics.diagnostics) {
       if (diagnostic.kind == DiagnosticKind::Error) ADD_FAILURE() << diagnostic.message;
     }
