@@ -98,11 +98,15 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   checkDeclaration(state, record);
   Id<Member> member = findMemberByName(context, record, name);
   if (!member) {
-    if (!findMethodByName(context, record, name))
+    if (findMethodByName(context, record, name))
       return rejectAccess(state, access,
-                          joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
-    return rejectAccess(state, access,
-                        joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+                          joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+    std::string message = joinTexts(qualifiedName(context, record), " has no field '", name, "'");
+    if (!findSecondFunctionByName(state, record, name))
+      return rejectAccess(state, access, std::move(message));
+    return rejectAccess(state, access, std::move(message),
+                        joinTexts("'", name, "' is an event; 'on object.", name,
+                                  "():' runs a block whenever it is emitted"));
   }
   const Member& field = context.members[member];
   if (field.addedByModule)
@@ -149,6 +153,8 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
                     name));
     case TypeKind::Struct:
     case TypeKind::Reference: return checkRecordField(state, access, type);
+    case TypeKind::Interface:
+      return rejectAccess(state, access, hasNoField(), "an interface has functions only");
     default: return rejectAccess(state, access, hasNoField());
   }
 }

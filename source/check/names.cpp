@@ -60,9 +60,7 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
 
 bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name) {
   const CheckerPosition& position = state.position;
-  if (!position.function || !position.owner ||
-      !findMethodByName(state.context, position.owner, name))
-    return false;
+  if (!position.isMethod || !findMethodByName(state.context, position.owner, name)) return false;
   addCheckNote(state, error, joinTexts("'", name, "' is a function; write self.", name, "(...)"));
   return true;
 }
