@@ -149,7 +149,11 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
                     name));
     case TypeKind::Struct:
     case TypeKind::Reference: return checkRecordField(state, access, type);
-    default: return rejectAccess(state, access, hasNoField());
+    default:
+      if (!context.builtinNames.functions.contains(name)) {
+        return rejectAccess(state, access, hasNoField());
+      }
+      return rejectAccess(state, access, hasNoField(), joinTexts("write ", name, "(value)"));
   }
 }
 

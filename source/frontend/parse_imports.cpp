@@ -18,6 +18,10 @@ Text parseImportPath(ParserState& state) {
     reportParseError(state, "the name of a module is missing behind the '.'");
     return {};
   }
+  if (atToken(state, TokenKind::StringLiteral)) {
+    reportParseError(state, "the name of a module is written without quotes");
+    return {};
+  }
   Text name = parseDottedName(state);
   return name.empty() || path.empty() ? name : internText(joinTexts(path, name));
 }
@@ -172,6 +176,10 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
   node.location = joinLocations(location, previousLocation(state));
   if (atToken(state, TokenKind::Comma)) {
     reportParseError(state, "one 'import' names one module; write a line for each");
+    return {};
+  }
+  if (atToken(state, TokenKind::Slash)) {
+    reportParseError(state, "write '.' for '/' in the name of a module");
     return {};
   }
   return expectEndOfStatement(state) ? import : Id<SyntaxNode>{};

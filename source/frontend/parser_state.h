@@ -74,6 +74,9 @@ bool atNameToken(const ParserState& state, bool allowNull);
 Text takeNameText(ParserState& state);
 /// The current token as messages name it: "name 'total'", "':'".
 std::string describeToken(const ParserState& state);
+/// Whether two tokens stand side by side without a blank, like an operator of another language. The
+/// second one is at the position.
+bool areJoined(const ParserState& state, int32_t position, TokenKind first, TokenKind second);
 
 // --- Errors ---
 
@@ -91,6 +94,9 @@ bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view
 /// The empty text when there is no name.
 Text expectName(ParserState& state, std::string_view description, bool allowNull = false);
 bool expectEndOfStatement(ParserState& state);
+/// Reports the word before the current token when it explains why the statement does not go on: one
+/// of another language, or a misspelt keyword. False when it explains nothing.
+bool reportForeignWord(ParserState& state);
 /// The bracket behind the last element of a list.
 bool expectListEnd(ParserState& state, TokenKind kind);
 bool expectColon(ParserState& state);

@@ -165,7 +165,10 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   addHelp(diagnostics, error,
           joinTexts("looked for the file ", displayPathOf(state, localFile),
                     " and for a package in ", places));
-  if (name.find('.') == std::string_view::npos) {
+  if (name.ends_with(sourceSuffix)) {
+    addNote(diagnostics, error,
+            joinTexts("the name of a module is written without '", sourceSuffix, '\''));
+  } else if (name.find('.') == std::string_view::npos) {
     addNote(diagnostics, error,
             joinTexts("a module is a file ", name, sourceSuffix, " beside this one, or a package ",
                       packageDirectoryName, '/', name, '/', name, sourceSuffix));
