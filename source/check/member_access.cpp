@@ -34,8 +34,12 @@ Id<Type> checkNamedConstantAccess(CheckerState& state, Id<SyntaxNode> access,
     ConstantValue constant{.tag = ConstantTag::Integer, .type = i32Type, .value = member.value};
     return recordConstantValue(state, constant, access, i32Type);
   }
-  return rejectAccess(state, access,
-                      joinTexts("the enumeration ", row.name, " has no member '", name, "'"));
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, access).location,
+                       joinTexts("the enumeration ", row.name, " has no member '", name, "'"));
+  addSimilarNameNote(state, error, name, row.enumerationMembers,
+                     [](const EnumerationMember& member) { return member.name; });
+  return invalidType;
 }
 
 /// "Limits.size": the default of a field, when it is known at compile time.
@@ -98,9 +102,14 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   checkDeclaration(state, record);
   Id<Member> member = findMemberByName(context, record, name);
   if (!member) {
-    if (!findMethodByName(context, record, name))
-      return rejectAccess(state, access,
-                          joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
+    if (!findMethodByName(context, record, name)) {
+      Id<Diagnostic> error =
+          reportCheckError(state, nodeOf(state, access).location,
+                           joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
+      addSimilarNameNote(state, error, name, context.declarations[record].members,
+                         [&](Id<Member> other) { return context.members[other].name; });
+      return invalidType;
+    }
     return rejectAccess(state, access,
                         joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
   }

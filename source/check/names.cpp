@@ -54,7 +54,10 @@ std::string findSimilarName(CheckerState& state, Text name) {
     return {};
   };
   std::string found = findIn(context.builtinNames.functions);
-  return found.empty() ? findIn(context.modules[state.position.module].names) : found;
+  if (found.empty()) found = findIn(context.builtinNames.types);
+  if (found.empty()) found = findIn(context.modules[state.position.module].names);
+  const FileNames* file = namesOfFile(state, state.position.file);
+  return found.empty() && file != nullptr ? findIn(file->importedNames) : found;
 }
 
 bool isLibraryModuleName(const CheckerState& state, Text name) {
@@ -112,6 +115,8 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
 }  // namespace
 
 void reportUndeclaredName(CheckerState& state, SourceLocation location, Text name, bool isCalled) {
+  const FileNames* file = namesOfFile(state, state.position.file);
+  if (file != nullptr && file->missingNames.contains(name)) return;
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
   if (explainUndeclaredName(state, error, name) || !isCalled) return;

@@ -263,6 +263,7 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
   if (!enumeration || !expectBlockStart(state, membersMessage)) return {};
   NodeList members(state);
   parseLines(state, [&] {
+    if (rejectConditional(state)) return;
     Id<SyntaxNode> member = newNode(state, NodeKind::EnumerationMember, currentLocation(state));
     state.node(member).text = expectName(state, "the name of a member", true);
     if (!state.node(member).text.empty() && acceptToken(state, TokenKind::Assign)) {
@@ -536,6 +537,7 @@ Id<SyntaxNode> parseOptionBlock(ParserState& state) {
       expectEndOfStatement(state);
       return;
     }
+    if (rejectConditional(state)) return;
     Id<SyntaxNode> function = parseFunctionHeader(state);
     if (!function) return;
     state.node(function).childB = parseBlock(state);

@@ -185,6 +185,16 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
   return expectEndOfStatement(state) ? import : Id<SyntaxNode>{};
 }
 
+bool rejectConditional(ParserState& state) {
+  TokenKind next = peekToken(state, 1);
+  if (!atToken(state, TokenKind::CompileTimeKeyword) ||
+      (next != TokenKind::Name && next != TokenKind::NotKeyword)) {
+    return false;
+  }
+  reportParseError(state, "a 'when' cannot stand here; write it around the whole block");
+  return true;
+}
+
 Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContext context,
                                            Id<SyntaxNode> declaration) {
   SourceLocation location = currentLocation(state);

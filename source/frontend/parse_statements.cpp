@@ -195,6 +195,7 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
 // --- Branches ---
 
 Id<SyntaxNode> parseCaseBranch(ParserState& state) {
+  if (rejectConditional(state)) return {};
   if (!atToken(state, TokenKind::BranchKeyword)) {
     reportParseError(state, isNameTextAt(state, "default") || atToken(state, TokenKind::ElseKeyword)
                                 ? "the branch for all other values is written 'case _:'"

@@ -186,6 +186,9 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration);
 /// Names joined by full stops; the empty text when one is missing.
 Text parseDottedName(ParserState& state);
 
+/// Reports a "when" among lines that cannot depend on one. False when there is none.
+bool rejectConditional(ParserState& state);
+
 /// Where a compile-time conditional stands, and so what its bodies hold.
 enum class ConditionalContext : uint8_t { Statements, Module, DeclarationMembers, MemberBlock };
 /// `declaration` is the one whose members are parsed.
