@@ -89,7 +89,8 @@ MapObject:
     count = 32
     bound = 40
     entries = 48
-    capacity = 56
+    entry_size = 56     # these two have 4 bytes each
+    value_offset = 60
     slots = 64
     mask = 72
     size = 80
@@ -130,6 +131,13 @@ TypeDescription:
     is_reference = 64
     write = 72  # these two only where values travel between the threads of a page
     read = 80
+
+# Which keys of maps need no code of their own.
+KeyKind:
+    other = 0
+    number = 1
+    text = 2
+    word = 3
 
 RecordDescription:
     name = 0
@@ -187,6 +195,8 @@ ThreadBlock:
     spare_chunks = 1192
     failing = 1200
     c_exit = 1208
+    powers = 1360
+    region_size = 1408
 
     # For threads.
     number = 1216            # the main thread has 0
@@ -207,9 +217,16 @@ ThreadBlock:
     channel_lock = 1320
     output_lock = 1328
     shared_output = 1336     # a text builder
+    input = 1368
+    input_place = 1376
+    input_end = 1384
+    input_lock = 1392
+    doze_lock = 1400
 
     known_cells = 2000
     program_thread = 2008
+    socket_functions = 2016
+    thread_signal = 2024
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

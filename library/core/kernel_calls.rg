@@ -24,6 +24,8 @@ when comptime.architecture == "x64":
         exit_group = 231
         map_memory = 9
         unmap_memory = 11
+        move_pages = 25
+        advise_memory = 28
         resource_limit = 302
         clock_time = 228
         clock_sleep = 230
@@ -68,6 +70,8 @@ elif comptime.architecture == "arm64":
         exit_group = 94
         map_memory = 222
         unmap_memory = 215
+        move_pages = 216
+        advise_memory = 233
         resource_limit = 261
         clock_time = 113
         clock_sleep = 115
@@ -112,6 +116,8 @@ else:
         exit_group = 252
         map_memory = 192
         unmap_memory = 91
+        move_pages = 163
+        advise_memory = 219
         resource_limit = 340
         clock_time = 403
         clock_sleep = 407

@@ -14,7 +14,26 @@ foreign Kernel("intrinsic"):
 extend Runtime:
     allocate_pages(size=int) -> int:
         address = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
-        return 0 if address < 0 and address > -4096 else address
+        if address < 0 and address > -4096:
+            return 0
+        self.prefer_large_pages(address, size)
+        return address
+
+    # Large pages make the first touch of large buffers cheaper, and every later one.
+    prefer_large_pages(start=int, size=int):
+        if size >= 0x400000:
+            Kernel.call_3(KernelCall.advise_memory, start, (size + 4095) & -4096, 14)
+
+    # Gives pages another size and address; 0 when the system cannot.
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        address = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)
+        if address < 0 and address > -4096:
+            return 0
+        self.prefer_large_pages(address, new_size)
+        return address
+
+    release_pages(start=int, size=int) -> bool:
+        return Kernel.call_2(KernelCall.unmap_memory, start, (size + 4095) & -4096) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
         at = address

@@ -41,22 +41,12 @@ extend RuntimeServices:
             candidates.push(f"{directory}/{program}" if directory != "" else program)
         return candidates
 
-    # The array that the kernel wants; the words live as long as the list.
-    word_addresses(words=[string]) -> int:
-        size = Runtime.pointer_size()
-        array = Runtime.rt_memory_alloc((length(words) + 1) * size)
-        for i, word in words.indexed():
-            Runtime.store_pointer(array + i * size, Runtime.rt_string_data(word))
-        Runtime.store_pointer(array + length(words) * size, 0)
-        return array
-
     read_byte(handle=int, place=int) -> bool:
         size = Kernel.call_3(KernelCall.read, handle, place, 1)
         while size == -4:
             size = Kernel.call_3(KernelCall.read, handle, place, 1)
         return size == 1
 
-    # The exit code, or 128 and the number of the signal that ended the process.
     wait_for_process(process=int) -> int:
         status = Runtime.rt_memory_alloc(8)
         Memory.store_64(status, 0)
@@ -65,4 +55,4 @@ extend RuntimeServices:
             result = Kernel.call_4(KernelCall.wait_process, process, status, 0, 0)
         code = Memory.load_u32(status)
         Runtime.rt_memory_free(status)
-        return code >> 8 & 255 if code & 127 == 0 else 128 + (code & 127)
+        return self.exit_code_of(code)

@@ -24,7 +24,8 @@ extend Runtime:
         return float(self.read_clock(0)) / 1000000.0
 
     open_path(path=string, flags=int, mode=int) -> int:
-        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), flags | OpenFlag.large_file | 0x80000, mode)
+        all_flags = flags | OpenFlag.large_file | 0x80000
+        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
 
     # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
     read_status(path=string, flags=int, status=int) -> int:
@@ -56,16 +57,6 @@ extend Runtime:
 
     new_socket() -> int:
         return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
-
-    # The address record of a dotted address, whose first part is the highest byte.
-    socket_address(address=int, port=int) -> int:
-        record = self.rt_memory_alloc(16)
-        Memory.store_64(record, 2 | (port >> 8 & 255) << 16 | (port & 255) << 24 | self.reversed_bytes(address) << 32)
-        Memory.store_64(record + 8, 0)
-        return record
-
-    reversed_bytes(value=int) -> int:
-        return value >> 24 & 255 | value >> 8 & 0xff00 | (value & 0xff00) << 8 | (value & 255) << 24
 
     new_listener(address=int, port=int) -> int:
         socket = self.new_socket()
@@ -127,17 +118,11 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        place = self.room_in_list(bytes, limit)
-        size = Kernel.call_3(KernelCall.read, handle, place, limit)
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        size = Kernel.call_3(KernelCall.read, handle, address, limit)
         while size == -4:
-            size = Kernel.call_3(KernelCall.read, handle, place, limit)
-        if size < 0:
-            return Runtime.failure_reason(size)
-        self.add_to_list(bytes, size)
-        return size
+            size = Kernel.call_3(KernelCall.read, handle, address, limit)
+        return Runtime.service_result(size)
 
     file_create(path=string) -> int:
         if not self.is_path(path):
@@ -174,65 +159,26 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # A file that goes to another volume is copied, and only then deleted.
-    path_move(path=string, target=string, replace=bool) -> int:
-        if not self.is_path(path) or not self.is_path(target):
-            return -5
+    # -18 when the target lies on another volume.
+    rename_path(path=string, target=string, replace=bool) -> int:
         source = Runtime.rt_string_data(path)
-        result = Kernel.call_5(KernelCall.rename, -100, source, -100, Runtime.rt_string_data(target), 0 if replace else 1)
-        if result != -18:
-            return Runtime.service_result(result)
-        if not replace and self.path_information(target, 0) > 0:
-            return -2
-        copied = self.copy_file(path, target)
-        return self.file_delete(path) if copied == 0 else copied
-
-    copy_file(path=string, target=string) -> int:
-        source = self.file_open(path, 0)
-        if source < 0:
-            return source
-        copy = self.file_open(target, 1)
-        if copy < 0:
-            self.file_close(source)
-            return copy
-        bytes = [u8]
-        size = self.file_read(source, bytes, 0x10000)
-        result = size
-        while size > 0:
-            written = self.file_write(copy, bytes, 0, size)
-            bytes.clear()
-            size = self.file_read(source, bytes, 0x10000) if written >= 0 else written
-            result = size
-        self.file_close(source)
-        closed = self.file_close(copy)
-        if result == 0:
-            result = closed
-        if result != 0:
-            self.file_delete(target)
-        return result
+        destination = Runtime.rt_string_data(target)
+        result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        return result if result == -18 else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
         if not self.is_path(path):
             return -5
-        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff))
+        result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
+        return Runtime.service_result(result)
 
-    # Links are deleted, never followed.
-    delete_tree(path=string) -> int:
+    # 0 for a directory that is no link, 1 for anything else that exists.
+    tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
         result = Runtime.service_result(Runtime.read_status(path, 0x100, status))
         is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
         Runtime.rt_memory_free(status)
-        if result != 0:
-            return result
-        if not is_directory:
-            return self.file_delete(path)
-        names = [string]
-        result = self.read_names(path, names)
-        for name in names:
-            part = self.delete_tree(f"{path}/{name}")
-            if part != 0:
-                result = part
-        return result if result != 0 else self.directory_remove(path)
+        return result if result != 0 or is_directory else 1
 
     # Adds the names in a directory, in the order of the system.
     read_names(path=string, names=[string]) -> int:
@@ -252,17 +198,6 @@ extend RuntimeServices:
         Runtime.rt_memory_free(buffer)
         self.file_close(handle)
         return Runtime.service_result(size)
-
-    directory_list(path=string) -> null(string):
-        names = [string]
-        if not self.is_path(path) or self.read_names(path, names) != 0:
-            return null
-        names.sort()
-        text = ""
-        for name in names:
-            text += name
-            text += "/\n" if self.path_information(f"{path}/{name}", 0) == 2 else "\n"
-        return text.slice(0, length(text) - 1)
 
     current_directory() -> null(string):
         buffer = Runtime.rt_memory_alloc(4096)
@@ -311,4 +246,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        return size > 0 and self.c_length(entry) > size and self.same_bytes(entry, self.rt_string_data(name), size) and Memory.load_u8(entry + size) == 61
+        if size == 0 or self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+            return false
+        return self.same_bytes(entry, self.rt_string_data(name), size)

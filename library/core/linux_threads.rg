@@ -1,13 +1,30 @@
 when comptime.extra_pass and (comptime.is_linux or comptime.is_android)
 
-foreign ThreadStart("intrinsic"):
-    routine() -> int = "thread_start_routine"
+# A thread is started with the end of its stack and its block, which stands there. Threads of an app
+# belong to the C library.
+when comptime.is_linux:
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_start_routine"
+
+    extend Runtime:
+        own_stack_size() -> int:
+            return 0x100000
+
+        # False when the system allows no further thread.
+        start_thread(block=int) -> bool:
+            return Machine.call_function_2(ThreadStart.routine(), block, block) > 0
+
+        enter_thread(block=int):
+            pass
+else:
+    foreign ThreadStart("intrinsic"):
+        routine() -> int = "thread_trampoline"
+
+    extend Runtime:
+        start_thread(block=int) -> bool:
+            return Bionic.start_thread(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block) == 0
 
 extend Runtime:
-    # False when the system allows no further thread.
-    start_thread(block=int) -> bool:
-        return Machine.call_function_2(ThreadStart.routine(), block, block) > 0
-
     # Sleeps while the lower half of the word has the value, at most so many microseconds.
     sleep_on(place=int, value=int, microseconds=int):
         time = 0

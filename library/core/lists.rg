@@ -29,11 +29,8 @@ extend Runtime:
         size = self.element_size(list)
         if capacity > 0x1000000000 or capacity * size > 0x3000000000:
             self.fail_without_memory()
-        data = self.rt_memory_alloc(capacity * size)
-        old = Memory.load_i64(list + ListObject.data)
-        if old != 0:
-            Memory.copy_memory(data, old, Memory.load_i64(list + ListObject.count) * size)
-            self.rt_memory_free(old)
+        used = Memory.load_i64(list + ListObject.count) * size
+        data = self.resize_block(Memory.load_i64(list + ListObject.data), used, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
 
@@ -87,7 +84,7 @@ extend Runtime:
     rt_list_destroy(list=int):
         self.drop_elements(list)
         self.rt_memory_free(Memory.load_i64(list + ListObject.data))
-        self.rt_object_free(list)
+        self.give_block_back(list)
 
     drop_elements(list=int):
         count = Memory.load_i64(list + ListObject.count)

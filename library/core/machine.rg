@@ -8,6 +8,8 @@ foreign Host("vm"):
     output_is_terminal() -> int = "vm_output_is_terminal"
     exit(code=int) = "vm_exit"
     allocate(size=int) -> int = "vm_allocate"
+    free(address=int) -> int = "vm_free"
+    resize(address=int, size=int) -> int = "vm_resize"
     spawn_thread(handle=int, low=int, high=int, start=int) -> int = "vm_spawn_thread"
     switch_thread(fiber=int, next=int) = "vm_switch_thread"
     end_thread(handle=int) -> int = "vm_end_thread"
@@ -39,6 +41,13 @@ extend Runtime:
 
     allocate_pages(size=int) -> int:
         return Host.allocate(size)
+
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return Host.resize(start, new_size)
+
+    release_pages(start=int, size=int) -> bool:
+        Host.free(start)
+        return true
 
     # False when not everything could be written.
     write_bytes(handle=int, address=int, length=int) -> bool:

@@ -89,12 +89,8 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return 0 if HostServices.close_file(handle) == 1 else -7
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
-        if handle == 0:
-            Runtime.flush_output()
-        size = Host.read(handle, self.room_in_list(bytes, limit), limit)
-        self.add_to_list(bytes, size)
-        return size
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        return Host.read(handle, address, limit)
 
     file_create(path=string) -> int:
         return -HostServices.create_file(path) if self.is_path(path) else -5
@@ -142,32 +138,7 @@ extend RuntimeServices:
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:
         Runtime.flush_output()
-        line = ""
-        parts = words.split("\0")
-        for i in range(length(parts) - 1):
-            line += " " if i > 0 else ""
-            line += self.quoted_word(parts[i])
-        return HostServices.run_command(line)
-
-    # A quotation mark inside the word gets a backslash, and so do the backslashes before it.
-    quoted_word(word=string) -> string:
-        result = "\""
-        backslashes = 0
-        for letter in word:
-            if letter == char("\\"):
-                backslashes += 1
-            else:
-                if letter == char("\""):
-                    result += self.repeated_backslash(backslashes + 1)
-                backslashes = 0
-            result += to_text(letter)
-        return result + self.repeated_backslash(backslashes) + "\""
-
-    repeated_backslash(count=int) -> string:
-        result = ""
-        for _ in range(count):
-            result += "\\"
-        return result
+        return HostServices.run_command(Runtime.command_line(words))
 
     random_bytes(bytes=[u8]) -> bool:
         return false

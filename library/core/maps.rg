@@ -1,6 +1,7 @@
 # A map keeps its entries in the order of insertion, one behind the other: the hash with the highest
-# bit set while the entry is used, the key, the value. A table of slots leads from a hash to the
-# entry: the lower half of a slot holds its position plus one, the upper half bits of the hash.
+# bit set while the entry is used, the key, the value. A table of slots with 32 bits each leads from
+# a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
+# plus one, the others the same bits of the hash. At least half of the slots are free.
 
 extend Runtime:
     rt_map_new(key=int, value=int) -> int:
@@ -10,12 +11,25 @@ extend Runtime:
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
+        offset = 8 + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
+        size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
+        Memory.store_32(map + MapObject.value_offset, offset)
+        Memory.store_32(map + MapObject.entry_size, size)
         return map
 
     rt_map_destroy(map=int):
         self.drop_entries(map, Memory.load_i64(map + MapObject.entries), Memory.load_i64(map + MapObject.bound))
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
-        self.rt_object_free(map)
+        self.give_block_back(map)
+
+    # Entries may end in code of the program that uses the map, so they are out of it by then.
+    rt_map_clear(map=int):
+        entries = Memory.load_i64(map + MapObject.entries)
+        bound = Memory.load_i64(map + MapObject.bound)
+        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.clear_words(map + MapObject.count, map + MapObject.entry_size)
+        self.clear_words(map + MapObject.slots, map + MapObject.size)
+        self.drop_entries(map, entries, bound)
 
     drop_entries(map=int, entries=int, bound=int):
         key = Memory.load_i64(map + MapObject.key)
@@ -30,97 +44,119 @@ extend Runtime:
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
 
-    value_offset(map=int) -> int:
-        size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
-        return 8 + (size + 7 & -8)
-
     entry_size(map=int) -> int:
-        size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        return self.value_offset(map) + (size + 7 & -8)
+        return Memory.load_u32(map + MapObject.entry_size)
+
+    value_offset(map=int) -> int:
+        return Memory.load_u32(map + MapObject.value_offset)
 
     hash_key(map=int, key=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
-        hash = Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key)
-        return self.spread_hash(hash)
+        kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.text:
+            return self.hash_text(Memory.load_i64(key))
+        if kind != KeyKind.other:
+            return self.hash_word(Memory.load_i64(key))
+        return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
 
-    # Multiples, dates and pointers differ in few bits; every bit of them shall count in the lowest.
-    spread_hash(hash=int) -> int:
-        mixed = (hash ^ (hash >> 32 & 0xffffffff)) * 0x2545f4914f6cdd1d
-        return mixed ^ (mixed >> 32 & 0xffffffff) | -0x8000000000000000
+    # Multiples, dates and pointers differ in few bits; each of these shall count in the lowest.
+    hash_word(value=int) -> int:
+        product = (value ^ (value >> 32 & 0xffffffff)) * -0x61c8864680b583eb
+        return product ^ (product >> 32 & 0xffffffff) | -0x8000000000000000
 
     same_key(map=int, left=int, right=int) -> bool:
         description = Memory.load_i64(map + MapObject.key)
+        if Memory.load_u8(description + TypeDescription.key_kind) == KeyKind.text:
+            return self.same_text(Memory.load_i64(left), Memory.load_i64(right))
         return Machine.call_function_2(Memory.load_i64(description + TypeDescription.equals), left, right) != 0
 
-    # The entry of the key, or 0.
+    # The entry of the key, or 0. The comparison may be the program's own and change the map; then the
+    # search begins anew.
     find_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
         mask = Memory.load_i64(map + MapObject.mask)
-        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        size = Memory.load_u32(map + MapObject.entry_size)
+        tag = hash >> 32 & 0xffffffff & ~mask
         at = hash & mask
-        slot = Memory.load_i64(slots + at * 8)
+        slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
-            if (slot ^ hash) >> 32 == 0:
-                entry = Memory.load_i64(map + MapObject.entries) + ((slot & 0xffffffff) - 1) * size
-                if Memory.load_i64(entry) == hash and self.same_key(map, entry + 8, key):
-                    return entry
+            position = slot ^ tag
+            if position <= mask:
+                entry = entries + (position - 1) * size
+                if Memory.load_i64(entry) == hash:
+                    found = self.same_key(map, entry + 8, key)
+                    same_size = Memory.load_i64(map + MapObject.mask) == mask
+                    if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
+                        return self.find_entry(map, key, hash)
+                    if found:
+                        return entry
             at = at + 1 & mask
-            slot = Memory.load_i64(slots + at * 8)
+            slot = Memory.load_u32(slots + at * 4)
         return 0
 
+    # The same where key and value are words.
     find_word_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
         mask = Memory.load_i64(map + MapObject.mask)
+        tag = hash >> 32 & 0xffffffff & ~mask
         at = hash & mask
-        slot = Memory.load_i64(slots + at * 8)
+        slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
-            if (slot ^ hash) >> 32 == 0:
-                entry = Memory.load_i64(map + MapObject.entries) + ((slot & 0xffffffff) - 1) * 24
+            position = slot ^ tag
+            if position <= mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * 24
                 if Memory.load_i64(entry + 8) == key:
                     return entry
             at = at + 1 & mask
-            slot = Memory.load_i64(slots + at * 8)
+            slot = Memory.load_u32(slots + at * 4)
         return 0
-
-    word_hash(key=int) -> int:
-        product = key * -0x61c8864680b583eb
-        return self.spread_hash(product ^ (product >> 29 & 0x7ffffffff))
 
     # A new last entry with its hash; the caller stores key and value.
     add_entry(map=int, hash=int) -> int:
-        if Memory.load_i64(map + MapObject.bound) == Memory.load_i64(map + MapObject.capacity):
-            self.make_room(map)
         bound = Memory.load_i64(map + MapObject.bound)
+        if bound == self.map_capacity(map):
+            self.make_room(map)
+            bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
         Memory.store_64(entry, hash)
         Memory.store_64(map + MapObject.bound, bound + 1)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
-        self.enter_slot(map, hash, bound)
+        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_i64(map + MapObject.mask), hash, bound)
         return entry
 
-    enter_slot(map=int, hash=int, position=int):
-        slots = Memory.load_i64(map + MapObject.slots)
-        mask = Memory.load_i64(map + MapObject.mask)
+    enter_slot(slots=int, mask=int, hash=int, position=int):
         at = hash & mask
-        while Memory.load_i64(slots + at * 8) != 0:
+        while Memory.load_u32(slots + at * 4) != 0:
             at = at + 1 & mask
-        Memory.store_64(slots + at * 8, hash & -0x100000000 | position + 1)
+        Memory.store_32(slots + at * 4, hash >> 32 & ~mask | position + 1)
 
-    # Closes the gaps of removed entries, in a larger buffer unless a quarter of the old one is free.
+    map_capacity(map=int) -> int:
+        return Memory.load_i64(map + MapObject.mask) + 1 >> 1
+
+    # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
-        capacity = Memory.load_i64(map + MapObject.capacity)
+        capacity = self.map_capacity(map)
         if count * 4 >= capacity * 3:
             capacity = max(capacity * 2, 8)
-        if capacity > 0x7fffffff:
+        size = self.entry_size(map)
+        if capacity > 0x40000000 or capacity * size > 0x3000000000:
             self.fail_without_memory()
+        if count == Memory.load_i64(map + MapObject.bound):
+            entries = self.resize_block(Memory.load_i64(map + MapObject.entries), count * size, capacity * size)
+            Memory.store_64(map + MapObject.entries, entries)
+        else:
+            self.close_gaps(map, self.rt_memory_alloc(capacity * size))
+        self.rebuild_slots(map, capacity * 2)
+
+    close_gaps(map=int, entries=int):
         size = self.entry_size(map)
         old = Memory.load_i64(map + MapObject.entries)
-        entries = self.rt_memory_alloc(capacity * size)
         to = entries
         for i in range(Memory.load_i64(map + MapObject.bound)):
             if Memory.load_i64(old + i * size) != 0:
@@ -128,20 +164,19 @@ extend Runtime:
                 to += size
         self.rt_memory_free(old)
         Memory.store_64(map + MapObject.entries, entries)
-        Memory.store_64(map + MapObject.capacity, capacity)
-        Memory.store_64(map + MapObject.bound, count)
-        self.rebuild_slots(map, capacity * 2)
+        Memory.store_64(map + MapObject.bound, Memory.load_i64(map + MapObject.count))
 
     rebuild_slots(map=int, slot_count=int):
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
-        slots = self.rt_memory_alloc(slot_count * 8)
-        Memory.fill_memory(slots, 0, slot_count * 8)
+        slots = self.rt_memory_alloc(slot_count * 4)
+        Memory.fill_memory(slots, 0, slot_count * 4)
         Memory.store_64(map + MapObject.slots, slots)
         Memory.store_64(map + MapObject.mask, slot_count - 1)
         size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
+        entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            self.enter_slot(map, Memory.load_i64(entries + i * size), i)
+            self.enter_slot(slots, slot_count - 1, Memory.load_i64(entry), i)
+            entry += size
 
     rt_map_set(map=int, key=int, value=int):
         hash = self.hash_key(map, key)
@@ -182,7 +217,7 @@ extend Runtime:
             self.rt_memory_free(old)
 
     rt_map_set_word(map=int, key=int, value=int):
-        hash = self.word_hash(key)
+        hash = self.hash_word(key)
         entry = self.find_word_entry(map, key, hash)
         if entry == 0:
             entry = self.add_entry(map, hash)
@@ -204,7 +239,7 @@ extend Runtime:
         return true
 
     rt_map_get_word(map=int, key=int, result=int) -> bool:
-        entry = self.find_word_entry(map, key, self.word_hash(key))
+        entry = self.find_word_entry(map, key, self.hash_word(key))
         if entry == 0:
             return false
         Memory.store_64(result, Memory.load_i64(entry + 16))
@@ -214,7 +249,34 @@ extend Runtime:
         return self.find_entry(map, key, self.hash_key(map, key)) != 0
 
     rt_map_has_word(map=int, key=int) -> bool:
-        return self.find_word_entry(map, key, self.word_hash(key)) != 0
+        return self.find_word_entry(map, key, self.hash_word(key)) != 0
+
+    # The address of the value, which is new when the key was not there.
+    rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
+        hash = self.hash_key(map, key)
+        entry = self.find_entry(map, key, hash)
+        if entry == 0:
+            if borrowed != 0:
+                self.retain_value(Memory.load_i64(map + MapObject.key), key)
+            entry = self.add_entry(map, hash)
+            self.fill_entry(map, entry, key, default)
+        else:
+            if borrowed == 0:
+                self.release_value(Memory.load_i64(map + MapObject.key), key)
+            self.release_value(Memory.load_i64(map + MapObject.value), default)
+        return entry + self.value_offset(map)
+
+    rt_map_at(map=int, key=int, location=int) -> int:
+        entry = self.find_entry(map, key, self.hash_key(map, key))
+        if entry == 0:
+            self.rt_fail("the key is not in the map", location)
+        return entry + self.value_offset(map)
+
+    rt_map_at_word(map=int, key=int, location=int) -> int:
+        entry = self.find_word_entry(map, key, self.hash_word(key))
+        if entry == 0:
+            self.rt_fail("the key is not in the map", location)
+        return entry + 16
 
     # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, key=int) -> bool:
@@ -245,18 +307,18 @@ extend Runtime:
         size = self.entry_size(map)
         entries = Memory.load_i64(map + MapObject.entries)
         free = hash & mask
-        while Memory.load_i64(slots + free * 8) & 0xffffffff != position + 1:
+        while Memory.load_u32(slots + free * 4) & mask != position + 1:
             free = free + 1 & mask
         at = free + 1 & mask
-        slot = Memory.load_i64(slots + at * 8)
+        slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
-            home = Memory.load_i64(entries + ((slot & 0xffffffff) - 1) * size) & mask
+            home = Memory.load_i64(entries + ((slot & mask) - 1) * size) & mask
             if at - home & mask >= at - free & mask:
-                Memory.store_64(slots + free * 8, slot)
+                Memory.store_32(slots + free * 4, slot)
                 free = at
             at = at + 1 & mask
-            slot = Memory.load_i64(slots + at * 8)
-        Memory.store_64(slots + free * 8, 0)
+            slot = Memory.load_u32(slots + at * 4)
+        Memory.store_32(slots + free * 4, 0)
 
     rt_map_keys(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.key), 8)
@@ -266,21 +328,17 @@ extend Runtime:
 
     collect_column(map=int, description=int, offset=int) -> int:
         list = self.rt_list_new(description)
-        entries = Memory.load_i64(map + MapObject.entries)
-        size = self.entry_size(map)
-        for i in range(Memory.load_i64(map + MapObject.bound)):
-            if Memory.load_i64(entries + i * size) != 0:
-                self.rt_list_push(list, entries + i * size + offset)
-                self.retain_value(description, entries + i * size + offset)
+        count = Memory.load_i64(map + MapObject.count)
+        if count > 0:
+            self.set_capacity(list, count)
+            entry = Memory.load_i64(map + MapObject.entries)
+            size = self.entry_size(map)
+            for _ in range(Memory.load_i64(map + MapObject.bound)):
+                if Memory.load_i64(entry) != 0:
+                    self.rt_list_push(list, entry + offset)
+                entry += size
+            self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
         return list
-
-    rt_map_clear(map=int):
-        entries = Memory.load_i64(map + MapObject.entries)
-        bound = Memory.load_i64(map + MapObject.bound)
-        slots = Memory.load_i64(map + MapObject.slots)
-        self.clear_words(map + MapObject.count, map + MapObject.size)
-        self.rt_memory_free(slots)
-        self.drop_entries(map, entries, bound)
 
     rt_map_entry_used(map=int, position=int) -> bool:
         return Memory.load_i64(Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)) != 0
@@ -291,32 +349,6 @@ extend Runtime:
     rt_map_entry_value(map=int, position=int) -> int:
         entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
         return entry + self.value_offset(map)
-
-    rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
-        hash = self.hash_key(map, key)
-        entry = self.find_entry(map, key, hash)
-        if entry == 0:
-            if borrowed != 0:
-                self.retain_value(Memory.load_i64(map + MapObject.key), key)
-            entry = self.add_entry(map, hash)
-            self.fill_entry(map, entry, key, default)
-        else:
-            if borrowed == 0:
-                self.release_value(Memory.load_i64(map + MapObject.key), key)
-            self.release_value(Memory.load_i64(map + MapObject.value), default)
-        return entry + self.value_offset(map)
-
-    rt_map_at(map=int, key=int, location=int) -> int:
-        entry = self.find_entry(map, key, self.hash_key(map, key))
-        if entry == 0:
-            self.rt_fail("the key is not in the map", location)
-        return entry + self.value_offset(map)
-
-    rt_map_at_word(map=int, key=int, location=int) -> int:
-        entry = self.find_word_entry(map, key, self.word_hash(key))
-        if entry == 0:
-            self.rt_fail("the key is not in the map", location)
-        return entry + 16
 
     rt_map_copy(map=int) -> int:
         key = Memory.load_i64(map + MapObject.key)
@@ -334,6 +366,7 @@ extend Runtime:
                 self.retain_value(value, copy + offset)
         return result
 
+    # The order of the entries does not count.
     rt_map_equals(left=int, right=int) -> bool:
         if left == right:
             return true

@@ -312,8 +312,9 @@ extend Runtime:
             return Precise(y / x)
         estimate = self.rough_angle(height, width)
         turned = Precise(estimate)
-        sine = self.sine_series(turned) if estimate < 0.8 else self.cosine_series(Precise(1.5707963267948966, 6.123233995736766e-17) - turned)
-        cosine = self.cosine_series(turned) if estimate < 0.8 else self.sine_series(Precise(1.5707963267948966, 6.123233995736766e-17) - turned)
+        complement = Precise(1.5707963267948966, 6.123233995736766e-17) - turned
+        sine = self.sine_series(turned) if estimate < 0.8 else self.cosine_series(complement)
+        cosine = self.cosine_series(turned) if estimate < 0.8 else self.sine_series(complement)
         across = Precise(height) * cosine - Precise(width) * sine
         along = Precise(width) * cosine + Precise(height) * sine
         rest = across / along

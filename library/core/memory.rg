@@ -3,6 +3,13 @@
 # end, so a block is never split, merged or given back; it waits in its thread's list for the next
 # use of its class.
 
+# Blocks from `large` on have pages of their own. Buffers from `huge` on, which have 32 MiB, go back to
+# the system at their end.
+BlockClass:
+    large = 84
+    huge = 124
+    count = 177
+
 extend Runtime:
     # With threads the count changes in one step. That of a constant stays as it is, so that threads
     # which use the same text do not wait for each other.
@@ -54,7 +61,49 @@ extend Runtime:
 
     rt_memory_free(address=int):
         if address != 0:
-            self.give_block_back(address)
+            number = Memory.load_u32(address + Object.block_class) & 255
+            if number < BlockClass.huge or not self.release_pages(address - 8, self.class_size(number) + 8):
+                self.give_block_back(address)
+
+    # A block for `size` bytes with the first `used` of another one, which ends. What grows will often
+    # grow on: a large block may come from a much larger one that is free. Without such a one its pages
+    # only move to other addresses.
+    resize_block(block=int, used=int, size=int) -> int:
+        if block == 0:
+            return self.take_block(size)
+        old_class = Memory.load_u32(block + Object.block_class) & 255
+        if size <= self.class_size(old_class):
+            return block
+        new_class = self.block_class(size)
+        result = 0
+        if new_class >= BlockClass.large:
+            result = self.take_larger_block(new_class)
+            if result == 0 and old_class >= BlockClass.large:
+                result = self.move_large_block(block, old_class, new_class)
+                if result != 0:
+                    return result
+        if result == 0:
+            result = self.take_block(size)
+        Memory.copy_memory(result, block, used)
+        self.rt_memory_free(block)
+        return result
+
+    take_larger_block(number=int) -> int:
+        lists = Machine.runtime_block() + ThreadBlock.free_blocks
+        for i in range(number, min(number + 16, BlockClass.count)):
+            block = Memory.load_i64(lists + i * 8)
+            if block != 0:
+                Memory.store_64(lists + i * 8, Memory.load_i64(block))
+                return block
+        return 0
+
+    move_large_block(block=int, old_class=int, new_class=int) -> int:
+        header = Memory.load_u32(block + Object.block_class)
+        start = self.resize_pages(block - 8, self.class_size(old_class) + 8, self.class_size(new_class) + 8)
+        if start == 0:
+            return 0
+        Memory.store_32(start, header - old_class + new_class)
+        return start + 8
 
     # False when the block has had all its generations: it is never used again.
     next_generation(object=int) -> bool:
@@ -109,7 +158,7 @@ extend Runtime:
         step = number - 65
         return (5 + (step & 3)) << (8 + (step >> 2))
 
-    # Small blocks are cut from regions of 256 KiB.
+    # Small blocks are cut from regions, the first of which has 256 KiB, the next ones twice as much.
     new_block(number=int) -> int:
         thread = Machine.runtime_block()
         when comptime.extra_pass:
@@ -118,12 +167,14 @@ extend Runtime:
                 return returned
         size = self.class_size(number) + 8
         start = Memory.load_i64(thread + ThreadBlock.fresh_next)
-        if size > 0x8000:
+        if number >= BlockClass.large:
             start = self.new_region(size)
         else:
             if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
-                start = self.new_region(0x40000)
-                Memory.store_64(thread + ThreadBlock.fresh_end, start + 0x40000)
+                region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
+                start = self.new_region(region)
+                Memory.store_64(thread + ThreadBlock.region_size, region)
+                Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
             Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
         when comptime.extra_pass:
             Memory.store_64(start, number | Memory.load_i64(thread + ThreadBlock.number) << 8)

@@ -2,128 +2,59 @@
 
 extend Runtime:
     append_number(builder=int, value=int):
-        if value < 0:
-            self.append_byte(builder, 45)
-            self.append_unsigned(builder, -value)
-        else:
-            self.append_unsigned(builder, value)
+        self.write_number(self.extend_builder(builder, self.number_size(value, value < 0)), value, value < 0)
 
-    # The digits are found from the last to the first.
+    number_size(value=int, negative=bool) -> int:
+        return self.digit_count(-value) + 1 if negative else self.digit_count(value)
+
+    # Gives the address behind the number.
+    write_number(place=int, value=int, negative=bool) -> int:
+        if negative:
+            Memory.store_8(place, 45)
+            return self.write_number(place + 1, -value, false)
+        count = self.digit_count(value)
+        self.write_digits(place + count, value, count)
+        return place + count
+
+    # Numbers below 0 stand for those from 2^63 on.
     append_unsigned(builder=int, value=int):
-        digits = 1
+        count = self.digit_count(value)
+        self.write_digits(self.extend_builder(builder, count) + count, value, count)
+
+    digit_count(value=int) -> int:
         rest = value
+        count = 1
         if value < 0:
             rest = self.unsigned_tenth(value)
-            digits = 2
-        while rest >= 10:
-            rest = rest / 10
-            digits += 1
-        at = self.extend_builder(builder, digits) + digits
+            count = 2
+        while rest >= 1000:
+            rest = rest / 1000
+            count += 3
+        if rest >= 100:
+            return count + 2
+        return count + 1 if rest >= 10 else count
+
+    unsigned_tenth(value=int) -> int:
+        return int(u64(value) / 10)
+
+    # Writes the last `count` digits in front of `end`, two at a time.
+    write_digits(end=int, value=int, count=int):
+        at = end
+        start = end - count
         rest = value
         if value < 0:
             rest = self.unsigned_tenth(value)
             at -= 1
             Memory.store_8(at, 48 + value - rest * 10)
-        while rest >= 10:
-            next = rest / 10
-            at -= 1
-            Memory.store_8(at, 48 + rest - next * 10)
+        while at - start >= 2:
+            next = rest / 100
+            pair = rest - next * 100
+            tens = pair * 103 >> 10
+            at -= 2
+            Memory.store_16(at, 0x3030 + tens + (pair - tens * 10 << 8))
             rest = next
-        Memory.store_8(at - 1, 48 + rest)
-
-    unsigned_tenth(value=int) -> int:
-        return int(u64(value) / 10)
-
-    append_float(builder=int, value=float):
-        bits = Machine.float_bits(value)
-        if self.append_special(builder, value):
-            return
-        if bits < 0:
-            self.append_byte(builder, 45)
-        exponent = bits >> 52 & 0x7ff
-        fraction = bits & 0xfffffffffffff
-        if exponent != 0:
-            fraction = fraction | 0x10000000000000
-        else:
-            exponent = 1
-        narrow = fraction == 0x10000000000000 and exponent > 1
-        decimal = self.shortest_decimal(abs(value), fraction, exponent - 1075, narrow, false)
-        self.append_decimal(builder, decimal)
-
-    append_float32(builder=int, value=f32):
-        wide = float(value)
-        bits = Machine.float_bits(wide)
-        if self.append_special(builder, wide):
-            return
-        if bits < 0:
-            self.append_byte(builder, 45)
-        exponent = (bits >> 52 & 0x7ff) - 1023
-        fraction = (bits & 0xfffffffffffff | 0x10000000000000) >> 29
-        narrow = fraction == 0x800000 and exponent > -126
-        if exponent < -126:
-            fraction = fraction >> -126 - exponent
-            exponent = -126
-        decimal = self.shortest_decimal(abs(wide), fraction, exponent - 23, narrow, true)
-        self.append_decimal(builder, decimal)
-
-    # Writes what has no digits of its own.
-    append_special(builder=int, value=float) -> bool:
-        if value != value:
-            self.append_text(builder, "nan")
-        elif value == 0.0:
-            self.append_text(builder, "-0.0" if Machine.float_bits(value) < 0 else "0.0")
-        elif value - value != 0.0:
-            self.append_text(builder, "inf" if value > 0.0 else "-inf")
-        else:
-            return false
-        return true
-
-    # Writes the digits of a decimal record: plainly from 1e-4 up to 1e16, else with an exponent.
-    append_decimal(builder=int, decimal=int):
-        digits = Memory.load_i64(decimal)
-        scale = Memory.load_i64(decimal + 8)
-        self.rt_memory_free(decimal)
-        while digits % 10 == 0:
-            digits = digits / 10
-            scale += 1
-        count = self.digit_count(digits)
-        exponent = scale + count - 1
-        if exponent < -4 or exponent >= 16:
-            self.append_with_point(builder, digits, count, 1)
-            self.append_byte(builder, 101)
-            self.append_number(builder, exponent)
-        elif exponent < 0:
-            self.append_text(builder, "0.")
-            for _ in range(-1 - exponent):
-                self.append_byte(builder, 48)
-            self.append_unsigned(builder, digits)
-        elif scale >= 0:
-            self.append_unsigned(builder, digits)
-            for _ in range(scale):
-                self.append_byte(builder, 48)
-            self.append_text(builder, ".0")
-        else:
-            self.append_with_point(builder, digits, count, exponent + 1)
-
-    append_with_point(builder=int, digits=int, count=int, before=int):
-        power = 1
-        for _ in range(count - before):
-            power *= 10
-        self.append_unsigned(builder, digits / power)
-        if count > before:
-            self.append_byte(builder, 46)
-            rest = digits % power
-            for _ in range(count - before - self.digit_count(rest)):
-                self.append_byte(builder, 48)
-            self.append_unsigned(builder, rest)
-
-    digit_count(value=int) -> int:
-        count = 1
-        rest = value
-        while rest >= 10:
-            rest = rest / 10
-            count += 1
-        return count
+        if at > start:
+            Memory.store_8(start, 48 + rest % 10)
 
     rt_float_mod(left=float, right=float) -> float:
         if right == 0.0 or left - left != 0.0 or right != right:

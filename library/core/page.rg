@@ -41,6 +41,13 @@ extend Runtime:
     end_process(code=int):
         Page.exit(code)
 
+    # A page's memory only grows.
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return false
+
     allocate_pages(size=int) -> int:
         return Page.grow_memory(size)
 
@@ -106,7 +113,7 @@ extend RuntimeServices:
     file_close(handle=int) -> int:
         return -7
 
-    file_read(handle=int, bytes=[u8], limit=0) -> int:
+    read_bytes(handle=int, address=int, limit=int) -> int:
         return -7
 
     file_create(path=string) -> int:

@@ -18,6 +18,13 @@ extend RuntimeServices:
     monotonic_clock() -> int:
         return Runtime.monotonic_time()
 
+    file_read(handle=int, bytes=[u8], limit=0) -> int:
+        if handle == 0:
+            return self.read_input(bytes, limit)
+        size = self.read_bytes(handle, self.room_in_list(bytes, limit), limit)
+        self.add_to_list(bytes, max(size, 0))
+        return size
+
     file_write(handle=int, bytes=[u8], start=0, end=0) -> int:
         first = clamp(start, 0, length(bytes))
         last = clamp(end, first, length(bytes))
@@ -103,3 +110,58 @@ extend RuntimeServices:
 
     socket_close(socket=int):
         Runtime.close_socket(socket)
+
+# Standard input comes in large pieces, of which each reader takes what it wants.
+InputPiece:
+    size = 0x10000
+
+extend RuntimeServices:
+    read_input(bytes=[u8], limit=0) -> int:
+        lock = Runtime.main_block() + ThreadBlock.input_lock
+        Runtime.lock(lock)
+        size = min(self.waiting_input(), limit)
+        self.take_input(bytes, max(size, 0))
+        Runtime.unlock(lock)
+        return size
+
+    # Adds the next line with its end, and gives the number of bytes.
+    input_line(bytes=[u8]) -> int:
+        lock = Runtime.main_block() + ThreadBlock.input_lock
+        Runtime.lock(lock)
+        start = length(bytes)
+        size = self.waiting_input()
+        while size > 0:
+            line = self.line_size(size)
+            self.take_input(bytes, line)
+            size = self.waiting_input() if bytes[length(bytes) - 1] != 10 else 0
+        Runtime.unlock(lock)
+        return length(bytes) - start
+
+    # The number of bytes that are there; 0 at the end of the input.
+    waiting_input() -> int:
+        block = Runtime.main_block()
+        size = Memory.load_i64(block + ThreadBlock.input_end) - Memory.load_i64(block + ThreadBlock.input_place)
+        if size == 0:
+            Runtime.flush_output()
+            if Memory.load_i64(block + ThreadBlock.input) == 0:
+                Memory.store_64(block + ThreadBlock.input, Runtime.rt_memory_alloc(InputPiece.size))
+            piece = Memory.load_i64(block + ThreadBlock.input)
+            size = self.read_bytes(0, piece, InputPiece.size)
+            Memory.store_64(block + ThreadBlock.input_place, piece)
+            Memory.store_64(block + ThreadBlock.input_end, piece + max(size, 0))
+        return size
+
+    take_input(bytes=[u8], size=0):
+        place = Runtime.main_block() + ThreadBlock.input_place
+        target = self.room_in_list(bytes, size)
+        Memory.copy_memory(target, Memory.load_i64(place), size)
+        Memory.store_64(place, Memory.load_i64(place) + size)
+        self.add_to_list(bytes, size)
+
+    # How many of the waiting bytes belong to the first line.
+    line_size(waiting=int) -> int:
+        start = Memory.load_i64(Runtime.main_block() + ThreadBlock.input_place)
+        for i in range(waiting):
+            if Memory.load_u8(start + i) == 10:
+                return i + 1
+        return waiting

@@ -13,56 +13,61 @@ extend Runtime:
         count = Memory.load_i64(list + ListObject.count)
         if count < 2:
             return
-        element = Memory.load_i64(list + ListObject.element)
-        capacity = Memory.load_i64(list + ListObject.capacity)
         data = Memory.load_i64(list + ListObject.data)
-        Memory.store_64(list + ListObject.data, 0)
-        Memory.store_64(list + ListObject.count, 0)
-        Memory.store_64(list + ListObject.capacity, 0)
-        sorted = self.sort_values(element, data, count, capacity)
+        self.clear_words(list + ListObject.count, list + ListObject.size)
+        sorted = self.sort_values(Memory.load_i64(list + ListObject.element), data, count)
 
+        # What the program's own code has added meanwhile comes behind.
         added = Memory.load_i64(list + ListObject.data)
         added_count = Memory.load_i64(list + ListObject.count)
         Memory.store_64(list + ListObject.data, sorted)
         Memory.store_64(list + ListObject.count, count)
-        Memory.store_64(list + ListObject.capacity, capacity)
+        Memory.store_64(list + ListObject.capacity, count)
         for i in range(added_count):
             self.rt_list_push(list, added + i * self.element_size(list))
         self.rt_memory_free(added)
 
     # Gives the buffer in which the sorted values lie, and frees the other.
-    sort_values(element=int, data=int, count=int, capacity=int) -> int:
+    sort_values(element=int, data=int, count=int) -> int:
         size = Memory.load_i64(element + TypeDescription.size)
         order = self.rt_memory_alloc(SortOrder.record_size)
         Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
         Memory.store_64(order + SortOrder.size, size)
         Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
         source = data
-        to = self.rt_memory_alloc(capacity * size)
-        start = 0
-        while start < count:
-            self.sort_run(order, data + start * size, min(8, count - start), to)
-            start += 8
-        width = 8
-        while width < count:
-            start = 0
-            while start < count:
-                middle = min(start + width, count)
-                end = min(middle + width, count)
-                self.merge_runs(order, source + start * size, source + middle * size, source + end * size, to + start * size)
-                start = end
-            other = source
-            source = to
-            to = other
-            width *= 2
-        self.rt_memory_free(to)
+        if not self.is_sorted(order, data, count):
+            target = self.rt_memory_alloc(count * size)
+            self.sort_runs(order, data, count, target)
+            width = 8
+            while width < count:
+                self.merge_all(order, source, target, count, width)
+                other = source
+                source = target
+                target = other
+                width *= 2
+            self.rt_memory_free(target)
         self.rt_memory_free(order)
         return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
-        if Memory.load_i64(order + SortOrder.kind) == 1:
+        kind = Memory.load_i64(order + SortOrder.kind)
+        if kind == KeyKind.number:
             return Memory.load_i64(left) < Memory.load_i64(right)
+        if kind == KeyKind.text:
+            return self.order_of_texts(Memory.load_i64(left), Memory.load_i64(right)) < 0
         return Machine.call_function_2(Memory.load_i64(order), left, right) < 0
+
+    is_sorted(order=int, data=int, count=int) -> bool:
+        size = Memory.load_i64(order + SortOrder.size)
+        for i in range(1, count):
+            if self.value_is_less(order, data + i * size, data + (i - 1) * size):
+                return false
+        return true
+
+    sort_runs(order=int, data=int, count=int, spare=int):
+        size = Memory.load_i64(order + SortOrder.size)
+        for start in range(0, count, 8):
+            self.sort_run(order, data + start * size, min(8, count - start), spare)
 
     sort_run(order=int, first=int, count=int, spare=int):
         size = Memory.load_i64(order + SortOrder.size)
@@ -76,6 +81,15 @@ extend Runtime:
                 Memory.move_memory(place + size, place, value - place)
                 Memory.copy_memory(place, spare, size)
 
+    # Merges each two neighbours of `width` sorted values.
+    merge_all(order=int, source=int, target=int, count=int, width=int):
+        size = Memory.load_i64(order + SortOrder.size)
+        for start in range(0, count, width * 2):
+            first = source + start * size
+            middle = source + min(start + width, count) * size
+            end = source + min(start + width * 2, count) * size
+            self.merge_runs(order, first, middle, end, target + start * size)
+
     merge_runs(order=int, first=int, middle=int, end=int, target=int):
         size = Memory.load_i64(order + SortOrder.size)
         left = first
@@ -87,12 +101,16 @@ extend Runtime:
             left = middle
             to += end - first
         while left < middle and right < end:
+            next = left
             if self.value_is_less(order, right, left):
-                Memory.copy_memory(to, right, size)
+                next = right
                 right += size
             else:
-                Memory.copy_memory(to, left, size)
                 left += size
+            if size == 8:
+                Memory.store_64(to, Memory.load_i64(next))
+            else:
+                Memory.copy_memory(to, next, size)
             to += size
         if left < middle:
             Memory.copy_memory(to, left, middle - left)

@@ -24,12 +24,14 @@ extend Runtime:
         Memory.store_64(buffer - 8, capacity)
         return buffer
 
-    # Counts the characters of a text whose bytes are in place, and ends it with a zero byte.
+    # For a text whose bytes are in place: counts the characters and ends it with a zero byte.
     finish_text(text=int) -> int:
         data = Memory.load_i64(text + TextObject.data)
-        size = Memory.load_i64(text + TextObject.size)
-        Memory.store_8(data + size, 0)
-        Memory.store_64(text + TextObject.count, self.count_characters(data, size))
+        return self.close_text(text, self.count_characters(data, Memory.load_i64(text + TextObject.size)))
+
+    close_text(text=int, count=int) -> int:
+        Memory.store_8(Memory.load_i64(text + TextObject.data) + Memory.load_i64(text + TextObject.size), 0)
+        Memory.store_64(text + TextObject.count, count)
         return text
 
     # The bytes are known to be UTF-8.
@@ -65,7 +67,7 @@ extend Runtime:
         data = Memory.load_i64(text + TextObject.data)
         if data != text + TextObject.inline_text:
             self.rt_memory_free(data - 8)
-        self.rt_object_free(text)
+        self.give_block_back(text)
 
     rt_string_empty() -> string:
         return ""
@@ -77,15 +79,15 @@ extend Runtime:
         return Memory.load_i64(Machine.text_address(text) + TextObject.size)
 
     rt_string_equals(left=string, right=string) -> bool:
-        a = Machine.text_address(left)
-        b = Machine.text_address(right)
-        if a == b:
+        return self.same_text(Machine.text_address(left), Machine.text_address(right))
+
+    same_text(left=int, right=int) -> bool:
+        if left == right:
             return true
-        size = Memory.load_i64(a + TextObject.size)
-        if size != Memory.load_i64(b + TextObject.size):
+        size = Memory.load_i64(left + TextObject.size)
+        if size != Memory.load_i64(right + TextObject.size):
             return false
-        first = Memory.load_i64(a + TextObject.data)
-        return self.same_bytes(first, Memory.load_i64(b + TextObject.data), size)
+        return self.same_bytes(Memory.load_i64(left + TextObject.data), Memory.load_i64(right + TextObject.data), size)
 
     same_bytes(first=int, second=int, count=int) -> bool:
         i = 0
@@ -100,44 +102,50 @@ extend Runtime:
         return true
 
     rt_string_compare(left=string, right=string) -> int:
-        a = self.rt_string_data(left)
-        b = self.rt_string_data(right)
-        left_size = self.rt_string_byte_length(left)
-        right_size = self.rt_string_byte_length(right)
-        common = min(left_size, right_size)
+        return self.order_of_texts(Machine.text_address(left), Machine.text_address(right))
+
+    # Negative, 0 or positive. The order of bytes is that of the characters.
+    order_of_texts(left=int, right=int) -> int:
+        a = Memory.load_i64(left + TextObject.data)
+        b = Memory.load_i64(right + TextObject.data)
+        difference = Memory.load_i64(left + TextObject.size) - Memory.load_i64(right + TextObject.size)
+        common = Memory.load_i64(left + TextObject.size) - max(difference, 0)
         i = 0
         while i + 8 <= common and Memory.load_i64(a + i) == Memory.load_i64(b + i):
             i += 8
         while i < common:
-            difference = Memory.load_u8(a + i) - Memory.load_u8(b + i)
-            if difference != 0:
-                return difference
+            order = Memory.load_u8(a + i) - Memory.load_u8(b + i)
+            if order != 0:
+                return order
             i += 1
-        return left_size - right_size
+        return difference
 
-    # Kept in the object until the text changes; 0 stands for "not known".
     rt_string_hash(text=string) -> int:
-        object = Machine.text_address(text)
-        hash = Memory.load_i64(object + TextObject.hash)
-        if hash == 0:
-            size = Memory.load_i64(object + TextObject.size)
-            hash = self.hash_bytes(Memory.load_i64(object + TextObject.data), size)
-            Memory.store_64(object + TextObject.hash, hash)
+        return self.hash_text(Machine.text_address(text))
+
+    # Kept in the object until the text changes. Hashes are negative: the same word may hold the place
+    # of a character.
+    hash_text(text=int) -> int:
+        hash = Memory.load_i64(text + TextObject.hash)
+        if hash >= 0:
+            hash = self.hash_bytes(Memory.load_i64(text + TextObject.data), Memory.load_i64(text + TextObject.size))
+            Memory.store_64(text + TextObject.hash, hash)
         return hash
 
+    # Eight bytes at a time, then the rest as one number.
     hash_bytes(start=int, size=int) -> int:
-        hash = size * 0x517cc1b727220a95
+        hash = size
         at = start
         end = start + size
         while at + 8 <= end:
-            hash = self.mix(hash ^ Memory.load_i64(at))
+            hash = (hash ^ Memory.load_i64(at)) * -0x61c8864680b583eb
+            hash = hash ^ (hash >> 32 & 0xffffffff)
             at += 8
         rest = 0
         while at < end:
             rest = rest << 8 | Memory.load_u8(at)
             at += 1
-        hash = self.mix(hash ^ rest)
-        return hash if hash != 0 else 1
+        return self.mix(hash ^ rest) | -0x8000000000000000
 
     mix(value=int) -> int:
         product = value * 0x2545f4914f6cdd1d

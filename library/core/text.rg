@@ -45,12 +45,8 @@ extend Runtime:
 
     grow_builder(builder=int, needed=int):
         capacity = max(needed, Memory.load_i64(builder + TextBuilder.capacity) * 2, 240)
-        start = self.rt_memory_alloc(capacity)
-        old = Memory.load_i64(builder)
-        if old != 0:
-            Memory.copy_memory(start, old, Memory.load_i64(builder + TextBuilder.length))
-            self.rt_memory_free(old)
-        Memory.store_64(builder, start)
+        length = Memory.load_i64(builder + TextBuilder.length)
+        Memory.store_64(builder, self.resize_block(Memory.load_i64(builder), length, capacity))
         Memory.store_64(builder + TextBuilder.capacity, capacity)
 
     append_byte(builder=int, byte=int):
@@ -65,20 +61,7 @@ extend Runtime:
         self.append_bytes(builder, Memory.load_i64(object + TextObject.data), size)
 
     append_character(builder=int, character=int):
-        if character < 0x80:
-            self.append_byte(builder, character)
-        elif character < 0x800:
-            self.append_byte(builder, 0xc0 | character >> 6)
-            self.append_byte(builder, 0x80 | character & 63)
-        elif character < 0x10000:
-            self.append_byte(builder, 0xe0 | character >> 12)
-            self.append_byte(builder, 0x80 | character >> 6 & 63)
-            self.append_byte(builder, 0x80 | character & 63)
-        else:
-            self.append_byte(builder, 0xf0 | character >> 18)
-            self.append_byte(builder, 0x80 | character >> 12 & 63)
-            self.append_byte(builder, 0x80 | character >> 6 & 63)
-            self.append_byte(builder, 0x80 | character & 63)
+        self.write_character(self.extend_builder(builder, self.encoded_size(character)), character)
 
     # One character of a quoted text: what cannot be seen is written as an escape.
     append_quoted(builder=int, character=int):

@@ -32,9 +32,9 @@ extend Runtime:
                 Memory.store_64(first + ThreadBlock.thread_count, i)
                 return
 
-    # The block lies at the upper end of the thread's stack.
+    # The block lies behind the thread's stack, where the system makes none.
     new_thread_block(first=int, number=int) -> int:
-        size = 0x100000
+        size = self.own_stack_size()
         stack = self.new_region(size + 4096)
         block = stack + size
         Memory.store_64(block + ThreadBlock.main_block, first)
@@ -44,14 +44,16 @@ extend Runtime:
         Memory.store_64(block + ThreadBlock.grow_return, Memory.load_i64(first + ThreadBlock.grow_return))
         Memory.store_64(block + ThreadBlock.foreign_threads, Memory.load_i64(first + ThreadBlock.foreign_threads))
         Memory.store_64(block + ThreadBlock.main_hook, Memory.load_i64(first + ThreadBlock.main_hook))
-        Memory.store_64(block + ThreadBlock.main_stack_low, stack)
-        Memory.store_64(block + ThreadBlock.main_stack_high, block)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
-        Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
+        if size > 0:
+            Memory.store_64(block + ThreadBlock.main_stack_low, stack)
+            Memory.store_64(block + ThreadBlock.main_stack_high, block)
+            Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
+            Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
+            Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
         return block
 
     rt_thread_main(block=int):
+        self.enter_thread(block)
         Memory.store_64(block + ThreadBlock.first_frame, Machine.frame_pointer())
         self.start_scheduler()
         while true:
@@ -149,32 +151,56 @@ extend Runtime:
     # it dozes no longer. When all threads are without hope, nothing will ever happen.
     doze(microseconds=int):
         block = Machine.runtime_block()
-        first = self.main_block()
-        state = Doze.timed
+        state = Doze.hopeless if microseconds < 0 else Doze.timed
         if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
             state = Doze.at_sockets
             self.open_alarm(block)
-        elif microseconds < 0:
-            state = Doze.hopeless
-            Atomic.add(first + ThreadBlock.hopeless_count, 1)
-        Atomic.compare_swap(block + ThreadBlock.dozing, Doze.awake, state)
-        if Memory.load_i64(block + ThreadBlock.inbox) == 0 and Memory.load_i64(first + ThreadBlock.first_job) == 0:
+        if self.begin_doze(block, state):
+            self.rt_fail("every task is waiting", 0)
+        if not self.has_message_or_job(block):
             if state == Doze.at_sockets:
                 self.wait_for_sockets(microseconds)
-            elif Memory.load_i64(first + ThreadBlock.hopeless_count) >= max(Memory.load_i64(first + ThreadBlock.thread_count), 1):
-                self.rt_fail("every task is waiting", 0)
             else:
                 self.sleep_on(block + ThreadBlock.dozing, state, microseconds)
         self.end_doze(block)
 
+    # True when no thread has any hope left.
+    begin_doze(block=int, state=int) -> bool:
+        first = self.main_block()
+        self.lock(first + ThreadBlock.doze_lock)
+        Memory.store_64(block + ThreadBlock.dozing, state)
+        is_stuck = false
+        if state == Doze.hopeless:
+            count = Memory.load_i64(first + ThreadBlock.hopeless_count) + 1
+            Memory.store_64(first + ThreadBlock.hopeless_count, count)
+            is_stuck = count >= Memory.load_i64(first + ThreadBlock.thread_count) and not self.is_work_left(first)
+        self.unlock(first + ThreadBlock.doze_lock)
+        return is_stuck
+
+    is_work_left(first=int) -> bool:
+        threads = Memory.load_i64(first + ThreadBlock.threads)
+        for i in range(Memory.load_i64(first + ThreadBlock.thread_count)):
+            if self.has_message_or_job(Memory.load_i64(threads + i * 8)):
+                return true
+        return false
+
+    has_message_or_job(thread=int) -> bool:
+        if Memory.load_i64(thread + ThreadBlock.inbox) != 0:
+            return true
+        return Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0
+
     end_doze(thread=int):
-        place = thread + ThreadBlock.dozing
-        state = Memory.load_i64(place)
-        if state != Doze.awake and Atomic.compare_swap(place, state, Doze.awake) == state:
-            if state == Doze.hopeless:
-                Atomic.add(self.main_block() + ThreadBlock.hopeless_count, -1)
-            if thread != Machine.runtime_block():
-                if state == Doze.at_sockets:
-                    self.ring_alarm(thread)
-                else:
-                    self.wake_sleeper_on(place)
+        if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
+            return
+        first = self.main_block()
+        self.lock(first + ThreadBlock.doze_lock)
+        state = Memory.load_i64(thread + ThreadBlock.dozing)
+        Memory.store_64(thread + ThreadBlock.dozing, Doze.awake)
+        if state == Doze.hopeless:
+            Memory.store_64(first + ThreadBlock.hopeless_count, Memory.load_i64(first + ThreadBlock.hopeless_count) - 1)
+        self.unlock(first + ThreadBlock.doze_lock)
+        if thread != Machine.runtime_block():
+            if state == Doze.at_sockets:
+                self.ring_alarm(thread)
+            elif state != Doze.awake:
+                self.wake_sleeper_on(thread + ThreadBlock.dozing)

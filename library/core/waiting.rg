@@ -34,23 +34,34 @@ extend Runtime:
     # Waits at most so many microseconds, or without end when the number is negative. Other threads
     # end the wait with the alarm.
     wait_for_sockets(microseconds=int):
-        waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
-        alarm = Memory.load_i64(Machine.runtime_block() + ThreadBlock.alarm)
-        count = 0
-        note = Memory.load_i64(waiters)
-        while note != 0:
-            count += 1
-            note = Memory.load_i64(note)
+        thread = Machine.runtime_block()
+        alarm = Memory.load_i64(thread + ThreadBlock.alarm)
+        count = self.count_socket_notes(thread)
         requests = self.rt_memory_alloc((count + 1) * 16)
-        note = Memory.load_i64(waiters)
+        note = Memory.load_i64(thread + ThreadBlock.socket_waiters)
         for i in range(count):
-            self.set_request(requests, i, Memory.load_i64(note + SocketNote.socket), Memory.load_i64(note + SocketNote.writing))
+            writing = Memory.load_i64(note + SocketNote.writing)
+            self.set_request(requests, i, Memory.load_i64(note + SocketNote.socket), writing)
             note = Memory.load_i64(note)
         if alarm != 0:
             self.set_request(requests, count, alarm, 0)
         self.poll_requests(requests, count + (1 if alarm != 0 else 0), microseconds)
+        self.wake_socket_waiters(thread, requests, count)
+        if alarm != 0 and self.request_is_ready(requests, count):
+            self.silence_alarm(alarm)
+        self.rt_memory_free(requests)
 
-        place = waiters
+    count_socket_notes(thread=int) -> int:
+        count = 0
+        note = Memory.load_i64(thread + ThreadBlock.socket_waiters)
+        while note != 0:
+            count += 1
+            note = Memory.load_i64(note)
+        return count
+
+    # Takes the notes of those whose sockets are ready out of the list.
+    wake_socket_waiters(thread=int, requests=int, count=int):
+        place = thread + ThreadBlock.socket_waiters
         for i in range(count):
             note = Memory.load_i64(place)
             if self.request_is_ready(requests, i):
@@ -59,6 +70,3 @@ extend Runtime:
                 self.wake_waiting(Memory.load_i64(note + SocketNote.fiber))
             else:
                 place = note
-        if alarm != 0 and self.request_is_ready(requests, count):
-            self.silence_alarm(alarm)
-        self.rt_memory_free(requests)

@@ -2,6 +2,7 @@
 
 foreign Services("runtime"):
     file_read(handle=int, bytes=[u8], limit=int) -> int
+    input_line(bytes=[u8]) -> int
     file_write_text(handle=int, text=string) -> int
     output_flush()
     output_is_terminal() -> bool
@@ -10,12 +11,12 @@ Console:
     # The next line without its end, or null at the end of the input.
     read_line() -> null(string):
         bytes = [u8]
-        while Services.file_read(0, bytes, 1) > 0:
-            if bytes[length(bytes) - 1] == 10:
-                bytes.pop()
-                return self.text_of(bytes)
-        if length(bytes) == 0:
+        if Services.input_line(bytes) == 0:
             return null
+        if bytes[length(bytes) - 1] == 10:
+            bytes.pop()
+            if length(bytes) > 0 and bytes[length(bytes) - 1] == 13:
+                bytes.pop()
         return self.text_of(bytes)
 
     read_all() -> string:
@@ -26,8 +27,6 @@ Console:
 
     # Input that is not UTF-8 is read byte for byte.
     text_of(bytes=[u8]) -> string:
-        if length(bytes) > 0 and bytes[length(bytes) - 1] == 13:
-            bytes.pop()
         if text := bytes.decode():
             return text
         text = ""

@@ -109,6 +109,14 @@ void checkCollectionInsert(AccessState& state, Id<SyntaxNode> receiver, Id<Synta
   }
 }
 
+void checkArgument(AccessState& state, Id<SyntaxNode> argument, Id<Parameter> parameter) {
+  // Only such parameters can go where an interface value is stored.
+  if (!mayHoldInterface(state, state.context.parameters[parameter].type)) return;
+  StoreCheck check = newCheck(state, argument, referencedDecls(state, argument));
+  check.parameter = parameter;
+  state.checks.push_back(std::move(check));
+}
+
 void checkCallArguments(AccessState& state, Id<SyntaxNode> call, Id<Function> function) {
   if (!function) return;
   const CompilationContext& context = state.context;
@@ -116,12 +124,16 @@ void checkCallArguments(AccessState& state, Id<SyntaxNode> call, Id<Function> fu
   for (Id<Parameter> parameter : context.functions[function].parameters) {
     if (position >= context.nodeInfo[call].arguments.count) return;
     Id<SyntaxNode> argument = argumentForParameter(context, call, position++);
-    // Only such parameters can go where an interface value is stored.
-    if (!argument || !mayHoldInterface(state, context.parameters[parameter].type)) continue;
-    StoreCheck check = newCheck(state, argument, referencedDecls(state, argument));
-    check.parameter = parameter;
-    state.checks.push_back(std::move(check));
+    if (argument) checkArgument(state, argument, parameter);
   }
+}
+
+/// a + b and a += b, where the operator is a function of the record.
+void checkOperatorArgument(AccessState& state, Id<SyntaxNode> id) {
+  const CompilationContext& context = state.context;
+  Id<Function> function = context.nodeInfo[id].function;
+  if (!function || context.functions[function].parameters.empty()) return;
+  checkArgument(state, nodeChildB(context, id), context.functions[function].parameters.front());
 }
 
 void checkCall(AccessState& state, Id<SyntaxNode> call) {
@@ -201,6 +213,7 @@ void walkAccessExpression(AccessState& state, Id<SyntaxNode> id) {
   walkAccessExpression(state, node.childA);
   if (!isDowncast) walkAccessExpression(state, node.childB);
   walkAccessExpression(state, node.childC);
+  if (node.kind == NodeKind::BinaryExpr) checkOperatorArgument(state, id);
 }
 
 void walkBindingCondition(AccessState& state, Id<SyntaxNode> branch) {
@@ -282,7 +295,8 @@ void walkAccessStatement(AccessState& state, Id<SyntaxNode> id) {
     case NodeKind::AssignStmt: return walkAssignment(state, id);
     case NodeKind::AugmentedAssignStmt:
       walkAccessExpression(state, statement.childA);
-      return walkAccessExpression(state, statement.childB);
+      walkAccessExpression(state, statement.childB);
+      return checkOperatorArgument(state, id);
     case NodeKind::MultipleAssignStmt:
       for (Id<SyntaxNode> assignment : secondChildList(context.tree, id)) {
         walkAccessStatement(state, assignment);

@@ -68,6 +68,7 @@ void collectFlagCandidates(FlagInferenceState& state) {
     if (nodeKind(context, id) != NodeKind::PrefixExpressionStmt) continue;
     if (Id<SyntaxNode> call = nodeChildA(context, id)) started.add(context.nodeInfo[call].function);
   }
+  Map<Id<Declaration>, Set<Text>> interfaceFunctions;  // by record
   for (Id<Function> id : context.functions.ids()) {
     const Function& function = context.functions[id];
     if (!function.owner) continue;
@@ -76,9 +77,10 @@ void collectFlagCandidates(FlagInferenceState& state) {
     if (function.mayLackBody) continue;  // its flags are known already
     if (!function.bodyNode || started.contains(id) || function.isEvent) continue;
     // Functions of interfaces are called without knowing which record answers.
-    Set<Text> names;
-    collectNestedMethodNames(context, function.owner, names);
-    if (names.contains(function.name)) continue;
+    if (!interfaceFunctions.contains(function.owner)) {
+      collectNestedMethodNames(context, function.owner, interfaceFunctions[function.owner]);
+    }
+    if (interfaceFunctions.find(function.owner)->contains(function.name)) continue;
     for (Id<Parameter> parameter : function.parameters) {
       Parameter& row = context.parameters[parameter];
       if (!row.local || !row.type || !isPlainDeclType(context, row.type) ||

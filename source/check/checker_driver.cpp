@@ -20,8 +20,8 @@ void nameDeclarations(CheckerState& state, Id<Module> id) {
   for (Id<Declaration> declaration : module.declarations) {
     const Declaration& row = state.context.declarations[declaration];
     if (!module.names.add(row.name, declaration)) {
-      reportCheckError(state, row.location,
-                       joinTexts("the name '", row.name, "' is already taken"));
+      reportTakenName(state, row.location, row.name,
+                      state.context.declarations[*module.names.find(row.name)].location);
     }
   }
 }

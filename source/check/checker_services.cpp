@@ -21,6 +21,19 @@ void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_vi
   addHelp(state.context.diagnostics, diagnostic, text);
 }
 
+Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
+                               SourceLocation earlier) {
+  Id<Diagnostic> error =
+      reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+  if (lineOf(earlier) == 0) return error;
+  std::string where = joinTexts("line ", lineOf(earlier));
+  if (fileOf(earlier) != fileOf(location)) {
+    where += joinTexts(" of ", state.context.diagnostics.files[fileOf(earlier)].name);
+  }
+  addCheckNote(state, error, joinTexts("'", name, "' is declared in ", where));
+  return error;
+}
+
 void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
                        Text name, std::string_view rule) {
   Id<Diagnostic> error =

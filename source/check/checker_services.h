@@ -34,6 +34,9 @@ void addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
   }
 }
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+/// A name that something else has already; `earlier` is where that is declared, or nothing.
+Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
+                               SourceLocation earlier);
 /// "the KIND 'name' RULE".
 void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
                        Text name, std::string_view rule);

@@ -49,8 +49,8 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
     }
     member.value = value;
     if (!names.add(member.name, i)) {
-      reportCheckError(state, member.location,
-                       joinTexts("the member '", member.name, "' is there already"));
+      reportTakenName(state, member.location, member.name,
+                      declaration.enumerationMembers[*names.find(member.name)].location);
     } else if (isValid && !values.add(value, i)) {
       const EnumerationMember& earlier = declaration.enumerationMembers[*values.find(value)];
       reportCheckError(state, member.location,
@@ -62,25 +62,19 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
 
 /// The types that a field of a foreign struct may have.
 bool isForeignMemberType(const CompilationContext& context, Id<Type> type) {
-  auto isForeignStruct = [&](const Type& row) {
-    return row.kind == TypeKind::Struct &&
-           declarationKindOf(context, row.declaration) == DeclarationKind::ForeignStruct;
-  };
   const Type& row = context.types[type];
   switch (row.kind) {
     case TypeKind::String:
     case TypeKind::Handle: return true;
-    case TypeKind::Interface:
-      return declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
-    case TypeKind::Struct: return isForeignStruct(row);
+    case TypeKind::Interface: return isCallbackType(context, type);
+    case TypeKind::Struct: return isForeignStructType(context, type);
     case TypeKind::Nullable:
     case TypeKind::Array:
     case TypeKind::List: {
-      const Type& element = context.types[row.first];
-      if (element.kind == TypeKind::Handle) return true;
+      if (typeKindOf(context, row.first) == TypeKind::Handle) return true;
       if (row.kind != TypeKind::Nullable && isScalarKind(context, row.first)) return true;
       return row.kind != TypeKind::Array &&
-             (element.kind == TypeKind::String || isForeignStruct(element));
+             (row.first == stringType || isForeignStructType(context, row.first));
     }
     default: return isScalarKind(context, type);
   }
@@ -117,14 +111,17 @@ void checkFunctionMember(CheckerState& state, Id<Declaration> owner, Id<Function
   event.resultType = nothingType;
   event.isResultKnown = true;
   const Declaration& declaration = context.declarations[owner];
-  bool isTaken = findMemberByName(context, owner, event.name) ||
-                 findMethodByName(context, owner, event.name) ||
-                 findSecondFunctionByName(state, owner, event.name) != id;
-  if (isTaken) {
-    reportCheckError(state, event.location,
-                     joinTexts("the name of the event '", event.name, "' is already taken"));
-    return;
+  auto reportTaken = [&](SourceLocation earlier) {
+    reportTakenName(state, event.location, event.name, earlier);
+  };
+  if (Id<Member> member = findMemberByName(context, owner, event.name)) {
+    return reportTaken(context.members[member].location);
   }
+  if (Id<Function> function = findMethodByName(context, owner, event.name)) {
+    return reportTaken(context.functions[function].location);
+  }
+  Id<Function> first = findSecondFunctionByName(state, owner, event.name);
+  if (first != id) return reportTaken(context.functions[first].location);
   if (declaration.kind != DeclarationKind::ReferenceRecord) return;
   for (std::string_view suffix : eventMemberSuffixes) {
     Text name(joinTexts(generatedPrefix, event.name, suffix));
@@ -309,9 +306,9 @@ void checkParameter(CheckerState& state, Function& function, size_t index, TypeM
   context.locals[local].parameterPosition = int32_t(index);
   parameter.local = local;
   for (size_t i = 0; i < index; i++) {
-    if (context.parameters[function.parameters[i]].name != parameter.name) continue;
-    reportCheckError(state, parameter.location,
-                     joinTexts("the parameter '", parameter.name, "' is there already"));
+    const Parameter& earlier = context.parameters[function.parameters[i]];
+    if (earlier.name != parameter.name) continue;
+    reportTakenName(state, parameter.location, parameter.name, earlier.location);
     return;
   }
 }

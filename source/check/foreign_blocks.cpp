@@ -13,18 +13,6 @@
 namespace rung {
 namespace {
 
-bool isForeignStruct(const CompilationContext& context, Id<Type> type) {
-  const Type& row = context.types[type];
-  return row.kind == TypeKind::Struct &&
-         declarationKindOf(context, row.declaration) == DeclarationKind::ForeignStruct;
-}
-
-bool isCallbackType(const CompilationContext& context, Id<Type> type) {
-  const Type& row = context.types[type];
-  return row.kind == TypeKind::Interface &&
-         declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
-}
-
 bool isAllowedParameter(const CompilationContext& context, const Parameter& parameter) {
   const Type& type = context.types[parameter.type];
   if (parameter.isOutput) {
@@ -36,7 +24,7 @@ bool isAllowedParameter(const CompilationContext& context, const Parameter& para
     return type.kind == TypeKind::List && parameter.takesArgument &&
            isPlainInteropType(context, type.first);
   }
-  if (isForeignStruct(context, parameter.type)) return true;
+  if (isForeignStructType(context, parameter.type)) return true;
   if (parameter.isPointer) return false;
   switch (type.kind) {
     case TypeKind::String:
@@ -63,7 +51,7 @@ void checkMemberParameterType(CheckerState& state, const Parameter& parameter) {
       joinTexts("foreign functions do not take ", typeName(context, parameter.type), form));
   if (parameter.isPointer) {
     addCheckHelp(state, error, "pointer(...) takes a struct of the foreign block");
-  } else if (parameter.isOutput && isForeignStruct(context, parameter.type)) {
+  } else if (parameter.isOutput && isForeignStructType(context, parameter.type)) {
     addCheckHelp(state, error,
                  "a struct that holds texts, lists or callbacks can be passed by "
                  "pointer(...)");
@@ -152,7 +140,7 @@ void checkRegistrationParameters(CheckerState& state, const Function& function) 
     const Parameter& parameter = context.parameters[id];
     if (isInvalidType(context, parameter.type) || parameter.isOutput) continue;
     if (isCallbackType(context, parameter.type)) return;
-    if (isForeignStruct(context, parameter.type) &&
+    if (isForeignStructType(context, parameter.type) &&
         recordHoldsProcedureValue(context, context.types[parameter.type].declaration, true)) {
       return;
     }
@@ -216,14 +204,14 @@ void checkHostFunction(CheckerState& state, const Function& function) {
       Id<Diagnostic> error =
           reportCheckError(state, parameter.location, "host functions have no output parameters");
       addCheckHelp(state, error, "return the value instead");
-    } else if (isForeignStruct(context, parameter.type)) {
+    } else if (isForeignStructType(context, parameter.type)) {
       reportCheckError(
           state, parameter.location,
           joinTexts("host functions do not take the struct ", typeName(context, parameter.type)));
     }
   }
   Id<Type> result = function.declaredResultType;
-  if (!isInvalidType(context, result) && isForeignStruct(context, result)) {
+  if (!isInvalidType(context, result) && isForeignStructType(context, result)) {
     reportCheckError(
         state, function.location,
         joinTexts("host functions do not return the struct ", typeName(context, result)));
@@ -287,24 +275,22 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
 void checkMemberDeclarations(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;
   const Declaration& row = context.declarations[block];
-  Set<Text> names;
+  Map<Text, SourceLocation> names;
   // Result records are added to the nested declarations on the way, checked already.
   for (size_t i = 0; i < row.nested.size(); i++) {
     Id<Declaration> nested = row.nested[i];
     const Declaration& declaration = context.declarations[nested];
-    if (!names.add(declaration.name)) {
-      reportCheckError(state, declaration.location,
-                       joinTexts("the name '", declaration.name, "' is already taken"));
+    if (!names.add(declaration.name, declaration.location)) {
+      reportTakenName(state, declaration.location, declaration.name, *names.find(declaration.name));
     }
     checkDeclaration(state, nested);
   }
-  Set<Text> functionNames;
   for (Id<Function> id : row.functions) {
     checkForeignFunction(state, block, id);
     const Function& function = context.functions[id];
-    if (!functionNames.add(function.name)) {
-      reportCheckError(state, function.location,
-                       joinTexts("the function '", function.name, "' is there already"));
+    Id<Function> first = findMethodByName(context, block, function.name);
+    if (first != id) {
+      reportTakenName(state, function.location, function.name, context.functions[first].location);
     }
   }
 }
@@ -313,7 +299,7 @@ bool isPlainInteropType(const CompilationContext& context, Id<Type> type) {
   const Type& row = context.types[type];
   if (row.kind == TypeKind::Handle || isScalarKind(context, type)) return true;
   if (row.kind == TypeKind::Nullable) return typeKindOf(context, row.first) == TypeKind::Handle;
-  return isForeignStruct(context, type) &&
+  return isForeignStructType(context, type) &&
          !recordHoldsProcedureValue(context, row.declaration, false);
 }
 

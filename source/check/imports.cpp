@@ -25,8 +25,14 @@ Id<Declaration> findModuleDeclaration(const CompilationContext& context, Id<Modu
   return {};
 }
 
-void reportTakenName(CheckerState& state, SourceLocation location, Text name) {
-  reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+/// Whether an import may bind the name; otherwise reports who has it.
+bool isFreeName(CheckerState& state, Id<Module> module, SourceLocation location, Text name) {
+  if (!isNameVisible(state, module, fileOf(location), name)) return true;
+  const CompilationContext& context = state.context;
+  const Id<Declaration>* own = context.modules[module].names.find(name);
+  reportTakenName(state, location, name,
+                  own == nullptr ? SourceLocation{} : context.declarations[*own].location);
+  return false;
 }
 
 void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target, FileNames& names,
@@ -76,9 +82,7 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
   }
   const Id<Declaration>* bound = names.importedNames.find(import.secondText);
   if (bound != nullptr && *bound == id) return;
-  if (isNameVisible(state, module, fileOf(location), import.secondText)) {
-    reportTakenName(state, location, import.secondText);
-  } else {
+  if (isFreeName(state, module, location, import.secondText)) {
     names.importedNames.add(import.secondText, id);
   }
 }
@@ -125,11 +129,7 @@ void bindImport(CheckerState& state, Id<Module> module, int index) {
   Text name = moduleBinding(import);
   const Id<Module>* bound = names.moduleAliases.find(name);
   if (bound != nullptr && *bound == target) return;
-  if (isNameVisible(state, module, fileOf(import.location), name)) {
-    reportTakenName(state, import.location, name);
-  } else {
-    names.moduleAliases.add(name, target);
-  }
+  if (isFreeName(state, module, import.location, name)) names.moduleAliases.add(name, target);
 }
 
 void checkUnusedImports(CheckerState& state) {

@@ -54,19 +54,18 @@ void checkDuplicateMemberNames(CheckerState& state, Id<Declaration> id) {
   const Declaration& declaration = context.declarations[id];
   for (Id<Member> member : declaration.members) {
     const Member& row = context.members[member];
-    if (findMemberByName(context, id, row.name) != member) {
-      reportCheckError(state, row.location,
-                       joinTexts("the field '", row.name, "' is there already"));
-    } else if (findMethodByName(context, id, row.name)) {
-      reportCheckError(state, row.location,
-                       joinTexts("the field '", row.name, "' has the name of a function"));
+    Id<Member> first = findMemberByName(context, id, row.name);
+    if (first != member) {
+      reportTakenName(state, row.location, row.name, context.members[first].location);
+    } else if (Id<Function> function = findMethodByName(context, id, row.name)) {
+      reportTakenName(state, row.location, row.name, context.functions[function].location);
     }
   }
   for (Id<Function> function : declaration.functions) {
     const Function& row = context.functions[function];
-    if (findMethodByName(context, id, row.name) != function) {
-      reportCheckError(state, row.location,
-                       joinTexts("the function '", row.name, "' is there already"));
+    Id<Function> first = findMethodByName(context, id, row.name);
+    if (first != function) {
+      reportTakenName(state, row.location, row.name, context.functions[first].location);
     }
   }
 }

@@ -43,8 +43,12 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
   }
   if (isFlaggedDeclTypeA(context, id)) {
     Id<Declaration> record = context.types[firstMemberType(context, id)].declaration;
-    if (record == rules.owner || isRelatedAndLater(context, record, rules.owner)) {
-      rules.reportLater(record, "a parallel object can only be held by records that come later");
+    constexpr std::string_view note =
+        "a parallel object can only be held by records that are declared behind its own";
+    if (record == rules.owner) {
+      rules.report(joinTexts(context.declarations[record].name, " would hold itself"), note);
+    } else if (isRelatedAndLater(context, record, rules.owner)) {
+      rules.reportLater(record, note);
     }
     return;
   }
@@ -99,8 +103,8 @@ void applyRules(FieldRules& rules, Id<Type> id) {
 }
 
 /// The records and structs that values of a type keep alive, also through tuples and the records
-/// that the compiler makes. Foreign structs may hold lists of
-/// themselves: `byValue` leaves out what stands behind a pointer.
+/// that the compiler makes. Foreign structs may hold lists of themselves: `byValue` leaves out what
+/// stands behind a pointer.
 void collectHeld(const CompilationContext& context, Id<Type> id, bool byValue,
                  std::vector<Id<Declaration>>& held, Set<Id<Type>>& tuples) {
   if (isInvalidType(context, id)) return;

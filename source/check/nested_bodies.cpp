@@ -10,9 +10,6 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view startBlock = "a 'start:' block";
-constexpr std::string_view handlerBlock = "an 'on' block";
-
 /// Checks the block apart from the loops around it. Without a row only its own errors are found.
 void checkBody(CheckerState& state, Id<SyntaxNode> statement, Id<NestedBody> body,
                Id<SyntaxNode> parameters, Id<Function> event) {
@@ -210,7 +207,7 @@ void checkCapture(CheckerState& state, const NestedBody& body, Id<Local> capture
                   Id<SyntaxNode> use) {
   CompilationContext& context = state.context;
   const Local& local = context.locals[captured];
-  std::string_view kind = body.isTargeted() ? handlerBlock : startBlock;
+  std::string_view kind = nestedBodyText(body);
   SourceLocation location = nodeOf(state, use).location;
   if (containsSpecialNamedType(state, local.type)) {
     Id<Diagnostic> error = reportCheckError(
@@ -238,6 +235,10 @@ void checkCapture(CheckerState& state, const NestedBody& body, Id<Local> capture
 }
 
 }  // namespace
+
+std::string_view nestedBodyText(const NestedBody& body) {
+  return body.isTargeted() ? "an 'on' block" : "a 'start:' block";
+}
 
 void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
   CompilationContext& context = state.context;

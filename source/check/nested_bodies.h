@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "support/table.h"
 
 namespace rung {
@@ -19,6 +21,9 @@ void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement
 void checkTargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement);
 /// "off object.event".
 void checkFunctionReferenceStatement(CheckerState& state, Id<SyntaxNode> statement);
+
+/// What messages call the block.
+std::string_view nestedBodyText(const NestedBody& body);
 
 /// Decides how each captured local is stored, reports captures that are not allowed, and makes the
 /// type of the environment. Called for every nested body of a function after the function's body.

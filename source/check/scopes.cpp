@@ -38,14 +38,14 @@ void popScope(CheckerState& state) {
 }
 
 Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type) {
-  bool isTaken = bool(lookupName(state, name));
-  if (isTaken) {
+  Id<Local> earlier = lookupName(state, name);
+  if (earlier) {
     Id<Diagnostic> error =
-        reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
+        reportTakenName(state, location, name, state.context.locals[earlier].location);
     addCheckHelp(state, error, "a local may not hide another one; choose a different name");
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);
-  state.context.locals[local].isUsed = isTaken;  // one message is enough
+  state.context.locals[local].isUsed = bool(earlier);  // one message is enough
   addToScope(state, local);
   state.position.functionLocals.push_back(local);
   return local;

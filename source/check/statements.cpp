@@ -61,8 +61,7 @@ void checkReturn(CheckerState& state, const SyntaxNode& statement) {
     checkExpression(state, value);
   };
   if (!position.nestedBodies.empty()) {
-    bool isTargeted = context.nestedBodies[position.nestedBodies.back().body].isTargeted();
-    return refuseValue(isTargeted ? "an 'on' block" : "a 'start' block");
+    return refuseValue(nestedBodyText(context.nestedBodies[position.nestedBodies.back().body]));
   }
   if (position.isConstructor || position.isDestructor) return refuseValue(function.name);
   if (!function.isResultKnown) {

@@ -123,20 +123,10 @@ TypeExprResult resolveTupleType(CheckerState& state, Id<SyntaxNode> node, TypeMo
 
 /// A value where a type may stand gives its type.
 TypeExprResult resolveValueType(CheckerState& state, Id<SyntaxNode> node) {
-  CompilationContext& context = state.context;
   Id<Type> type = checkExpression(state, node);
-  SourceLocation location = nodeLocation(context, node);
-  const Type& row = context.types[type];
-  if (row.kind == TypeKind::Nothing) {
-    reportCheckError(state, location, "this gives no value");
-  } else if (row.kind == TypeKind::Null) {
-    Id<Diagnostic> error = reportCheckError(state, location, "null alone has no type");
-    addCheckNote(state, error, "write null(T), for example null(int)");
-  } else if (row.kind == TypeKind::Outcome && !row.first) {
-    reportCheckError(state, location, "this outcome has no type of value");
-  } else {
-    return {.type = type};
-  }
+  if (type) return {.type = requireStorableType(state, node, type)};
+  reportCheckError(state, nodeLocation(state.context, node),
+                   "the type of this value depends on the field itself");
   return {.type = invalidType};
 }
 

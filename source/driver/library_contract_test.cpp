@@ -34,6 +34,11 @@ std::vector<Configuration> allConfigurations() {
   add("32-bit Linux", Platform::Linux, Architecture::X86);
   add("Linux with threads", Platform::Linux, Architecture::Arm64).extraPass = true;
   add("Android", Platform::Android, Architecture::Arm64);
+  add("Android with threads", Platform::Android, Architecture::Arm64).extraPass = true;
+  add("Windows", Platform::Windows, Architecture::X86);
+  add("Windows with threads", Platform::Windows, Architecture::X64).extraPass = true;
+  add("macOS", Platform::MacOs, Architecture::X64);
+  add("macOS with threads", Platform::MacOs, Architecture::Arm64).extraPass = true;
   add("web", Platform::Web, Architecture::Wasm32);
   add("web with threads", Platform::Web, Architecture::Wasm32).extraPassWeb = true;
   return all;

@@ -72,10 +72,7 @@ std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
                          .extraPass = target.extraPass && !isWeb,
                          .extraPassWeb = target.extraPass && isWeb};
   test.context.separateCompilation = target.hasUnits;
-  if (!test.lower(path, false, target.optimize)) {
-    // Some programs are only for Linux.
-    return target.platform == Platform::Linux ? test.firstError() : "";
-  }
+  if (!test.lower(path, false, target.optimize)) return test.firstError();
   AnalysisState analysis(test.program, test.context);
   checkIr(analysis);
   if (target.optimize) foldDecidedBranches(test.context, test.program);
@@ -133,6 +130,7 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
       {.name = "linux-x64, units", .hasUnits = true},
       {"linux-x86", Platform::Linux, Architecture::X86},
       {"windows-x86", Platform::Windows, Architecture::X86},
+      {"windows-x64, threads", Platform::Windows, Architecture::X64, true},
       {"windows-arm64", Platform::Windows, Architecture::Arm64},
       {"macos-arm64, threads", Platform::MacOs, Architecture::Arm64, true},
       {"android-arm64", Platform::Android, Architecture::Arm64},
@@ -145,8 +143,13 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
     return path.find("tests/programs") == std::string::npos;
   });
   ASSERT_FALSE(programs.empty());
+  std::filesystem::path folder = std::filesystem::path(programs[0]).parent_path().parent_path();
+  std::string foreignCalls = folder.parent_path() / "foreign_calls/main.rg";
+  programs.push_back(foreignCalls);
   for (const TestTarget& target : targets) {
     for (const std::string& path : programs) {
+      // A page calls no libraries.
+      if (target.platform == Platform::Web && path == foreignCalls) continue;
       EXPECT_EQ(lowerAndVerify(path, target), "") << target.name << ": " << path;
     }
   }

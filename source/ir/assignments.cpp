@@ -253,8 +253,8 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
     return;
   }
   Id<IrPlace> place = placeOf(state, target);
-  Id<IrLocal> current = emitCopy(
-      state, emitLoad(state, placeAddress(state, place, location), type, location), location);
+  Id<IrLocal> current = emitLoad(state, placeAddress(state, place, location), type, location);
+  if (isCounted(state, current)) current = emitCopy(state, current, location);
   int32_t pins = pinMark(state);
   pinTemporary(state, temporary(current));
   Id<IrLocal> result = lowerAugmentedValue(state, statement, current, type);

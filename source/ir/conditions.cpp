@@ -215,22 +215,14 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
   Id<Type> leftType = infoOf(state, syntax.childA).type;
   Id<Type> rightType = infoOf(state, syntax.childB).type;
   if (syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual) {
-    bool isNegated = syntax.operation == TokenKind::NotEqual;
-    if (isSpecialNamedType(state.context, leftType) &&
-        isSpecialNamedType(state.context, rightType)) {
-      return lowerIdentityComparison(state, node, isNegated);
-    }
-    if (syntaxOf(state, syntax.childB).kind == NodeKind::NullExpr) {
-      return emitNullTest(state, syntax.childA, !isNegated, location);
-    }
-    if (syntaxOf(state, syntax.childA).kind == NodeKind::NullExpr) {
-      return emitNullTest(state, syntax.childB, !isNegated, location);
-    }
-    if (isWeak(state, syntax.childA) || isWeak(state, syntax.childB)) {
-      return negateIf(state, isNegated, lowerWeakComparison(state, syntax), location);
-    }
-    if (kindOf(state, leftType) == TypeKind::Reference) {
-      return lowerIdentityComparison(state, node, isNegated);
+    bool comparesObjects = (isSpecialNamedType(state.context, leftType) &&
+                            isSpecialNamedType(state.context, rightType)) ||
+                           syntaxOf(state, syntax.childA).kind == NodeKind::NullExpr ||
+                           syntaxOf(state, syntax.childB).kind == NodeKind::NullExpr ||
+                           isWeak(state, syntax.childA) || isWeak(state, syntax.childB) ||
+                           kindOf(state, leftType) == TypeKind::Reference;
+    if (comparesObjects) {
+      return lowerIdentityComparison(state, node, syntax.operation == TokenKind::NotEqual);
     }
   }
   auto [left, right] = lowerOperands(state, syntax);

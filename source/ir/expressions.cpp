@@ -54,10 +54,9 @@ IrValue lowerFoldedConstant(LoweringState& state, Id<SyntaxNode> node) {
   return borrowed(emitIntConstant(state, info.type, constant.value, location));
 }
 
-IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> node, bool isNegated) {
-  Id<Type> type = infoOf(state, node).type;
-  SourceLocation location = syntaxOf(state, node).location;
-  uint64_t value = uint64_t(syntaxOf(state, node).intValue);
+IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> literal, Id<Type> type, bool isNegated,
+                     SourceLocation location) {
+  uint64_t value = uint64_t(syntaxOf(state, literal).intValue);
   if (isFloatType(state.context, type)) {
     return borrowed(
         emitFloatConstant(state, type, isNegated ? -double(value) : double(value), location));
@@ -166,12 +165,7 @@ IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
   }
   if (syntax.operation == TokenKind::Minus &&
       syntaxOf(state, syntax.childA).kind == NodeKind::IntegerExpr) {
-    Id<Type> type = info.type;
-    uint64_t value = uint64_t(syntaxOf(state, syntax.childA).intValue);
-    if (isFloatType(state.context, type)) {
-      return borrowed(emitFloatConstant(state, type, -double(value), location));
-    }
-    return borrowed(emitIntConstant(state, type, int64_t(0 - value), location));
+    return lowerInteger(state, syntax.childA, info.type, true, location);
   }
   IrValue value = lowerExpressionValue(state, syntax.childA);
   Id<IrLocal> result = newLocal(state, info.type);
@@ -329,7 +323,7 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
   const NodeInfo& info = infoOf(state, node);
   SourceLocation location = syntax.location;
   switch (syntax.kind) {
-    case NodeKind::IntegerExpr: return lowerInteger(state, node, false);
+    case NodeKind::IntegerExpr: return lowerInteger(state, node, info.type, false, location);
     case NodeKind::FloatExpr:
       return borrowed(emitFloatConstant(state, info.type, syntax.floatValue(), location));
     case NodeKind::StringExpr: return borrowed(emitStringConstant(state, syntax.text, location));

@@ -79,14 +79,12 @@ void beginTaskBody(LoweringState& state, Id<Declaration> owner, SourceLocation l
   state.taskObject = state.receiver;
 }
 
-/// The function as a task of its receiver.
+/// The function as a task of its receiver. Its ordinary body has just been lowered.
 void lowerProcedureValueBody(LoweringState& state, Id<Function> id) {
   const Function& function = state.context.functions[id];
   Id<IrFunction> task = lowerProcedureValueFunction(state, id);
   VariableBindings saved(state.context);
-  for (Id<Local> variable : state.context.locals.ids()) {
-    if (localOf(state, variable)) saved.bind(variable, {});
-  }
+  for (Id<Local> variable : state.variables) saved.bind(variable, {});
   int32_t position = 1;
   for (Id<Parameter> parameter : function.parameters) {
     if (Id<Local> variable = state.context.parameters[parameter].local) {
@@ -100,6 +98,12 @@ void lowerProcedureValueBody(LoweringState& state, Id<Function> id) {
   lowerFunctionBlock(state, function.bodyNode);
 }
 
+std::span<const Id<NestedBody>> nestedBodiesOf(const LoweringState& state,
+                                               Id<Declaration> declaration) {
+  const std::vector<Id<NestedBody>>* bodies = state.bodiesOfRecord.find(declaration);
+  return bodies != nullptr ? std::span(*bodies) : std::span<const Id<NestedBody>>();
+}
+
 /// Removes the handlers that the record's own events have, and those that the record attached to
 /// the events of others.
 void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
@@ -109,9 +113,9 @@ void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
     clearSlotBinding(state, self, event, location);
   }
   Id<Type> addressLike = internSpecialProcedureType(state.context);
-  for (Id<NestedBody> id : state.context.nestedBodies.ids()) {
+  for (Id<NestedBody> id : nestedBodiesOf(state, declaration)) {
     const NestedBody& body = state.context.nestedBodies[id];
-    if (body.declaration != declaration || !body.hiddenMember) continue;
+    if (!body.hiddenMember) continue;
     Id<IrLocal> pool = loadMember(state, self, body.hiddenMember, location);
     int32_t attached = newBlock(state);
     int32_t head = newBlock(state);
@@ -151,8 +155,8 @@ bool startsTasks(const LoweringState& state, Id<Declaration> declaration) {
   for (Id<Function> function : state.context.declarations[declaration].functions) {
     if (state.context.functions[function].isStartedAsTask) return true;
   }
-  for (const NestedBody& body : state.context.nestedBodies) {
-    if (body.declaration == declaration && !body.isTargeted()) return true;
+  for (Id<NestedBody> body : nestedBodiesOf(state, declaration)) {
+    if (!state.context.nestedBodies[body].isTargeted()) return true;
   }
   return false;
 }
@@ -180,6 +184,7 @@ void beginFunctionBody(LoweringState& state, Id<IrFunction> function, Id<Declara
   state.receiver = {};
   state.receiverIsAddress = false;
   state.frames.clear();
+  state.variables.clear();
   state.ownedLocals.clear();
   state.statementTemporaries.clear();
   state.pinned.clear();

@@ -72,6 +72,24 @@ Id<IrFunction> newConstructor(LoweringState& state, Id<Declaration> id, const Co
   return function;
 }
 
+/// The function of a nested body. Its first parameter is an object.
+Id<IrFunction> newBodyFunction(LoweringState& state, Id<NestedBody> id, std::string_view name,
+                               std::string_view display, Id<Type> objectType,
+                               std::string_view objectName) {
+  const NestedBody& body = state.context.nestedBodies[id];
+  Id<IrFunction> function =
+      newIrFunction(state.program, Text(name), Text(display),
+                    declarationOf(state, body.declaration).module, IrFunctionKind::Ordinary);
+  state.nestedBodies.add(id, function);
+  IrFunction& row = state.program.functions[function];
+  row.location = syntaxOf(state, body.node).location;
+  row.resultType = nothingType;
+  row.maySuspend = body.maySuspend;
+  row.isNestedBody = true;
+  addIrLocal(state.program, function, objectType, Text(objectName));
+  return function;
+}
+
 }  // namespace
 
 std::string sanitizeIrName(std::string_view text) {
@@ -146,19 +164,10 @@ Id<IrFunction> lowerProcedureValueFunction(LoweringState& state, Id<Function> id
 Id<IrFunction> lowerClosureFunction(LoweringState& state, Id<NestedBody> id) {
   if (const Id<IrFunction>* known = state.nestedBodies.find(id)) return *known;
   const NestedBody& body = state.context.nestedBodies[id];
-  Id<IrFunction> function = newIrFunction(
-      state.program,
-      Text(joinTexts(qualifiedName(state.context, body.declaration), " body ", id.index)),
-      Text(displayName(state, body.declaration, "_Body", id.index)),
-      declarationOf(state, body.declaration).module, IrFunctionKind::Ordinary);
-  state.nestedBodies.add(id, function);
-  IrFunction& row = state.program.functions[function];
-  row.location = syntaxOf(state, body.node).location;
-  row.resultType = nothingType;
-  row.maySuspend = body.maySuspend;
-  row.isNestedBody = true;
-  addIrLocal(state.program, function, internSpecialProcedureType(state.context),
-             Text(taskObjectName));
+  Id<IrFunction> function = newBodyFunction(
+      state, id, joinTexts(qualifiedName(state.context, body.declaration), " body ", id.index),
+      displayName(state, body.declaration, "_Body", id.index),
+      internSpecialProcedureType(state.context), taskObjectName);
   for (Id<Local> variable : body.captured) {
     addIrLocal(state.program, function, variableStorageType(state, variable),
                state.context.locals[variable].name);
@@ -171,20 +180,12 @@ Id<IrFunction> capturedBodyFunction(LoweringState& state, Id<NestedBody> id) {
   if (const Id<IrFunction>* known = state.nestedBodies.find(id)) return *known;
   const NestedBody& body = state.context.nestedBodies[id];
   const Function& event = state.context.functions[body.event];
-  Id<IrFunction> function = newIrFunction(
-      state.program,
-      Text(joinTexts(qualifiedName(state.context, body.declaration), " handler ", id.index, " of ",
-                     event.name)),
-      Text(displayName(state, body.declaration, "_Handler", id.index, '_', event.name)),
-      declarationOf(state, body.declaration).module, IrFunctionKind::Ordinary);
-  state.nestedBodies.add(id, function);
-  IrFunction& row = state.program.functions[function];
-  row.location = syntaxOf(state, body.node).location;
-  row.resultType = nothingType;
-  row.maySuspend = body.maySuspend;
-  row.isNestedBody = true;
-  addIrLocal(state.program, function, declarationOf(state, event.owner).valueType,
-             Text(eventObjectName));
+  Id<IrFunction> function =
+      newBodyFunction(state, id,
+                      joinTexts(qualifiedName(state.context, body.declaration), " handler ",
+                                id.index, " of ", event.name),
+                      displayName(state, body.declaration, "_Handler", id.index, '_', event.name),
+                      declarationOf(state, event.owner).valueType, eventObjectName);
   for (Id<Parameter> parameter : event.parameters) {
     const Parameter& given = state.context.parameters[parameter];
     addIrLocal(state.program, function, given.type, given.name);

@@ -178,6 +178,9 @@ void lowerProgram(LoweringState& state) {
   for (Id<Declaration> record : state.context.syntheticRecords) synthetic.push_back(record);
   for (Id<Declaration> record : synthetic) addRecordRow(state, record);
   std::vector<Id<Type>> referenceTypes = addReferenceRows(state, declarations);
+  for (Id<NestedBody> body : state.context.nestedBodies.ids()) {
+    state.bodiesOfRecord[state.context.nestedBodies[body].declaration].push_back(body);
+  }
 
   for (Id<Declaration> declaration : declarations) lowerDeclarationBodies(state, declaration);
   for (Id<Declaration> record : synthetic) lowerSharedRecordHelper(state, record, {});

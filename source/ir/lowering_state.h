@@ -99,6 +99,7 @@ struct LoweringState {
   Map<Id<Function>, Id<DeclaredFunction>> declaredFunctions{};
   Map<Id<Function>, Id<IrFunction>> taskFunctions{};
   Map<Id<NestedBody>, Id<IrFunction>> nestedBodies{};
+  Map<Id<Declaration>, std::vector<Id<NestedBody>>> bodiesOfRecord{};
   std::vector<NestedBodyRetains> nestedBodyRetains{};
   std::vector<PendingWorker> pendingWorkers{};
 
@@ -110,6 +111,7 @@ struct LoweringState {
   Id<IrLocal> receiver{};
   bool receiverIsAddress = false;
   std::vector<IrFrame> frames{};
+  std::vector<Id<Local>> variables{};      // that have got their IR locals here
   std::vector<Id<IrLocal>> ownedLocals{};  // released at every return
   /// Released at the end of the statement, or down to a mark.
   std::vector<Id<IrLocal>> statementTemporaries{};

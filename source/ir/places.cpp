@@ -12,7 +12,10 @@ namespace rung {
 
 Id<IrLocal> variableLocal(LoweringState& state, Id<Local> variable) {
   Local& row = state.context.locals[variable];
-  if (!row.irLocal) row.irLocal = newLocal(state, variableStorageType(state, variable), row.name);
+  if (!row.irLocal) {
+    row.irLocal = newLocal(state, variableStorageType(state, variable), row.name);
+    state.variables.push_back(variable);
+  }
   return row.irLocal;
 }
 

@@ -3,6 +3,9 @@
 namespace rung {
 namespace {
 
+constexpr int maximumSlotRounds = 3;
+constexpr int maximumRotations = 4096;
+
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   bool changed = false;
@@ -26,6 +29,25 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   if (changed) buildBlockGraph(optimizer);
 }
 
+/// Rotates the first loop that can be rotated.
+bool rotateOneLoop(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  DominatorTree tree = computeDominators(optimizer);
+  for (int latch : tree.order) {
+    for (int header : optimizer.graph.successors[size_t(latch)]) {
+      if (header == latch || !tree.dominates(header, latch)) continue;
+      if (rotateLoop(optimizer, header, latch, tree)) return true;
+    }
+  }
+  return false;
+}
+
+bool rotateLoops(LirOptimizer& optimizer) {
+  int count = 0;
+  while (count < maximumRotations && rotateOneLoop(optimizer)) count++;
+  return count > 0;
+}
+
 }  // namespace
 
 void runFunctionPasses(LirOptimizer& optimizer) {
@@ -33,6 +55,12 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
+  for (int round = 1; round < maximumSlotRounds && promoteStackSlots(optimizer); round++) {
+    applyReplacements(optimizer);
+    removeDeadNodes(optimizer);
+    simplifyToFixpoint(optimizer);
+  }
+  if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);
   if (removeRedundantLoads(optimizer)) {
@@ -41,6 +69,8 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     applyReplacements(optimizer);
     again = true;
   }
+  again |= hoistLoopInvariants(optimizer);
+  again |= optimizer.options.rotateLoops && rotateLoops(optimizer);
   if (again) simplifyToFixpoint(optimizer);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);

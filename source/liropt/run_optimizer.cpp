@@ -102,6 +102,16 @@ void dropNeedlessLocations(LirOptimizer& optimizer) {
   }
 }
 
+void makeSwitches(LirOptimizer& optimizer) {
+  for (Id<LirFunction> function : optimizer.module.functions.ids()) {
+    if (optimizer.module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    if (!convertCompareChainsToSwitch(optimizer)) continue;
+    splitEdgesIntoPhiBlocks(optimizer);
+    layoutBlocks(optimizer);
+  }
+}
+
 }  // namespace
 
 void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
@@ -127,6 +137,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   }
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
+  if (options.makeSwitches) makeSwitches(optimizer);
 }
 
 void promoteLocals(LowIrModule& module) {

@@ -178,8 +178,7 @@ bool isObjectLike(const CompilationContext& context, Id<Type> type, VisitedDecla
   switch (row.kind) {
     case TypeKind::Handle:
     case TypeKind::Registration: return true;
-    case TypeKind::Interface:
-      return declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
+    case TypeKind::Interface: return isCallbackType(context, type);
     case TypeKind::Struct:
       if (isTupleType(context, type)) {
         return visited.add(row.declaration) &&
@@ -292,8 +291,7 @@ bool holdsProcedureValue(const CompilationContext& context, Id<Declaration> decl
     if (!member.type) return false;
     const Type& type = context.types[member.type];
     switch (type.kind) {
-      case TypeKind::Interface:
-        return declarationKindOf(context, type.declaration) == DeclarationKind::Callback;
+      case TypeKind::Interface: return isCallbackType(context, member.type);
       case TypeKind::String: return !callbacksOnly;
       case TypeKind::Struct:
         return holdsProcedureValue(context, type.declaration, callbacksOnly, visited);
@@ -454,6 +452,17 @@ bool isPlainDeclType(const CompilationContext& context, Id<Type> type) {
 bool isPlainDeclStructType(const CompilationContext& context, Id<Type> type) {
   return type && typeKindOf(context, type) == TypeKind::Struct &&
          declarationKindOf(context, context.types[type].declaration) == DeclarationKind::Record;
+}
+
+bool isForeignStructType(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  return row.kind == TypeKind::Struct &&
+         declarationKindOf(context, row.declaration) == DeclarationKind::ForeignStruct;
+}
+bool isCallbackType(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  return row.kind == TypeKind::Interface &&
+         declarationKindOf(context, row.declaration) == DeclarationKind::Callback;
 }
 
 int integerBitWidth(const CompilationContext& context, Id<Type> type) {

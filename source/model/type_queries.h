@@ -40,6 +40,9 @@ bool isFlaggedDeclTypeB(const CompilationContext& context, Id<Type> type);
 bool isPlainDeclType(const CompilationContext& context, Id<Type> type);
 /// A value record.
 bool isPlainDeclStructType(const CompilationContext& context, Id<Type> type);
+/// A struct of a foreign block.
+bool isForeignStructType(const CompilationContext& context, Id<Type> type);
+bool isCallbackType(const CompilationContext& context, Id<Type> type);
 
 /// 0 for types that are no numbers. Pointer-sized integers have 64 bits here.
 int integerBitWidth(const CompilationContext& context, Id<Type> type);

@@ -105,7 +105,8 @@ std::string followLinks(std::string path) {
     ssize_t length = readlink(path.c_str(), target, sizeof target);
     if (length < 0) break;
     std::string next(target, length);
-    path = next.starts_with('/') ? next : directoryOf(path) + next;
+    if (next.starts_with('/')) path.clear();
+    path = directoryOf(path).append(next);
   }
   return path;
 }
@@ -135,7 +136,7 @@ void endOnFault(int signal) {
 }
 
 /// A thread whose stack is used up needs another one to say so.
-void useSignalStack() {
+[[maybe_unused]] void useSignalStack() {
   static char memory[1 << 16];
   stack_t stack{};
   stack.ss_sp = memory;
@@ -685,6 +686,7 @@ void closeSocket(int socket) { close(socket); }
 
 int waitForSockets(std::vector<SocketWait>& list, int timeoutMillis) {
   std::vector<pollfd> waits;
+  waits.reserve(list.size());
   for (const SocketWait& wait : list) {
     waits.push_back({wait.socket, short(wait.forWriting ? POLLOUT : POLLIN), 0});
   }

@@ -5,7 +5,7 @@ enum Color:
     red
     green = 10
     blue
-    red  # error: the member 'red' is there already
+    red  # error: the name 'red' is already taken
     black = 11  # error: the value 11 belongs to 'blue' already
     white = 2147483648  # error: 2147483648 does not fit into i32
     grey = "a"  # error: the value of 'grey' must be a constant whole number

@@ -11,6 +11,9 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     Pair:
         left = i32
         names = [string]
+    Ring:
+        rest = C.ring()  # error: the type of this value depends on the field itself
+    ring() -> Ring
     Size:
         width = i32
     callback Done(code=i32, text=string)
@@ -23,7 +26,7 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     callback Wrong = Pair.left  # error: the callback Wrong can only name a function of an interface
 
     open_file(name=string) -> File
-    open_file(name=string)  # error: the function 'open_file' is there already
+    open_file(name=string)  # error: the name 'open_file' is already taken
     read_all(values=[string], table=[string: int], pair=pointer(int), count=out(string), both=out(Pair))  # error: foreign functions do not take [string]  # error: foreign functions do not take [string: int]  # error: foreign functions do not take int behind a pointer  # error: foreign functions do not take string as an output parameter  # error: foreign functions do not take C.Pair as an output parameter
     plain(values=[i32], done=Done, count=out(i32), list=out([i32]), twice=inout(i32), pair=pointer(Pair))
     list() -> [int]  # error: foreign functions do not return [int]
@@ -47,9 +50,6 @@ foreign Page("host"):
 
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
-
-foreign Services("runtime"):
-    no_such_service()
 
 Main:
     init(args=[string]):

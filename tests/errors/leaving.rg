@@ -3,7 +3,7 @@ Loader:
         return success(1)
     start_all():
         start:
-            return 3  # error: a 'start' block returns no value
+            return 3  # error: a 'start:' block returns no value
         start:
             return
     event done()

@@ -12,7 +12,7 @@ Holder:
     anything = &Any  # error: the field Holder.anything cannot have this type: &Any cannot be kept in a field
     list = [&Any]  # error: the field Holder.list cannot have this type: &Any cannot be kept in a field
     shape = null(Shape)
-    helper = parallel Holder  # error: the field Holder.helper cannot have this type: Holder is not declared before Holder
+    helper = parallel Holder  # error: the field Holder.helper cannot have this type: Holder would hold itself
 
 foreign C("libc.so.6"):
     Outer:

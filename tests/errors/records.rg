@@ -11,8 +11,8 @@ Account:
 
 Door:
     room = ""
-    room = "hall"  # error: the field 'room' is there already
-    open = false  # error: the field 'open' has the name of a function
+    room = "hall"  # error: the name 'room' is already taken
+    open = false  # error: the name 'open' is already taken
     init(room=string) -> int:  # error: init has no result
         self.room = room
     destroy(now=true):  # error: destroy has no parameters
@@ -21,22 +21,22 @@ Door:
         pass
     close():
         pass
-    close():  # error: the function 'close' is there already
+    close():  # error: the name 'close' is already taken
         pass
 
 Button:
     size = 1
     event clicked(times=int)
-    event size()  # error: the name of the event 'size' is already taken
-    event clicked()  # error: the name of the event 'clicked' is already taken
-    event press()  # error: the name of the event 'press' is already taken
+    event size()  # error: the name 'size' is already taken
+    event clicked()  # error: the name 'clicked' is already taken
+    event press()  # error: the name 'press' is already taken
     press():
         emit clicked(1)
 
 Reader:
     read(path="", length=int):  # error: the required parameter 'length' stands behind an optional one
         print(path, length)
-    write(path="", path=""):  # error: the parameter 'path' is there already
+    write(path="", path=""):  # error: the name 'path' is already taken
         print(path)
 
 Main:

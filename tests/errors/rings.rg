@@ -18,6 +18,7 @@ Early(Shape, Tag):
 
 Holder(Shape, Owner):
     public shape = null(Shape)
+    best = null(Shape)
     public tag = null(Tag)
     public pair = (1, null(Shape))
     shapes = [Shape]
@@ -28,6 +29,10 @@ Holder(Shape, Owner):
 
     add(shape=Shape):
         self.shapes.push(shape)
+
+    subtract(shape=Shape) -> int:
+        self.best = shape
+        return 1
 
     pass_on(shape=Shape, count=int):
         if count > 0:
@@ -115,6 +120,8 @@ Main:
         holder.tagged(Early())
         holder.tagged(Late())  # error: this value cannot go into a field of Holder
         holder.replaced(Early(), Late())  # error: this value cannot go into a field of Holder
+        print(holder - Early())
+        print(holder - Late())  # error: this value cannot go into a field of Holder
         owner = Owner
         owner = holder
         owner.add(Early())

@@ -17,9 +17,9 @@ Room:
     sixth = parallel int  # error: 'parallel' needs a record, not int
     seventh = @Shape  # error: '@' needs a record, not Shape
     eighth = (int, Unknown)  # error: undeclared name 'Unknown'
-    ninth = null  # error: null alone has no type
-    tenth = failure("a")  # error: this outcome has no type of value
-    eleventh = print("a")  # error: this gives no value
+    ninth = null  # error: null needs a type here
+    tenth = failure("a")  # error: this failure needs a type
+    eleventh = print("a")  # error: this call returns nothing
     twelfth = out(int)  # error: out(T) is only allowed for parameters of foreign functions
     thirteenth = outcome(int)  # error: outcome(T) is only allowed as the result of a function
     fourteenth = shared(int)

@@ -98,6 +98,22 @@ double fold(const int32_t* items, int64_t count, Fold step) {
 }
 typedef int8_t (*Sign)(int16_t value);
 int64_t apply(Sign sign, int16_t value) { return (int64_t)sign(value) * 1000; }
+// Structures that go to callbacks and come back, whole in registers, in part or in memory.
+typedef struct {
+  int64_t a, b;
+} Pair;
+double call_turn(Vector (*turn)(Vector vector, float by)) {
+  Vector v = turn((Vector){1, 2, 4}, 0.5f);
+  return v.x * 100 + v.y * 10 + v.z;
+}
+double call_widen(Large (*widen)(Large value, Pair pair)) {
+  Large l = widen((Large){1, 1.5f, 100, 8}, (Pair){10, 2});
+  return l.id * 1000 + l.weight * 100 + l.size + l.factor / 100;
+}
+int64_t call_pick(Small (*pick)(int64_t, int64_t, int64_t, int64_t, int64_t, Pair, int64_t)) {
+  Small s = pick(1, 2, 3, 4, 5, (Pair){6, 7}, 8);
+  return s.a * 10000 + s.b * 100 + s.c;
+}
 typedef void (*Notify)(int32_t code);
 static Notify kept;
 void keep(Notify notify) { kept = notify; }

@@ -27,7 +27,13 @@ foreign Native("./libnative.so"):
     Nested:
         cells = [i16; 3]
         small = Small
+    Pair:
+        a = int
+        b = int
     handle Counter
+    callback Turn(vector=Vector, by=f32) -> Vector
+    callback Widen(value=Large, pair=Pair) -> Large
+    callback Pick(a=int, b=int, c=int, d=int, e=int, pair=Pair, last=int) -> Small
     callback Fold(so_far=float, item=i32, text=string) -> float
     callback Sign(value=i16) -> i8
     callback Notify(code=i32)
@@ -55,6 +61,9 @@ foreign Native("./libnative.so"):
 
     fold(items=[i32], count=int, step=Fold) -> float
     apply(sign=Sign, value=i16) -> int
+    call_turn(turn=Turn) -> float
+    call_widen(widen=Widen) -> float
+    call_pick(pick=Pick) -> int
     keep(notify=Notify) -> registration
     fire(code=i32)
 
@@ -91,6 +100,18 @@ Summer(Native.Fold):
 Negator(Native.Sign):
     call(value=i16) -> i8:
         return i8(-value)
+
+Turner(Native.Turn):
+    call(vector=Native.Vector, by=f32) -> Native.Vector:
+        return Native.Vector(vector.y * by, vector.z * by, vector.x * by)
+
+Widener(Native.Widen):
+    call(value=Native.Large, pair=Native.Pair) -> Native.Large:
+        return Native.Large(value.id + 1, value.weight * 2.0, value.size + pair.a, value.factor + float(pair.b))
+
+Picker(Native.Pick):
+    call(a=int, b=int, c=int, d=int, e=int, pair=Native.Pair, last=int) -> Native.Small:
+        return Native.Small(i8(a + b + c + d + e), i8(pair.a * 10 + pair.b), i8(last))
 
 Logger(Native.Notify):
     log = [int]
@@ -146,6 +167,7 @@ Main:
         summer = &Summer()
         print(Native.fold([i32(1), 2, 3], 3, summer), summer.texts)
         print(Native.apply(Negator(), 5), Native.apply(Negator(), -6))
+        print(Native.call_turn(Turner()), Native.call_widen(Widener()), Native.call_pick(Picker()))
         log = [int]
         if length(args) == 0:
             keeper = Keeper(log)

@@ -61,7 +61,14 @@ Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned,
                     callRuntimeFunction(state, function, {left, right}, location));
 }
 
+/// A constant that every number can be divided by.
+bool isPlainDivisor(const LowIrModule& module, Id<LirNode> divisor) {
+  const LirNode& node = module.nodes[divisor];
+  return node.kind == LirOpKind::IntConstant && node.immediate != 0 && node.immediate != -1;
+}
+
 void checkDivisor(CodegenState& state, const Operands& of, SourceLocation location) {
+  if (isPlainDivisor(state.module, of.right)) return;
   LowIrModule& module = state.module;
   Id<LirBlock> dividing = lirNewBlock(module);
   Id<LirBlock> failing = lirNewBlock(module);
@@ -91,10 +98,16 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
     return lirIntCompare(module, LirCompareCode::SignedLess, value, constant(0));
   };
   // The most negative value divided by -1 would trap: such divisions become a negation.
-  Id<LirNode> byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
-  Id<LirNode> divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
+  bool isPlain = isPlainDivisor(module, of.right);
+  Id<LirNode> byMinusOne{};
+  Id<LirNode> divisor = of.right;
+  if (!isPlain) {
+    byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
+    divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
+  }
   auto quotient = [&] {
     Id<LirNode> divided = node(LirOpKind::SignedDivide, of.left, divisor);
+    if (isPlain) return divided;
     Id<LirNode> negated = node(LirOpKind::Subtract, constant(0), of.left);
     return lirSelect(module, byMinusOne, negated, divided, of.lirType);
   };

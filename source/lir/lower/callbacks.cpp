@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lir/lower/branching.h"
+#include "lir/lower/foreign_entries.h"
 #include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/runtime_calls.h"
@@ -24,24 +25,10 @@ struct CallbackFunction {
   int64_t slot = 0;
   std::string suffix{};           // of the names of the generated functions
   std::vector<Id<Type>> types{};  // of the parameters
-  std::vector<LirValueType> carriers{};
-  Id<Type> resultType{};
-  LirValueType resultCarrier = None;
+  ForeignEntry entry{};
 };
 
 bool isWeb(const CodegenState& state) { return state.context.target.platform == Platform::Web; }
-
-bool isNarrowWord(const CodegenState& state, Id<Type> type, LirValueType carrier) {
-  return carrier == Int32 && isPointerSizedType(state.context, type);
-}
-
-LirValueType carrierOf(CodegenState& state, Id<Type> type) {
-  if (isWeb(state)) return hostResultLirType(state, type);
-  if (targetPointerBits(state.context.target) == 32 && isPointerSizedType(state.context, type)) {
-    return Int32;
-  }
-  return isStringLikeType(state, type) ? Pointer : valueClassType(state, type);
-}
 
 CallbackFunction describeCallback(CodegenState& state, Id<IrCallback> id, int64_t slot) {
   const IrCallback& row = state.program.callbacks[id];
@@ -50,16 +37,8 @@ CallbackFunction describeCallback(CodegenState& state, Id<IrCallback> id, int64_
   function.suffix = joinTexts(interfaceTypeText(state, id), '.', slot);
   for (Id<Parameter> parameter : signature.parameters) {
     function.types.push_back(state.context.parameters[parameter].type);
-    function.carriers.push_back(carrierOf(state, function.types.back()));
   }
-  function.resultType = signature.resultType;
-  if (!isNoValue(state, signature.resultType)) {
-    function.resultCarrier = carrierOf(state, signature.resultType);
-    // C compilers rely on narrow results being extended.
-    if (function.resultCarrier == Int8 || function.resultCarrier == Int16) {
-      function.resultCarrier = Int32;
-    }
-  }
+  function.entry = describeForeignEntry(state, function.types, signature.resultType);
   return function;
 }
 
@@ -67,6 +46,12 @@ LirCallConvention conventionOf(const CodegenState& state, const IrCallback& call
   return state.context.target.platform == Platform::Windows && callback.systemConvention
              ? LirCallConvention::PlatformCalleePops
              : LirCallConvention::Platform;
+}
+
+/// The type in which the closure's function returns its result.
+LirValueType resultTypeOf(CodegenState& state, const CallbackFunction& function) {
+  Id<Type> result = function.entry.result;
+  return isNoValue(state, result) ? None : valueClassType(state, result);
 }
 
 Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
@@ -77,27 +62,21 @@ Id<LirNode> isNotNull(LowIrModule& module, Id<LirNode> pointer) {
   return lirIntCompare(module, LirCompareCode::NotEqual, pointer, lirIntConst(module, Pointer, 0));
 }
 
-/// Calls the function behind the closure with C values; the result in its C form.
+/// Calls the function behind the closure, which may want a buffer for its result.
 Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, Id<LirNode> closure,
-                        const std::vector<Id<LirNode>>& parameters) {
+                        std::span<const Id<LirNode>> received, Id<LirNode> buffer) {
   LowIrModule& module = state.module;
   auto word = [&](int64_t offset) {
     return lirRawLoad(module, Pointer, lirAddOffset(module, closure, offset));
   };
-  std::vector<Id<LirNode>> arguments{word(CallbackClosureLayout::object)};
+  std::vector<Id<LirNode>> arguments;
+  if (buffer) arguments.push_back(buffer);
+  arguments.push_back(word(CallbackClosureLayout::object));
   Id<LirNode> table = word(CallbackClosureLayout::table);
   std::vector<Id<LirNode>> strings;
-  for (size_t i = 0; i < parameters.size(); i++) {
-    Id<LirNode> value = parameters[i];
-    Id<Type> type = function.types[i];
-    bool isString = isStringLikeType(state, type);
-    if (isWeb(state)) {
-      value = isString ? lirNewNode(module, LirOpKind::ZeroExtend, Pointer, value)
-                       : fromHostValue(state, value, type);
-    } else if (isNarrowWord(state, type, function.carriers[i])) {
-      value = widenTargetWord(state, value, type);
-    }
-    if (isString) {
+  for (size_t i = 0; i < received.size(); i++) {
+    Id<LirNode> value = received[i];
+    if (isStringLikeType(state, function.types[i])) {
       value = callRuntimeFunction(state,
                                   function.callback.utf16Texts ? RuntimeFunction::StringFromCWide
                                                                : RuntimeFunction::StringFromC,
@@ -110,9 +89,7 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
       lirLoad(module, Pointer,
               lirAddOffset(module, table,
                            DispatchTableLayout::functions + 8 * int64_t(function.callback.slot)));
-  LirValueType resultType =
-      function.resultCarrier == None ? None : valueClassType(state, function.resultType);
-  Id<LirNode> result = lirCallIndirect(module, callee, resultType, arguments);
+  Id<LirNode> result = lirCallIndirect(module, callee, resultTypeOf(state, function), arguments);
   if (isWeb(state) && !state.libraryBuild &&
       state.context.functions[function.callback.function].maySuspend) {
     module.nodes[result].maySuspend = true;
@@ -120,16 +97,12 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
   for (Id<LirNode> string : strings) {
     callRuntimeFunction(state, RuntimeFunction::Release, {string});
   }
-  if (function.resultCarrier == None) return {};
-  if (isWeb(state)) return hostArgumentValue(state, result, function.resultType);
-  if (resultType == Int8 || resultType == Int16) {
-    bool isSigned = isSignedIntegerType(state.context, function.resultType);
-    return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
-                      result);
-  }
-  return isNarrowWord(state, function.resultType, function.resultCarrier)
-             ? lirNewNode(module, LirOpKind::Truncate, Int32, result)
-             : result;
+  return result;
+}
+
+/// What C gets when no closure stands in the slot.
+void clearResult(CodegenState& state, const CallbackFunction& function, Id<LirNode> buffer) {
+  lirFill(state.module, buffer, typeSizeOf(state, function.entry.result), 0);
 }
 
 /// The closure in the slot, retained, or null. A callback may end its own registration, so the
@@ -141,7 +114,8 @@ Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
                               lirIntConst(module, Int64, function.slot)});
 }
 
-/// The part of a callback that runs on the closure's own thread: (frame).
+/// The part of a callback that runs on the closure's own thread: (frame). The last word of the
+/// frame receives the result, or holds the address of its buffer.
 Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& function) {
   LowIrModule& module = state.module;
   Id<LirFunction> inner = beginHelperFunction(
@@ -149,14 +123,19 @@ Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& funct
   Id<LirNode> frame = lirParam(module, 0, Pointer);
   auto place = [&](int64_t offset) { return lirAddOffset(module, frame, offset); };
   Id<LirNode> closure = lirLoad(module, Pointer, place(CallbackFrameLayout::closure));
-  std::vector<Id<LirNode>> parameters;
+  std::vector<Id<LirNode>> received;
   int64_t offset = CallbackFrameLayout::parameters;
-  for (LirValueType carrier : function.carriers) {
-    parameters.push_back(lirLoad(module, carrier, place(offset)));
+  for (Id<Type> type : function.types) {
+    received.push_back(lirLoad(module, valueClassType(state, type), place(offset)));
     offset += 8;
   }
-  Id<LirNode> result = callClosure(state, function, closure, parameters);
-  if (result) lirStore(module, function.resultCarrier, result, place(offset));
+  LirValueType resultType = resultTypeOf(state, function);
+  Id<LirNode> buffer{};
+  if (resultType != None && valueClass(state, function.entry.result) == ValueClass::Address) {
+    buffer = lirLoad(module, Pointer, place(offset));
+  }
+  Id<LirNode> result = callClosure(state, function, closure, received, buffer);
+  if (resultType != None && !buffer) lirStore(module, resultType, result, place(offset));
   endHelperFunction(state);
   return inner;
 }
@@ -164,46 +143,47 @@ Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& funct
 /// With several threads, the caller may be one that the program does not know. It gets a block of
 /// its own for the time of the call, and hands the work to the thread of the closure.
 void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<LirFunction> outer,
-                      Id<LirFunction> inner, const std::vector<Id<LirNode>>& parameters) {
+                      Id<LirFunction> inner, std::span<const Id<LirNode>> parameters) {
   LowIrModule& module = state.module;
   lirExemptFromStackCheck(module, outer);
-  int64_t resultOffset = CallbackFrameLayout::parameters + 8 * int64_t(parameters.size());
+  int64_t resultOffset = CallbackFrameLayout::parameters + 8 * int64_t(function.types.size());
   Id<LirNode> frame = lirNewStackSlot(module, resultOffset + 8, 8);
   Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
   lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
-  for (size_t i = 0; i < parameters.size(); i++) {
+  std::vector<Id<LirNode>> received = receiveArguments(state, function.entry, parameters);
+  ForeignResult result = prepareResult(state, function.entry, parameters);
+  for (size_t i = 0; i < received.size(); i++) {
     int64_t offset = CallbackFrameLayout::parameters + 8 * int64_t(i);
-    lirStore(module, function.carriers[i], parameters[i], lirAddOffset(module, frame, offset));
+    lirStore(module, valueClassType(state, function.types[i]), received[i],
+             lirAddOffset(module, frame, offset));
   }
-  Id<LirNode> result = lirAddOffset(module, frame, resultOffset);
+  Id<LirNode> resultPlace = lirAddOffset(module, frame, resultOffset);
+  LirValueType resultType = resultTypeOf(state, function);
+  if (result.buffer) {
+    clearResult(state, function, result.buffer);
+    lirStore(module, Pointer, result.buffer, resultPlace);
+  } else if (resultType != None) {
+    lirStore(module, resultType, zeroOf(module, resultType), resultPlace);
+  }
   Id<LirNode> closure = findClosure(state, function);
-  branchOn(
-      module, isNotNull(module, closure),
-      [&] {
-        lirStore(module, Pointer, closure,
-                 lirAddOffset(module, frame, CallbackFrameLayout::closure));
-        Id<LirNode> isOwn =
-            callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
-        branchOn(
-            module,
-            lirIntCompare(module, LirCompareCode::NotEqual, isOwn, lirIntConst(module, Int8, 0)),
-            [&] { lirCallFunction(module, inner, {frame}); },
-            [&] {
-              callRuntimeFunction(
-                  state, RuntimeFunction::CallbackForward,
-                  {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
-            });
-        callRuntimeFunction(state, RuntimeFunction::Release, {closure});
-      },
-      [&] {
-        if (function.resultCarrier != None) {
-          lirStore(module, function.resultCarrier, zeroOf(module, function.resultCarrier), result);
-        }
-      });
+  branchOn(module, isNotNull(module, closure), [&] {
+    lirStore(module, Pointer, closure, lirAddOffset(module, frame, CallbackFrameLayout::closure));
+    Id<LirNode> isOwn = callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
+    branchOn(
+        module,
+        lirIntCompare(module, LirCompareCode::NotEqual, isOwn, lirIntConst(module, Int8, 0)),
+        [&] { lirCallFunction(module, inner, {frame}); },
+        [&] {
+          callRuntimeFunction(
+              state, RuntimeFunction::CallbackForward,
+              {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
+        });
+    callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+  });
   lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
-  lirReturn(module, function.resultCarrier == None
-                        ? Id<LirNode>{}
-                        : lirLoad(module, function.resultCarrier, result));
+  Id<LirNode> value = result.buffer;
+  if (!value && resultType != None) value = lirLoad(module, resultType, resultPlace);
+  returnResult(state, function.entry, result, value);
 }
 
 /// The function of the C library that finds the block of a thread.
@@ -227,26 +207,30 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
     inner = innerFunction(state, function);
     declareThreadLookup(state);
   }
+  const ForeignEntry& entry = function.entry;
   Id<LirFunction> trampoline =
-      beginHelperFunction(state, Text(joinTexts(callbackPrefix, function.suffix)),
-                          function.carriers, function.resultCarrier);
-  module.functions[trampoline].convention = conventionOf(state, function.callback);
-  std::vector<Id<LirNode>> parameters;
-  for (size_t i = 0; i < function.carriers.size(); i++) {
-    parameters.push_back(lirParam(module, int64_t(i), function.carriers[i]));
-  }
+      beginForeignEntry(state, Text(joinTexts(callbackPrefix, function.suffix)), entry,
+                        conventionOf(state, function.callback));
+  std::vector<Id<LirNode>> parameters = foreignParameters(state, entry);
   if (usesContext) {
     writeContextBody(state, function, trampoline, inner, parameters);
-  } else {
-    Id<LirNode> closure = findClosure(state, function);
-    branchOn(module, isNotNull(module, closure), [&] {
-      Id<LirNode> result = callClosure(state, function, closure, parameters);
-      callRuntimeFunction(state, RuntimeFunction::Release, {closure});
-      lirReturn(module, result);
-    });
-    lirReturn(module, function.resultCarrier == None ? Id<LirNode>{}
-                                                     : zeroOf(module, function.resultCarrier));
+    endHelperFunction(state);
+    return trampoline;
   }
+  Id<LirNode> closure = findClosure(state, function);
+  ForeignResult result = prepareResult(state, entry, parameters);
+  branchOn(module, isNotNull(module, closure), [&] {
+    std::vector<Id<LirNode>> received = receiveArguments(state, entry, parameters);
+    Id<LirNode> value = callClosure(state, function, closure, received, result.buffer);
+    callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+    returnResult(state, entry, result, value);
+  });
+  LirValueType resultType = resultTypeOf(state, function);
+  if (result.buffer) clearResult(state, function, result.buffer);
+  returnResult(state, entry, result,
+               result.buffer        ? result.buffer
+               : resultType == None ? Id<LirNode>{}
+                                    : zeroOf(module, resultType));
   endHelperFunction(state);
   return trampoline;
 }

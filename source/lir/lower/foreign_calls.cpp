@@ -186,34 +186,21 @@ void addArguments(ForeignCall& call) {
   }
 }
 
-/// Chooses which arguments go to the stack: an aggregate is passed in registers either whole or not
-/// at all. Arm64 then uses no further register of that kind, x64 still does.
+/// Chooses which arguments go to the stack: a flag for each of their values.
 std::vector<uint8_t> placeArguments(ForeignCall& call) {
-  bool isArm64 = targetAbi(call.state) == TargetAbi::Arm64;
-  const int integerRegisters = isArm64 ? 8 : 6;
-  constexpr int floatRegisters = 8;
+  ArgumentRegisters registers(targetAbi(call.state));
+  if (!registers.decide) return {};
   std::vector<uint8_t> flags;
-  int integers = 0;
-  int floats = 0;
   // The place for the result has a register of its own on Arm64.
   bool skipsFirst = call.signature.resultClass == LirResultClass::HiddenRegister;
   for (LoweredArgument& argument : call.arguments) {
-    int ownFloats = 0;
-    for (Id<LirNode> value : argument.values) {
-      ownFloats += isFloat(call.state.module.nodes[value].type) ? 1 : 0;
-    }
-    int ownIntegers = int(argument.values.size()) - ownFloats;
-    if (std::exchange(skipsFirst, false)) ownIntegers = 0;
-    bool needsIntegers = integers + ownIntegers > integerRegisters;
-    bool needsFloats = floats + ownFloats > floatRegisters;
-    bool inMemory = argument.inMemory || needsIntegers || needsFloats;
-    if (!inMemory) {
-      integers += ownIntegers;
-      floats += ownFloats;
-    } else if (isArm64) {
-      (needsFloats ? floats : integers) = 8;
-      if (argument.memory) argument.values = loadStackWords(call.state, argument);
-    }
+    auto floats =
+        int(std::count_if(argument.values.begin(), argument.values.end(), [&](Id<LirNode> value) {
+          return isFloat(call.state.module.nodes[value].type);
+        }));
+    int integers = std::exchange(skipsFirst, false) ? 0 : int(argument.values.size()) - floats;
+    bool inMemory = argument.inMemory || !registers.take(integers, floats);
+    if (inMemory && argument.memory) argument.values = loadStackWords(call.state, argument);
     flags.insert(flags.end(), argument.values.size(), inMemory ? 1 : 0);
   }
   return flags;
@@ -511,10 +498,7 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
     }
   }
   addArguments(call);
-  TargetAbi abi = targetAbi(state);
-  if (abi == TargetAbi::X64SystemV || abi == TargetAbi::Arm64) {
-    call.signature.inMemory = placeArguments(call);
-  }
+  call.signature.inMemory = placeArguments(call);
 
   std::vector<Id<LirNode>> arguments;
   for (const LoweredArgument& argument : call.arguments) {

@@ -69,6 +69,23 @@ LirValueType integerOfSize(int64_t size) {
 
 }  // namespace
 
+ArgumentRegisters::ArgumentRegisters(TargetAbi abi)
+    : decide(abi == TargetAbi::X64SystemV || abi == TargetAbi::Arm64),
+      closesEarly(abi == TargetAbi::Arm64),
+      integers(closesEarly ? 8 : 6),
+      floats(8) {}
+
+bool ArgumentRegisters::take(int ownIntegers, int ownFloats) {
+  if (!decide) return true;
+  if (ownIntegers <= integers && ownFloats <= floats) {
+    integers -= ownIntegers;
+    floats -= ownFloats;
+    return true;
+  }
+  if (closesEarly) (ownFloats > floats ? floats : integers) = 0;
+  return false;
+}
+
 std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument) {
   return loadWords(state, copyPadded(state, argument.memory, argument.size), Int64,
                    (argument.size + 7) / 8);

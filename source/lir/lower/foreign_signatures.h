@@ -17,6 +17,19 @@ struct LoweredArgument {
 /// The same argument as it lies on the stack.
 std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument);
 
+/// Hands out the registers of a call by the platform's convention. An aggregate goes there whole or
+/// not at all; Arm64 then uses no further register of that kind, x64 still does.
+struct ArgumentRegisters {
+  explicit ArgumentRegisters(TargetAbi abi);
+  /// False when the argument has to go to the stack.
+  bool take(int ownIntegers, int ownFloats);
+
+  bool decide = false;  // the other conventions have no such choice
+  bool closesEarly = false;
+  int integers = 0;  // that are left
+  int floats = 0;
+};
+
 /// How a result that is an aggregate travels; also fills in the class and the pieces.
 LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);
 LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<LirNode> address);

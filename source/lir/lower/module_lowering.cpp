@@ -28,12 +28,9 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
   return lirNewFunction(module, Text(name), {}, LirValueType::None);
 }
 
-/// Ordinary builds always check the stack; an optimised one and one for the virtual machine only
-/// when the program has tasks.
+/// Only the virtual machine checks the stack itself, except where tasks have stacks of their own.
 bool needsStackChecks(const CodegenState& state) {
-  const TargetRecord& target = state.context.target;
-  bool isOrdinary = !target.optimize && !target.useVirtualMachine;
-  if (state.moduleIndex >= 0 || isOrdinary || state.context.hasEntryDeclaration) return true;
+  if (!state.context.target.useVirtualMachine) return true;
   return std::any_of(
       state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
         return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||

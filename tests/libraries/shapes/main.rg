@@ -16,6 +16,14 @@ Big:
         self.b = b
         self.c = c
 
+Pair:
+    a = 0
+    b = 0
+
+    init(a=int, b=int):
+        self.a = a
+        self.b = b
+
 Vector:
     x = f32(0.0)
     y = f32(0.0)
@@ -55,6 +63,9 @@ public Shapes("shapes", prefix="shapes_"):
     many(a=int, b=float, c=i32, d=float, e=int, f=bool, g=int, h=int, i=i16, big=Big, j=float) -> float:
         print(a, b, c, d, e, f, g, h, i, big.a, big.b, big.c, j)
         return b + d + j + big.b
+
+    pick(a=int, b=int, c=int, d=int, e=int, pair=Pair, last=int) -> i16:
+        return i16(a + b + c + d + e + pair.a * 10 + pair.b * 100 + last * -1000)
 
     new_grid(name=string) -> &Grid:
         return &Grid(name)

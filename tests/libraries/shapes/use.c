@@ -19,6 +19,8 @@ int main(void) {
   fflush(stdout);
   double sum = shapes_many(1, 2, 3, 4, 5, 1, 7, 8, -9, big, 0.25);
   printf("%g\n", sum);
+  // The registers are used up in the middle of the structure.
+  printf("%d\n", shapes_pick(1, 2, 3, 4, 5, (shapes_Pair){6, 7}, 8));
 
   shapes_Grid *grid = shapes_new_grid("map");
   for (int i = 0; i < 1000000; i++) {

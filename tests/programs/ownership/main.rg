@@ -6,6 +6,7 @@ from collections import Collections
 from events import Events
 from loops import Loops
 from tasks import Tasks
+from waits import Waits
 
 Main:
     init(args=[string]):
@@ -18,3 +19,4 @@ Main:
             Loops().run()
             Events().run()
             Tasks().run()
+            Waits().run()

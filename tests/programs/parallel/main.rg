@@ -9,6 +9,9 @@ Part:
         self.text = text
 
 Work:
+    depth(n=int) -> int:
+        return 0 if n == 0 else Work.depth(n - 1) + 1
+
     square(n=int) -> int:
         return n * n
     describe(part=Part, times=int) -> string:
@@ -63,6 +66,9 @@ Main:
         cells = [Cell(1), Cell(2), Cell(3)]
         parallel [cell.grow(i) for i, cell in cells.indexed()]
         print(cells[0].value, cells[1].value, cells[2].value)
+
+        # Far deeper than the stack that a thread begins with.
+        print(parallel [Work.depth(i) for i in range(10000, 50001, 10000)])
 
         tally = parallel Tally(10)
         print(tally.record("x", 5), tally.record("y", 1), tally.report())

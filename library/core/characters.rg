@@ -1,0 +1,118 @@
+# Characters and where they lie. Positions count characters; where all are ASCII, they are byte offsets
+# as well.
+
+extend Runtime:
+    # The byte offset of a character, or of the end. The last answer is kept in the text, so that a walk
+    # through it does not begin anew for each character.
+    byte_offset(text=int, index=int) -> int:
+        size = Memory.load_i64(text + TextObject.size)
+        count = Memory.load_i64(text + TextObject.count)
+        if size == count:
+            return index
+        if index >= count:
+            return size
+        data = Memory.load_i64(text + TextObject.data)
+        known = max(Memory.load_i64(text + TextObject.hash), 0)
+        from_index = known >> 32
+        at = data + (known & 0xffffffff)
+        if index < from_index / 2:
+            from_index = 0
+            at = data
+        at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
+        if size < 0x7fffffff:
+            Memory.store_64(text + TextObject.hash, index << 32 | at - data)
+        return at - data
+
+    # The address of the character so many characters further on; eight bytes at a time while that is
+    # safe.
+    walk_on(start=int, count=int) -> int:
+        at = start
+        left = count
+        while left >= 8:
+            word = Memory.load_i64(at)
+            inner = word >> 7 & ~(word >> 6) & 0x0101010101010101
+            left -= 8 - (inner * 0x0101010101010101 >> 56 & 0xff)
+            at += 8
+        while Memory.load_u8(at) & 0xc0 == 0x80:
+            at += 1
+        while left > 0:
+            at += self.character_size(Memory.load_u8(at))
+            left -= 1
+        return at
+
+    walk_back(start=int, count=int) -> int:
+        at = start
+        for _ in range(count):
+            at -= 1
+            while Memory.load_u8(at) & 0xc0 == 0x80:
+                at -= 1
+        return at
+
+    character_size(first=int) -> int:
+        if first < 0x80:
+            return 1
+        if first < 0xe0:
+            return 2
+        return 3 if first < 0xf0 else 4
+
+    character_at(address=int) -> int:
+        first = Memory.load_u8(address)
+        if first < 0x80:
+            return first
+        second = Memory.load_u8(address + 1) & 63
+        if first < 0xe0:
+            return (first & 31) << 6 | second
+        third = Memory.load_u8(address + 2) & 63
+        if first < 0xf0:
+            return (first & 15) << 12 | second << 6 | third
+        return (first & 7) << 18 | second << 12 | third << 6 | Memory.load_u8(address + 3) & 63
+
+    # The size in bytes of a character by its number.
+    encoded_size(character=int) -> int:
+        if character < 0x80:
+            return 1
+        if character < 0x800:
+            return 2
+        return 3 if character < 0x10000 else 4
+
+    # Writes a character and gives the address behind it.
+    write_character(place=int, character=int) -> int:
+        if character < 0x80:
+            Memory.store_8(place, character)
+            return place + 1
+        if character < 0x800:
+            Memory.store_8(place, 0xc0 | character >> 6)
+            Memory.store_8(place + 1, 0x80 | character & 63)
+            return place + 2
+        if character < 0x10000:
+            Memory.store_8(place, 0xe0 | character >> 12)
+            Memory.store_8(place + 1, 0x80 | character >> 6 & 63)
+            Memory.store_8(place + 2, 0x80 | character & 63)
+            return place + 3
+        Memory.store_8(place, 0xf0 | character >> 18)
+        Memory.store_8(place + 1, 0x80 | character >> 12 & 63)
+        Memory.store_8(place + 2, 0x80 | character >> 6 & 63)
+        Memory.store_8(place + 3, 0x80 | character & 63)
+        return place + 4
+
+    rt_string_at(text=string, index=int, location=int) -> i32:
+        object = Machine.text_address(text)
+        if index < 0 or index >= Memory.load_i64(object + TextObject.count):
+            self.fail_index(index, Memory.load_i64(object + TextObject.count), location)
+        at = Memory.load_i64(object + TextObject.data) + self.byte_offset(object, index)
+        return i32(self.character_at(at))
+
+    # The size in bytes and the character, in the upper and the lower half.
+    rt_string_decode(text=string, offset=int) -> int:
+        at = self.rt_string_data(text) + offset
+        return self.character_size(Memory.load_u8(at)) << 32 | self.character_at(at)
+
+    rt_char_from_string(text=string, location=int) -> i32:
+        if length(text) != 1:
+            self.rt_fail("the text is not one character", location)
+        return i32(self.character_at(self.rt_string_data(text)))
+
+    rt_char_from_int(value=int, location=int) -> i32:
+        if value < 0 or value > 0x10ffff or value >> 11 == 27:
+            self.rt_fail(f"{value} is not a character", location)
+        return i32(value)

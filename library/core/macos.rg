@@ -1,0 +1,101 @@
+when comptime.is_macos
+
+# macOS: how a program starts and ends, its memory, output and clocks, all through the system's C
+# library. Functions with a variable list of arguments are not called: on some processors they take
+# those in another way.
+
+foreign System("/usr/lib/libSystem.B.dylib"):
+    argument_count() -> word = "_NSGetArgc"
+    arguments() -> word = "_NSGetArgv"
+    exit(code=i32)
+    error_place() -> word = "__error"
+    map_memory(address=word, size=word, protection=i32, flags=i32, file=i32, offset=i64) -> word = "mmap"
+    unmap_memory(address=word, size=word) -> i32 = "munmap"
+    write(file=i32, address=word, size=word) -> word
+    is_terminal(file=i32) -> i32 = "isatty"
+    clock(number=i32, result=word) -> i32 = "clock_gettime"
+    sleep(time=word, rest=word) -> i32 = "nanosleep"
+    this_thread() -> word = "pthread_self"
+    stack_end(thread=word) -> word = "pthread_get_stackaddr_np"
+    stack_size(thread=word) -> word = "pthread_get_stacksize_np"
+    open_library(path=word, mode=i32) -> word = "dlopen"
+    find_function(library=word, name=word) -> word = "dlsym"
+
+extend Runtime:
+    # The last 64 KiB of the stack are kept for the report of an overflow.
+    set_stack_bounds(block=int, arguments=int):
+        thread = System.this_thread()
+        high = System.stack_end(thread)
+        low = high - System.stack_size(thread)
+        Memory.store_64(block + ThreadBlock.main_stack_low, low)
+        Memory.store_64(block + ThreadBlock.main_stack_high, high)
+        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
+        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+
+    program_arguments(text_description=int, arguments=int) -> int:
+        list = self.rt_list_new(text_description)
+        words = Memory.load_i64(System.arguments())
+        for i in range(1, Memory.load_i32(System.argument_count())):
+            start = Memory.load_i64(words + i * 8)
+            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+        return list
+
+    end_process(code=int):
+        System.exit(i32(code))
+
+    allocate_pages(size=int) -> int:
+        address = System.map_memory(0, size, 3, 0x1002, -1, 0)
+        return 0 if address == -1 else address
+
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return System.unmap_memory(start, size) == 0
+
+    error_number() -> int:
+        return Memory.load_i32(System.error_place())
+
+    write_bytes(handle=int, address=int, length=int) -> bool:
+        at = address
+        end = address + length
+        while at < end:
+            written = System.write(i32(handle), at, end - at)
+            if written > 0:
+                at += written
+            elif written == 0 or self.error_number() == 35:
+                self.sleep_thread(1000)
+            elif self.error_number() != 4:
+                return false
+        return true
+
+    monotonic_time() -> int:
+        return self.read_clock(6)
+
+    wall_time() -> float:
+        return float(self.read_clock(0)) / 1000000.0
+
+    # Microseconds of a clock of the system.
+    read_clock(number=int) -> int:
+        time = self.rt_memory_alloc(16)
+        System.clock(i32(number), time)
+        result = Memory.load_i64(time) * 1000000 + Memory.load_i64(time + 8) / 1000
+        self.rt_memory_free(time)
+        return result
+
+    sleep_thread(microseconds=int):
+        time = self.rt_memory_alloc(16)
+        Memory.store_64(time, microseconds / 1000000)
+        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        System.sleep(time, 0)
+        self.rt_memory_free(time)
+
+    flush_each_line() -> bool:
+        return System.is_terminal(1) == 1
+
+    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
+        return System.open_library(library if file == 0 else file, 2)
+
+    rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
+        return 0 if handle == 0 else System.find_function(handle, function)

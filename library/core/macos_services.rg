@@ -1,0 +1,186 @@
+when comptime.is_macos
+
+# Files, directories and other programs of macOS.
+
+foreign Files("/usr/lib/libSystem.B.dylib"):
+    open(path=string, flags=i32) -> i32
+    create(path=string, mode=u32) -> i32 = "creat"
+    open_stream(path=string, mode=string) -> word = "fopen"
+    stream_file(stream=word) -> i32 = "fileno"
+    close_stream(stream=word) -> i32 = "fclose"
+    copy_handle(file=i32) -> i32 = "dup"
+    close(file=i32) -> i32
+    read(file=i32, address=word, size=word) -> word
+    delete(path=string) -> i32 = "unlink"
+    move(path=string, target=string) -> i32 = "rename"
+    move_new(path=string, target=string, flags=u32) -> i32 = "renamex_np"
+    create_directory(path=string, mode=u32) -> i32 = "mkdir"
+    remove_directory(path=string) -> i32 = "rmdir"
+    close_directory(directory=word) -> i32 = "closedir"
+    current_directory(buffer=word, size=word) -> word = "getcwd"
+    program_path(buffer=word, size=word) -> i32 = "_NSGetExecutablePath"
+    variable(name=string) -> null(string) = "getenv"
+    random(address=word, size=word) = "arc4random_buf"
+    environment() -> word = "_NSGetEnviron"
+    start_program(process=word, program=string, actions=word, attributes=word, arguments=word, environment=word) -> i32 = "posix_spawnp"
+    wait_for(process=i32, status=word, options=i32) -> i32 = "waitpid"
+
+# The names of these functions say which form of the records they fill in.
+when comptime.architecture == "x64":
+    foreign Records("/usr/lib/libSystem.B.dylib"):
+        status(path=string, result=word) -> i32 = "stat$INODE64"
+        link_status(path=string, result=word) -> i32 = "lstat$INODE64"
+        open_directory(path=string) -> word = "opendir$INODE64"
+        next_entry(directory=word) -> word = "readdir$INODE64"
+else:
+    foreign Records("/usr/lib/libSystem.B.dylib"):
+        status(path=string, result=word) -> i32 = "stat"
+        link_status(path=string, result=word) -> i32 = "lstat"
+        open_directory(path=string) -> word = "opendir"
+        next_entry(directory=word) -> word = "readdir"
+
+extend RuntimeServices:
+    # Why the last call of the system failed.
+    system_reason() -> int:
+        match Runtime.error_number():
+            case 2, 20:
+                return -1
+            case 17:
+                return -2
+            case 1, 13, 16, 26, 30:
+                return -3
+            case 66:
+                return -4
+            case 22, 63, 92:
+                return -5
+            case _:
+                return -7
+
+    result_code(result=i32) -> int:
+        return int(result) if result >= 0 else self.system_reason()
+
+    file_open(path=string, mode=int) -> int:
+        if not self.is_path(path):
+            return -5
+        if mode == 0:
+            return self.result_code(Files.open(path, 0x1000000))
+        return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+
+    # A file opened as a stream of the C library would open it, which keeps what is there.
+    open_as(path=string, mode=string) -> int:
+        stream = Files.open_stream(path, mode)
+        if stream == 0:
+            return self.system_reason()
+        result = self.result_code(Files.copy_handle(Files.stream_file(stream)))
+        Files.close_stream(stream)
+        return result
+
+    file_close(handle=int) -> int:
+        return self.result_code(Files.close(i32(handle)))
+
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        size = Files.read(i32(handle), address, limit)
+        while size < 0 and Runtime.error_number() == 4:
+            size = Files.read(i32(handle), address, limit)
+        return size if size >= 0 else self.system_reason()
+
+    file_create(path=string) -> int:
+        if not self.is_path(path):
+            return -5
+        handle = self.open_as(path, "wx")
+        return self.file_close(handle) if handle >= 0 else handle
+
+    file_delete(path=string) -> int:
+        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+
+    directory_create(path=string) -> int:
+        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else -5
+
+    directory_remove(path=string) -> int:
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+
+    rename_path(path=string, target=string, replace=bool) -> int:
+        done = Files.move(path, target) if replace else Files.move_new(path, target, 4)
+        return -18 if done != 0 and Runtime.error_number() == 18 else self.result_code(done)
+
+    path_information(path=string, what=int) -> int:
+        if not self.is_path(path):
+            return -5
+        status = Runtime.rt_memory_alloc(144)
+        result = self.result_code(Records.status(path, status))
+        if result == 0:
+            is_directory = Memory.load_u16(status + 4) & 0xf000 == 0x4000
+            if what == 0:
+                result = 2 if is_directory else 1
+            elif what == 1:
+                result = 0 if is_directory else Memory.load_i64(status + 96)
+            else:
+                result = max(Memory.load_i64(status + 48) * 1000 + Memory.load_i64(status + 56) / 1000000, 0)
+        Runtime.rt_memory_free(status)
+        return result
+
+    # 0 for a directory that is no link, 1 for anything else that exists.
+    tree_kind(path=string) -> int:
+        status = Runtime.rt_memory_alloc(144)
+        result = self.result_code(Records.link_status(path, status))
+        is_directory = Memory.load_u16(status + 4) & 0xf000 == 0x4000
+        Runtime.rt_memory_free(status)
+        return result if result != 0 or is_directory else 1
+
+    # Adds the names in a directory, in the order of the system.
+    read_names(path=string, names=[string]) -> int:
+        directory = Records.open_directory(path)
+        if directory == 0:
+            return self.system_reason()
+        entry = Records.next_entry(directory)
+        while entry != 0:
+            name = Runtime.rt_string_from_c(entry + 21, true).or_default("")
+            if name != "." and name != "..":
+                names.push(name)
+            entry = Records.next_entry(directory)
+        Files.close_directory(directory)
+        return 0
+
+    current_directory() -> null(string):
+        buffer = Runtime.rt_memory_alloc(4096)
+        result = null(string)
+        if Files.current_directory(buffer, 4096) != 0:
+            result = Runtime.rt_string_from_c(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    program_path() -> null(string):
+        size = Runtime.rt_memory_alloc(8)
+        buffer = Runtime.rt_memory_alloc(4096)
+        Memory.store_64(size, 4096)
+        result = null(string)
+        if Files.program_path(buffer, size) == 0:
+            result = Runtime.rt_string_from_c(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        Runtime.rt_memory_free(size)
+        return result
+
+    environment_variable(name=string) -> null(string):
+        return Files.variable(name) if self.is_path(name) else null
+
+    random_bytes(bytes=[u8]) -> bool:
+        Files.random(Machine.list_data(bytes), length(bytes))
+        return true
+
+    process_run(words=string) -> int:
+        Runtime.flush_output()
+        parts = words.split("\0")
+        parts.pop()
+        if length(parts) == 0 or length(parts[0]) == 0:
+            return -1
+        arguments = self.word_addresses(parts)
+        place = Runtime.rt_memory_alloc(8)
+        result = -1
+        if Files.start_program(place, parts[0], 0, 0, arguments, Memory.load_i64(Files.environment())) == 0:
+            process = i32(Memory.load_i32(place))
+            while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:
+                pass
+            result = self.exit_code_of(Memory.load_u32(place))
+        Runtime.rt_memory_free(place)
+        Runtime.rt_memory_free(arguments)
+        return result

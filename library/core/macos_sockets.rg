@@ -1,0 +1,88 @@
+when comptime.is_macos
+
+foreign Sockets("/usr/lib/libSystem.B.dylib"):
+    new(family=i32, kind=i32, protocol=i32) -> i32 = "socket"
+    bind(socket=i32, address=word, size=u32) -> i32
+    listen(socket=i32, waiting=i32) -> i32
+    connect(socket=i32, address=word, size=u32) -> i32
+    accept(socket=i32, address=word, size=word) -> i32
+    receive(socket=i32, address=word, size=word, flags=i32) -> word = "recv"
+    send(socket=i32, address=word, size=word, flags=i32) -> word
+    set_option(socket=i32, level=i32, name=i32, value=word, size=u32) -> i32 = "setsockopt"
+    poll(requests=word, count=u32, milliseconds=i32) -> i32
+    close(socket=i32) -> i32
+
+# Sockets of macOS: -2 means that the caller has to wait.
+extend Runtime:
+    socket_result(result=int) -> int:
+        if result >= 0:
+            return result
+        return -2 if self.error_number() == 35 else -1
+
+    turn_on(socket=int, option=int):
+        value = self.rt_memory_alloc(8)
+        Memory.store_64(value, 1)
+        Sockets.set_option(i32(socket), 0xffff, i32(option), value, 4)
+        self.rt_memory_free(value)
+
+    # A peer that has gone gives a result, not the end of the program.
+    without_signals(socket=int) -> int:
+        if socket >= 0:
+            self.turn_on(socket, 0x1022)
+        return socket
+
+    new_socket() -> int:
+        return self.without_signals(int(Sockets.new(2, 1, 0)))
+
+    new_listener(address=int, port=int) -> int:
+        socket = self.new_socket()
+        if socket < 0:
+            return -1
+        self.turn_on(socket, 4)
+        record = self.socket_address(address, port)
+        result = Sockets.bind(i32(socket), record, 16)
+        if result == 0:
+            result = Sockets.listen(i32(socket), 128)
+        self.rt_memory_free(record)
+        if result != 0:
+            self.close_socket(socket)
+            return -1
+        return socket
+
+    # The thread waits for the connection: it cannot be told not to.
+    begin_connection(socket=int, address=int, port=int) -> int:
+        record = self.socket_address(address, port)
+        result = Sockets.connect(i32(socket), record, 16)
+        self.rt_memory_free(record)
+        return self.socket_result(int(result))
+
+    is_connected(socket=int) -> bool:
+        return true
+
+    accept_connection(socket=int) -> int:
+        request = self.rt_memory_alloc(8)
+        self.set_request(request, 0, socket, 0)
+        waits = Sockets.poll(request, 1, 0) == 0
+        self.rt_memory_free(request)
+        return -2 if waits else self.without_signals(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
+
+    receive_bytes(socket=int, address=int, limit=int) -> int:
+        return self.socket_result(Sockets.receive(i32(socket), address, limit, 0x80))
+
+    send_bytes(socket=int, address=int, count=int) -> int:
+        return self.socket_result(Sockets.send(i32(socket), address, count, 0x80))
+
+    close_socket(socket=int):
+        Sockets.close(i32(socket))
+
+    # Requests are the system's own records: socket, wanted events, events.
+    set_request(requests=int, index=int, socket=int, writing=int):
+        Memory.store_32(requests + index * 8, socket)
+        Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
+
+    poll_requests(requests=int, count=int, microseconds=int):
+        milliseconds = -1 if microseconds < 0 else min((microseconds + 999) / 1000, 0x7fffffff)
+        Sockets.poll(requests, u32(count), i32(milliseconds))
+
+    request_is_ready(requests=int, index=int) -> bool:
+        return Memory.load_u16(requests + index * 8 + 6) != 0

@@ -1,0 +1,171 @@
+# Strings made of others, and of values.
+
+extend Runtime:
+    rt_string_concat(left=string, right=string) -> string:
+        a = Machine.text_address(left)
+        b = Machine.text_address(right)
+        left_size = Memory.load_i64(a + TextObject.size)
+        right_size = Memory.load_i64(b + TextObject.size)
+        text = self.new_text(left_size + right_size)
+        data = Memory.load_i64(text + TextObject.data)
+        Memory.copy_memory(data, Memory.load_i64(a + TextObject.data), left_size)
+        Memory.copy_memory(data + left_size, Memory.load_i64(b + TextObject.data), right_size)
+        Memory.store_8(data + left_size + right_size, 0)
+        count = Memory.load_i64(a + TextObject.count) + Memory.load_i64(b + TextObject.count)
+        Memory.store_64(text + TextObject.count, count)
+        return Machine.text_at(text)
+
+    # The text may be the very string in the place.
+    rt_string_append(place=int, text=string):
+        added = Machine.text_address(text)
+        added_size = Memory.load_i64(added + TextObject.size)
+        added_count = Memory.load_i64(added + TextObject.count)
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        data = self.room_behind(place, object, size + added_size)
+        object = Memory.load_i64(place)
+        Memory.copy_memory(data + size, Memory.load_i64(added + TextObject.data), added_size)
+        Memory.store_8(data + size + added_size, 0)
+        Memory.store_64(object + TextObject.size, size + added_size)
+        count = Memory.load_i64(object + TextObject.count) + added_count
+        Memory.store_64(object + TextObject.count, count)
+
+    # Makes the string in the place the caller's own, with a buffer for so many bytes, and gives the
+    # address of its text.
+    room_behind(place=int, object=int, size=int) -> int:
+        data = Memory.load_i64(object + TextObject.data)
+        if Memory.load_i64(object) == 1 and Memory.load_i64(object + TextObject.frozen) == 0:
+            if size <= Memory.load_i64(data - 8):
+                Memory.store_64(object + TextObject.hash, 0)
+                return data
+            return self.move_to_buffer(object, size)
+        return self.copy_to_buffer(place, object, size)
+
+    move_to_buffer(object=int, size=int) -> int:
+        old = Memory.load_i64(object + TextObject.data)
+        used = Memory.load_i64(object + TextObject.size)
+        capacity = max(size + (size >> 1), 55)
+        data = 0
+        if old == object + TextObject.inline_text:
+            data = self.new_text_buffer(capacity)
+            Memory.copy_memory(data, old, used + 1)
+        else:
+            data = self.resize_block(old - 8, used + 9, capacity + 9) + 8
+            Memory.store_64(data - 8, capacity)
+        Memory.store_64(object + TextObject.data, data)
+        Memory.store_64(object + TextObject.hash, 0)
+        return data
+
+    copy_to_buffer(place=int, object=int, size=int) -> int:
+        old = Memory.load_i64(object + TextObject.data)
+        used = Memory.load_i64(object + TextObject.size)
+        text = self.new_text(0)
+        data = self.new_text_buffer(max(size + (size >> 1), 55))
+        Memory.copy_memory(data, old, min(used, size))
+        Memory.store_64(text + TextObject.data, data)
+        Memory.store_64(text + TextObject.size, used)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(object + TextObject.count))
+        Memory.store_64(place, text)
+        self.rt_release(object)
+        return data
+
+    rt_string_append_int(place=int, value=int):
+        self.append_digits(place, value, value < 0)
+
+    rt_string_append_uint(place=int, value=int):
+        self.append_digits(place, value, false)
+
+    append_digits(place=int, value=int, negative=bool):
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        added = self.number_size(value, negative)
+        data = self.room_behind(place, object, size + added)
+        object = Memory.load_i64(place)
+        self.write_number(data + size, value, negative)
+        Memory.store_8(data + size + added, 0)
+        Memory.store_64(object + TextObject.size, size + added)
+        Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + added)
+
+    rt_string_join_parts(count=int, parts=int) -> string:
+        size = 0
+        for i in range(count):
+            size += Memory.load_i64(Memory.load_i64(parts + i * 8) + TextObject.size)
+        text = self.new_text(size)
+        at = Memory.load_i64(text + TextObject.data)
+        characters = 0
+        for i in range(count):
+            part = Memory.load_i64(parts + i * 8)
+            part_size = Memory.load_i64(part + TextObject.size)
+            Memory.copy_memory(at, Memory.load_i64(part + TextObject.data), part_size)
+            at += part_size
+            characters += Memory.load_i64(part + TextObject.count)
+        Memory.store_8(at, 0)
+        Memory.store_64(text + TextObject.count, characters)
+        return Machine.text_at(text)
+
+    # Parts are texts, signed numbers and unsigned numbers, each a tag and a value.
+    rt_string_format_parts(count=int, parts=int) -> string:
+        size = 0
+        inner = 0
+        for i in range(count):
+            value = Memory.load_i64(parts + i * 16 + 8)
+            if Memory.load_i64(parts + i * 16) == 0:
+                size += Memory.load_i64(value + TextObject.size)
+                inner += Memory.load_i64(value + TextObject.size) - Memory.load_i64(value + TextObject.count)
+            else:
+                size += self.number_size(value, self.is_negative_part(parts + i * 16))
+        text = self.new_text(size)
+        at = Memory.load_i64(text + TextObject.data)
+        for i in range(count):
+            value = Memory.load_i64(parts + i * 16 + 8)
+            if Memory.load_i64(parts + i * 16) == 0:
+                part_size = Memory.load_i64(value + TextObject.size)
+                Memory.copy_memory(at, Memory.load_i64(value + TextObject.data), part_size)
+                at += part_size
+            else:
+                at = self.write_number(at, value, self.is_negative_part(parts + i * 16))
+        return Machine.text_at(self.close_text(text, size - inner))
+
+    is_negative_part(part=int) -> bool:
+        return Memory.load_i64(part) == 1 and Memory.load_i64(part + 8) < 0
+
+    rt_string_join(separator=string, parts=int) -> string:
+        builder = self.open_builder()
+        data = Memory.load_i64(parts + ListObject.data)
+        for i in range(Memory.load_i64(parts + ListObject.count)):
+            if i > 0:
+                self.append_text(builder, separator)
+            part = Memory.load_i64(data + i * 8)
+            size = Memory.load_i64(part + TextObject.size)
+            self.append_bytes(builder, Memory.load_i64(part + TextObject.data), size)
+        return self.take_text(builder)
+
+    rt_string_from_int(value=int) -> string:
+        return self.text_of_number(value, value < 0)
+
+    rt_string_from_uint(value=int) -> string:
+        return self.text_of_number(value, false)
+
+    text_of_number(value=int, negative=bool) -> string:
+        size = self.number_size(value, negative)
+        text = self.new_text(size)
+        self.write_number(Memory.load_i64(text + TextObject.data), value, negative)
+        return Machine.text_at(self.close_text(text, size))
+
+    rt_string_from_float(value=float) -> string:
+        builder = self.open_builder()
+        self.append_float(builder, value)
+        return self.take_text(builder)
+
+    rt_string_from_float32(value=f32) -> string:
+        builder = self.open_builder()
+        self.append_float32(builder, value)
+        return self.take_text(builder)
+
+    rt_string_from_bool(value=bool) -> string:
+        return "true" if value else "false"
+
+    rt_string_from_char(character=char) -> string:
+        text = self.new_text(self.encoded_size(int(character)))
+        self.write_character(Memory.load_i64(text + TextObject.data), int(character))
+        return Machine.text_at(self.close_text(text, 1))

@@ -1,0 +1,78 @@
+when comptime.is_unix and not comptime.virtual_machine
+
+# Services that Linux and macOS share.
+
+extend RuntimeServices:
+    # A file that goes to another volume is copied, and only then deleted.
+    path_move(path=string, target=string, replace=bool) -> int:
+        if not self.is_path(path) or not self.is_path(target):
+            return -5
+        result = self.rename_path(path, target, replace)
+        if result != -18:
+            return result
+        if not replace and self.path_information(target, 0) > 0:
+            return -2
+        copied = self.copy_file(path, target)
+        return self.file_delete(path) if copied == 0 else copied
+
+    copy_file(path=string, target=string) -> int:
+        source = self.file_open(path, 0)
+        if source < 0:
+            return source
+        copy = self.file_open(target, 1)
+        if copy < 0:
+            self.file_close(source)
+            return copy
+        bytes = [u8]
+        size = self.file_read(source, bytes, 0x10000)
+        result = size
+        while size > 0:
+            written = self.file_write(copy, bytes, 0, size)
+            bytes.clear()
+            size = self.file_read(source, bytes, 0x10000) if written >= 0 else written
+            result = size
+        self.file_close(source)
+        closed = self.file_close(copy)
+        if result == 0:
+            result = closed
+        if result != 0:
+            self.file_delete(target)
+        return result
+
+    # Links are deleted, never followed.
+    delete_tree(path=string) -> int:
+        kind = self.tree_kind(path)
+        if kind != 0:
+            return self.file_delete(path) if kind == 1 else kind
+        names = [string]
+        result = self.read_names(path, names)
+        for name in names:
+            part = self.delete_tree(f"{path}/{name}")
+            if part != 0:
+                result = part
+        return result if result != 0 else self.directory_remove(path)
+
+    directory_list(path=string) -> null(string):
+        names = [string]
+        if not self.is_path(path) or self.read_names(path, names) != 0:
+            return null
+        names.sort()
+        text = ""
+        for name in names:
+            text += name
+            text += "/\n" if self.path_information(f"{path}/{name}", 0) == 2 else "\n"
+        return text.slice(0, length(text) - 1)
+
+    # The array that the system wants; the words live as long as the list.
+    word_addresses(words=[string]) -> int:
+        size = Runtime.pointer_size()
+        array = Runtime.rt_memory_alloc((length(words) + 1) * size)
+        for i, word in words.indexed():
+            Runtime.store_pointer(array + i * size, Runtime.rt_string_data(word))
+        Runtime.store_pointer(array + length(words) * size, 0)
+        return array
+
+    # What the system tells of an ended process: the exit code, or 128 and the number of the signal that
+    # ended it.
+    exit_code_of(status=int) -> int:
+        return status >> 8 & 255 if status & 127 == 0 else 128 + (status & 127)

@@ -1,0 +1,187 @@
+when comptime.is_windows
+
+# Windows: how a program starts and ends, its memory, output and clocks. Functions of the kernel
+# library are imported by the program; those of other libraries are looked up at their first use.
+
+foreign Kernel("kernel32", text="utf16"):
+    command_line() -> string = "GetCommandLineW"
+    exit(code=u32) = "ExitProcess"
+    last_error() -> u32 = "GetLastError"
+    set_input_page(number=u32) -> i32 = "SetConsoleCP"
+    set_output_page(number=u32) -> i32 = "SetConsoleOutputCP"
+    standard_handle(number=i32) -> word = "GetStdHandle"
+    file_type(handle=word) -> u32 = "GetFileType"
+    write(handle=word, address=word, size=u32, written=word, overlapped=word) -> i32 = "WriteFile"
+    system_time(result=word) = "GetSystemTimeAsFileTime"
+    counter(result=word) -> i32 = "QueryPerformanceCounter"
+    counter_frequency(result=word) -> i32 = "QueryPerformanceFrequency"
+    new_timer(security=word, name=word, flags=u32, access=u32) -> word = "CreateWaitableTimerExW"
+    set_timer(timer=word, time=word, period=i32, function=word, argument=word, wake=i32) -> i32 = "SetWaitableTimer"
+    wait_for(handle=word, milliseconds=u32) -> u32 = "WaitForSingleObject"
+    close(handle=word) -> i32 = "CloseHandle"
+    sleep(milliseconds=u32) = "Sleep"
+    allocate(address=word, size=word, kind=u32, protection=u32) -> word = "VirtualAlloc"
+    free(address=word, size=word, kind=u32) -> i32 = "VirtualFree"
+    stack_limits(low=word, high=word) = "GetCurrentThreadStackLimits"
+    open_library(path=string) -> word = "LoadLibraryW"
+    find_function(library=word, name=word) -> word = "GetProcAddress"
+
+# Functions that are no imports.
+foreign Platform("intrinsic"):
+    call_0(function=int) -> int = "call_platform_0"
+    call_1(function=int, a=int) -> int = "call_platform_1"
+    call_2(function=int, a=int, b=int) -> int = "call_platform_2"
+    call_3(function=int, a=int, b=int, c=int) -> int = "call_platform_3"
+    call_4(function=int, a=int, b=int, c=int, d=int) -> int = "call_platform_4"
+    call_5(function=int, a=int, b=int, c=int, d=int, e=int) -> int = "call_platform_5"
+
+extend Runtime:
+    # The last 64 KiB of the stack are kept for the report of an overflow.
+    set_stack_bounds(block=int, arguments=int):
+        limits = block + ThreadBlock.spare_builder
+        Kernel.stack_limits(limits, limits + 8)
+        low = self.load_pointer(limits)
+        high = self.load_pointer(limits + 8)
+        Memory.store_64(limits, 0)
+        Memory.store_64(limits + 8, 0)
+        Memory.store_64(block + ThreadBlock.main_stack_low, low)
+        Memory.store_64(block + ThreadBlock.main_stack_high, high)
+        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
+        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+
+    # Texts go to the console as UTF-8.
+    program_arguments(text_description=int, arguments=int) -> int:
+        Kernel.set_input_page(65001)
+        Kernel.set_output_page(65001)
+        list = self.rt_list_new(text_description)
+        words = self.split_command_line(Kernel.command_line())
+        for i in range(1, length(words)):
+            address = Machine.text_address(words[i])
+            self.rt_retain(address)
+            self.rt_list_push8(list, address)
+        return list
+
+    # Blanks part the words, except between quotation marks. Backslashes count only before a
+    # quotation mark: two stand for one, and a single one makes the mark a part of the word.
+    split_command_line(line=string) -> [string]:
+        words = [string]
+        word = ""
+        has_word = false
+        is_quoted = false
+        was_mark = false
+        backslashes = 0
+        for letter in line:
+            is_doubled = was_mark and is_quoted == false and letter == char("\"")
+            was_mark = false
+            if letter == char("\\"):
+                backslashes += 1
+            elif letter == char("\""):
+                has_word = true
+                word += self.repeated_backslash(backslashes / 2)
+                if backslashes % 2 == 1:
+                    word += "\""
+                else:
+                    # The second of two marks between quotation marks stands for itself.
+                    if is_doubled and backslashes == 0:
+                        word += "\""
+                    was_mark = is_quoted
+                    is_quoted = not is_quoted
+                backslashes = 0
+            else:
+                word += self.repeated_backslash(backslashes)
+                has_word = has_word or backslashes > 0
+                backslashes = 0
+                if is_quoted or letter != char(" ") and letter != char("\t"):
+                    word += to_text(letter)
+                    has_word = true
+                elif has_word:
+                    words.push(word)
+                    word = ""
+                    has_word = false
+        word += self.repeated_backslash(backslashes)
+        if has_word or backslashes > 0:
+            words.push(word)
+        return words
+
+    end_process(code=int):
+        Kernel.exit(u32(code & 0xffffffff))
+
+    allocate_pages(size=int) -> int:
+        return Kernel.allocate(0, size, 0x3000, 4)
+
+    resize_pages(start=int, size=int, new_size=int) -> int:
+        return 0
+
+    release_pages(start=int, size=int) -> bool:
+        return Kernel.free(start, 0, 0x8000) != 0
+
+    # The standard streams have the numbers 0 to 2 here.
+    system_handle(handle=int) -> int:
+        return Kernel.standard_handle(i32(-10 - handle)) if handle >= 0 and handle <= 2 else handle
+
+    write_bytes(handle=int, address=int, length=int) -> bool:
+        target = self.system_handle(handle)
+        written = self.rt_memory_alloc(8)
+        at = address
+        end = address + length
+        works = true
+        while works and at < end:
+            works = Kernel.write(target, at, u32(min(end - at, 0x100000)), written, 0) != 0 and Memory.load_u32(written) > 0
+            at += Memory.load_u32(written)
+        self.rt_memory_free(written)
+        return works
+
+    monotonic_time() -> int:
+        place = self.rt_memory_alloc(16)
+        Kernel.counter(place)
+        Kernel.counter_frequency(place + 8)
+        count = Memory.load_i64(place)
+        frequency = Memory.load_i64(place + 8)
+        self.rt_memory_free(place)
+        return count / frequency * 1000000 + count % frequency * 1000000 / frequency
+
+    # The system counts units of 100 nanoseconds since the year 1601.
+    wall_time() -> float:
+        place = self.rt_memory_alloc(8)
+        Kernel.system_time(place)
+        time = Memory.load_i64(place)
+        self.rt_memory_free(place)
+        return float(time - 116444736000000000) / 10000000.0
+
+    # An exact timer, where the system has them.
+    sleep_thread(microseconds=int):
+        timer = Kernel.new_timer(0, 0, 2, 0x1f0003)
+        if timer == 0:
+            Kernel.sleep(u32((microseconds + 999) / 1000))
+            return
+        time = self.rt_memory_alloc(8)
+        Memory.store_64(time, microseconds * -10)
+        if Kernel.set_timer(timer, time, 0, 0, 0, 0) != 0:
+            Kernel.wait_for(timer, 0xffffffff)
+        self.rt_memory_free(time)
+        Kernel.close(timer)
+
+    flush_each_line() -> bool:
+        return Kernel.file_type(self.system_handle(1)) == 2
+
+    # 0 when the system lacks the function.
+    system_function(library=string, name=string) -> int:
+        return Kernel.find_function(Kernel.open_library(library), self.rt_string_data(name))
+
+    # The lower half of a result of 32 bits.
+    short_result(result=int) -> int:
+        return (result & 0xffffffff ^ 0x80000000) - 0x80000000
+
+    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
+        path = self.rt_string_from_c(library if file == 0 else file, true).or_default("")
+        return Kernel.open_library(path)
+
+    # On x86 the library may know the function under its decorated name only.
+    rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
+        if handle == 0:
+            return 0
+        address = Kernel.find_function(handle, function)
+        if address == 0 and decorated != 0:
+            address = Kernel.find_function(handle, decorated)
+        return address

@@ -1,0 +1,230 @@
+when comptime.is_windows
+
+# Files, directories and other programs of Windows.
+
+foreign Files("kernel32", text="utf16"):
+    open(path=string, access=u32, sharing=u32, security=word, disposition=u32, flags=u32, template=word) -> word = "CreateFileW"
+    read(handle=word, address=word, size=u32, got=word, overlapped=word) -> i32 = "ReadFile"
+    information(path=string, level=i32, result=word) -> i32 = "GetFileAttributesExW"
+    delete(path=string) -> i32 = "DeleteFileW"
+    move(path=string, target=string, flags=u32) -> i32 = "MoveFileExW"
+    create_directory(path=string, security=word) -> i32 = "CreateDirectoryW"
+    remove_directory(path=string) -> i32 = "RemoveDirectoryW"
+    find_first(pattern=string, entry=word) -> word = "FindFirstFileW"
+    find_next(search=word, entry=word) -> i32 = "FindNextFileW"
+    end_search(search=word) -> i32 = "FindClose"
+    current_directory(size=u32, buffer=word) -> u32 = "GetCurrentDirectoryW"
+    program_path(program=word, buffer=word, size=u32) -> u32 = "GetModuleFileNameW"
+    variable(name=string, buffer=word, size=u32) -> u32 = "GetEnvironmentVariableW"
+    start_program(path=word, line=string, process_security=word, thread_security=word, inherit=i32, flags=u32, environment=word, directory=word, start=word, result=word) -> i32 = "CreateProcessW"
+    exit_code(process=word, result=word) -> i32 = "GetExitCodeProcess"
+
+FileAttribute:
+    directory = 0x10
+    link = 0x400
+
+extend RuntimeServices:
+    # Why the last call of the system failed.
+    system_reason() -> int:
+        match int(Kernel.last_error()):
+            case 2, 3, 15, 53, 67:
+                return -1
+            case 80, 183:
+                return -2
+            case 5, 19, 32, 33:
+                return -3
+            case 145:
+                return -4
+            case 123, 161, 206:
+                return -5
+            case _:
+                return -7
+
+    result_code(done=i32) -> int:
+        return 0 if done != 0 else self.system_reason()
+
+    # The handle, or why there is none.
+    new_handle(path=string, access=int, disposition=int) -> int:
+        if not self.is_path(path):
+            return -5
+        handle = Files.open(path, u32(access), 7, 0, u32(disposition), 0x80, 0)
+        return handle if handle != -1 else self.system_reason()
+
+    file_open(path=string, mode=int) -> int:
+        if mode == 0:
+            return self.new_handle(path, 0x80000000, 3)
+        return self.new_handle(path, 0x40000000, 2) if mode == 1 else self.new_handle(path, 4, 4)
+
+    file_close(handle=int) -> int:
+        return self.result_code(Kernel.close(Runtime.system_handle(handle)))
+
+    # A pipe whose other end is closed has ended.
+    read_bytes(handle=int, address=int, limit=int) -> int:
+        got = Runtime.rt_memory_alloc(8)
+        Memory.store_64(got, 0)
+        size = 0
+        if Files.read(Runtime.system_handle(handle), address, u32(min(limit, 0x40000000)), got, 0) != 0:
+            size = Memory.load_u32(got)
+        elif Kernel.last_error() != 109:
+            size = self.system_reason()
+        Runtime.rt_memory_free(got)
+        return size
+
+    file_create(path=string) -> int:
+        handle = self.new_handle(path, 0x40000000, 1)
+        return self.file_close(handle) if handle >= 0 else handle
+
+    file_delete(path=string) -> int:
+        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+
+    directory_create(path=string) -> int:
+        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else -5
+
+    directory_remove(path=string) -> int:
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+
+    # Files may go to another volume.
+    path_move(path=string, target=string, replace=bool) -> int:
+        if not self.is_path(path) or not self.is_path(target):
+            return -5
+        return self.result_code(Files.move(path, target, 3 if replace else 2))
+
+    path_information(path=string, what=int) -> int:
+        if not self.is_path(path):
+            return -5
+        status = Runtime.rt_memory_alloc(40)
+        result = self.result_code(Files.information(path, 0, status))
+        if result == 0:
+            is_directory = Memory.load_u32(status) & FileAttribute.directory != 0
+            if what == 0:
+                result = 2 if is_directory else 1
+            elif what == 1:
+                result = 0 if is_directory else Memory.load_u32(status + 28) << 32 | Memory.load_u32(status + 32)
+            else:
+                time = Memory.load_u32(status + 24) << 32 | Memory.load_u32(status + 20)
+                result = max((time - 116444736000000000) / 10000, 0)
+        Runtime.rt_memory_free(status)
+        return result
+
+    # Adds the names in a directory, each with "/" behind it when it is one itself, and "?" when it
+    # is a link.
+    read_names(path=string, names=[string]) -> int:
+        entry = Runtime.rt_memory_alloc(592)
+        search = Files.find_first(f"{path}/*", entry)
+        if search == -1:
+            Runtime.rt_memory_free(entry)
+            return self.system_reason()
+        has_entry = true
+        while has_entry:
+            attributes = Memory.load_u32(entry)
+            name = Runtime.rt_string_from_c_wide(entry + 44, true).or_default("")
+            if name != "." and name != "..":
+                if attributes & FileAttribute.directory != 0:
+                    name += "/"
+                if attributes & FileAttribute.link != 0:
+                    name += "?"
+                names.push(name)
+            has_entry = Files.find_next(search, entry) != 0
+        Files.end_search(search)
+        Runtime.rt_memory_free(entry)
+        return 0
+
+    directory_list(path=string) -> null(string):
+        names = [string]
+        if not self.is_path(path) or self.read_names(path, names) != 0:
+            return null
+        names.sort()
+        text = ""
+        for name in names:
+            text += "\n" if text != "" else ""
+            text += name.slice(0, length(name) - 1) if name.ends_with("?") else name
+        return text
+
+    # Links are deleted, never followed.
+    delete_tree(path=string) -> int:
+        status = Runtime.rt_memory_alloc(40)
+        result = self.result_code(Files.information(path, 0, status))
+        attributes = Memory.load_u32(status)
+        Runtime.rt_memory_free(status)
+        if result != 0:
+            return result
+        if attributes & FileAttribute.directory == 0:
+            return self.file_delete(path)
+        if attributes & FileAttribute.link == 0:
+            names = [string]
+            result = self.read_names(path, names)
+            for name in names:
+                part = self.delete_tree(f"{path}/{self.plain_name(name)}")
+                if part != 0:
+                    result = part
+        return result if result != 0 else self.directory_remove(path)
+
+    plain_name(name=string) -> string:
+        end = length(name)
+        while end > 0 and (name[end - 1] == char("?") or name[end - 1] == char("/")):
+            end -= 1
+        return name.slice(0, end)
+
+    current_directory() -> null(string):
+        size = int(Files.current_directory(0, 0))
+        buffer = Runtime.rt_memory_alloc(size * 2 + 2)
+        result = null(string)
+        got = int(Files.current_directory(u32(size), buffer))
+        if got > 0 and got < size:
+            result = Runtime.rt_string_from_c_wide(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    program_path() -> null(string):
+        buffer = Runtime.rt_memory_alloc(0x10000)
+        result = null(string)
+        got = int(Files.program_path(0, buffer, 0x8000))
+        if got > 0 and got < 0x8000:
+            result = Runtime.rt_string_from_c_wide(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    environment_variable(name=string) -> null(string):
+        if not self.is_path(name):
+            return null
+        size = int(Files.variable(name, 0, 0))
+        if size == 0:
+            return null
+        buffer = Runtime.rt_memory_alloc(size * 2)
+        Memory.store_16(buffer, 0)
+        Files.variable(name, buffer, u32(size))
+        result = Runtime.rt_string_from_c_wide(buffer, true)
+        Runtime.rt_memory_free(buffer)
+        return result
+
+    random_bytes(bytes=[u8]) -> bool:
+        generate = Runtime.system_function("bcrypt.dll", "BCryptGenRandom")
+        return generate != 0 and Runtime.short_result(Platform.call_4(generate, 0, Machine.list_data(bytes), length(bytes), 2)) == 0
+
+    # The system would hand a batch file to its shell, which reads the arguments anew.
+    is_batch_file(program=string) -> bool:
+        end = length(program)
+        while end > 0 and (program[end - 1] == char(" ") or program[end - 1] == char(".")):
+            end -= 1
+        name = program.slice(0, end).lower()
+        return name.ends_with(".bat") or name.ends_with(".cmd")
+
+    process_run(words=string) -> int:
+        Runtime.flush_output()
+        if self.is_batch_file(words.split("\0")[0]):
+            return -1
+        # The first word of the record is its size; behind it stands what the system tells back.
+        size = 104 if Runtime.pointer_size() == 8 else 68
+        start = Runtime.rt_memory_alloc(size + 24)
+        Memory.fill_memory(start, 0, size + 24)
+        Memory.store_32(start, size)
+        result = -1
+        if Files.start_program(0, Runtime.command_line(words), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
+            process = Runtime.load_pointer(start + size)
+            Kernel.wait_for(process, 0xffffffff)
+            Files.exit_code(process, start)
+            result = Memory.load_u32(start)
+            Kernel.close(process)
+            Kernel.close(Runtime.load_pointer(start + size + Runtime.pointer_size()))
+        Runtime.rt_memory_free(start)
+        return result

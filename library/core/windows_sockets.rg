@@ -1,0 +1,118 @@
+when comptime.is_windows
+
+# Sockets of Windows, whose library is opened for the first one.
+
+SocketLibrary:
+    startup = 0
+    socket = 8
+    bind = 16
+    listen = 24
+    connect = 32
+    accept = 40
+    receive = 48
+    send = 56
+    close = 64
+    option = 72
+    control = 80
+    poll = 88
+    last_error = 96
+    own_address = 104
+    size = 112
+
+extend Runtime:
+    # 0 when the system has no sockets.
+    socket_function(place=int) -> int:
+        table = Memory.load_i64(self.main_block() + ThreadBlock.socket_functions)
+        return Memory.load_i64((table if table != 0 else self.open_socket_library()) + place)
+
+    open_socket_library() -> int:
+        table = self.rt_memory_alloc(SocketLibrary.size)
+        at = table
+        for name in "WSAStartup socket bind listen connect accept recv send closesocket getsockopt ioctlsocket WSAPoll WSAGetLastError getsockname".split(" "):
+            Memory.store_64(at, self.system_function("ws2_32.dll", name))
+            at += 8
+        startup = Memory.load_i64(table + SocketLibrary.startup)
+        if startup != 0:
+            report = self.rt_memory_alloc(512)
+            Platform.call_2(startup, 0x202, report)
+            self.rt_memory_free(report)
+        Memory.store_64(self.main_block() + ThreadBlock.socket_functions, table)
+        return table
+
+    # -2 when the caller has to wait, -1 for other failures.
+    socket_result(result=int) -> int:
+        if result >= 0:
+            return result
+        reason = self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
+        return -2 if reason == 10035 or reason == 10036 else -1
+
+    # A socket whose calls never wait.
+    with_short_calls(socket=int) -> int:
+        if socket >= 0:
+            value = self.rt_memory_alloc(8)
+            Memory.store_64(value, 1)
+            Platform.call_3(self.socket_function(SocketLibrary.control), socket, 0x8004667e, value)
+            self.rt_memory_free(value)
+        return socket
+
+    new_socket() -> int:
+        function = self.socket_function(SocketLibrary.socket)
+        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else -1
+
+    new_listener(address=int, port=int) -> int:
+        socket = self.new_socket()
+        if socket < 0:
+            return -1
+        record = self.socket_address(address, port)
+        result = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16))
+        if result == 0:
+            result = self.short_result(Platform.call_2(self.socket_function(SocketLibrary.listen), socket, 128))
+        self.rt_memory_free(record)
+        if result != 0:
+            self.close_socket(socket)
+            return -1
+        return socket
+
+    begin_connection(socket=int, address=int, port=int) -> int:
+        record = self.socket_address(address, port)
+        result = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.connect), socket, record, 16))
+        self.rt_memory_free(record)
+        return self.socket_result(result)
+
+    is_connected(socket=int) -> bool:
+        option = self.rt_memory_alloc(16)
+        Memory.store_64(option, 0)
+        Memory.store_64(option + 8, 4)
+        result = self.short_result(Platform.call_5(self.socket_function(SocketLibrary.option), socket, 0xffff, 0x1007, option, option + 8))
+        connected = result == 0 and Memory.load_u32(option) == 0
+        self.rt_memory_free(option)
+        return connected
+
+    accept_connection(socket=int) -> int:
+        return self.with_short_calls(self.socket_result(Platform.call_3(self.socket_function(SocketLibrary.accept), socket, 0, 0)))
+
+    receive_bytes(socket=int, address=int, limit=int) -> int:
+        count = min(limit, 0x40000000)
+        return self.socket_result(self.short_result(Platform.call_4(self.socket_function(SocketLibrary.receive), socket, address, count, 0)))
+
+    send_bytes(socket=int, address=int, count=int) -> int:
+        size = min(count, 0x40000000)
+        return self.socket_result(self.short_result(Platform.call_4(self.socket_function(SocketLibrary.send), socket, address, size, 0)))
+
+    close_socket(socket=int):
+        Platform.call_1(self.socket_function(SocketLibrary.close), socket)
+
+    # Requests are the system's own records: socket, wanted events, events.
+    set_request(requests=int, index=int, socket=int, writing=int):
+        size = self.pointer_size()
+        record = requests + index * size * 2
+        self.store_pointer(record, socket)
+        Memory.store_32(record + size, 0x10 if writing != 0 else 0x100)
+
+    poll_requests(requests=int, count=int, microseconds=int):
+        milliseconds = -1 if microseconds < 0 else (microseconds + 999) / 1000
+        Platform.call_3(self.socket_function(SocketLibrary.poll), requests, count, milliseconds)
+
+    request_is_ready(requests=int, index=int) -> bool:
+        size = self.pointer_size()
+        return Memory.load_u16(requests + index * size * 2 + size + 2) != 0

@@ -1,0 +1,254 @@
+#include "lir/lower/foreign_entries.h"
+
+#include <algorithm>
+
+#include "lir/lower/callbacks.h"
+#include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_signatures.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_primitives.h"
+#include "model/type_queries.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+bool isWeb(const CodegenState& state) { return state.context.target.platform == Platform::Web; }
+
+/// An integer that has 4 bytes where pointers have as many.
+bool isNarrowWord(const CodegenState& state, Id<Type> type) {
+  return pointerSize(state) == 4 && isPointerWordType(state, type);
+}
+
+bool isStruct(const CodegenState& state, Id<Type> type) {
+  return typeKindOf(state.context, type) == TypeKind::Struct;
+}
+
+/// The type of a value that C passes in one piece.
+LirValueType wholeType(CodegenState& state, Id<Type> type) {
+  if (isWeb(state)) return hostResultLirType(state, type);
+  return isNarrowWord(state, type) ? Int32 : valueClassType(state, type);
+}
+
+void addPieces(ForeignParameter& parameter, LirValueType type, int64_t size) {
+  int64_t width = sizeOf(type);
+  for (int64_t offset = 0; offset < size; offset += width) {
+    parameter.pieceTypes.push_back(type);
+    parameter.pieceOffsets.push_back(offset);
+  }
+}
+
+/// Cuts a struct into what each register brings. Nothing when it comes as a whole or by address.
+void splitParameter(CodegenState& state, ForeignParameter& parameter) {
+  int64_t size = foreignSizeOf(state, parameter.type);
+  switch (targetAbi(state)) {
+    case TargetAbi::X64Windows: return;
+    case TargetAbi::X64SystemV:
+      if (size > 16) return addPieces(parameter, Int64, size);
+      for (LirValueType word : systemVWordClasses(state, parameter.type)) {
+        parameter.pieceOffsets.push_back(8 * int64_t(parameter.pieceTypes.size()));
+        parameter.pieceTypes.push_back(word);
+      }
+      return;
+    case TargetAbi::Arm64:
+      if (LirValueType member = homogeneousFloatKind(state, parameter.type); member != None) {
+        addPieces(parameter, member, size);
+      } else if (size <= 16) {
+        addPieces(parameter, Int64, size);
+      }
+      return;
+    case TargetAbi::X86Windows:
+    case TargetAbi::X86SystemV: return addPieces(parameter, Int32, size);
+  }
+}
+
+ForeignParameter describeParameter(CodegenState& state, Id<Type> type) {
+  ForeignParameter parameter{.type = type};
+  if (isStruct(state, type) && !isWeb(state)) splitParameter(state, parameter);
+  parameter.isInPieces = !parameter.pieceTypes.empty();
+  if (!parameter.isInPieces) {
+    parameter.pieceTypes = {wholeType(state, type)};
+    parameter.pieceOffsets = {0};
+  }
+  return parameter;
+}
+
+/// The integer that holds a small struct which C returns as a whole.
+LirValueType packedType(CodegenState& state, Id<Type> type) {
+  int64_t size = foreignSizeOf(state, type);
+  return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : Int64;
+}
+
+void describeResult(CodegenState& state, ForeignEntry& entry) {
+  if (isNoValue(state, entry.result)) return;
+  if (isStruct(state, entry.result) && !isWeb(state)) {
+    classifyForeignResult(state, entry.result, entry.signature);
+    bool isWhole = entry.signature.resultClass == LirResultClass::Registers &&
+                   entry.signature.pieceTypes.empty();
+    entry.resultType = isWhole ? packedType(state, entry.result) : Pointer;
+    return;
+  }
+  entry.resultType = wholeType(state, entry.result);
+  // C compilers rely on narrow results being extended.
+  if (entry.resultType == Int8 || entry.resultType == Int16) entry.resultType = Int32;
+}
+
+bool hasResultPointer(const ForeignEntry& entry) {
+  return entry.signature.resultClass != LirResultClass::Registers;
+}
+
+/// A struct that came in pieces, put together again.
+Id<LirNode> joinPieces(CodegenState& state, const ForeignParameter& parameter,
+                       std::span<const Id<LirNode>> pieces) {
+  LowIrModule& module = state.module;
+  int64_t size = std::max(foreignSizeOf(state, parameter.type), typeSizeOf(state, parameter.type));
+  Id<LirNode> slot = lirNewStackSlot(module, alignUp(size, 16), 16);
+  for (size_t i = 0; i < pieces.size(); i++) {
+    lirStore(module, parameter.pieceTypes[i], pieces[i],
+             lirAddOffset(module, slot, parameter.pieceOffsets[i]));
+  }
+  if (!needsForeignLayout(state, parameter.type)) return argumentValue(state, slot, parameter.type);
+  Id<LirNode> own = lirNewStackSlot(module, typeSizeOf(state, parameter.type),
+                                    typeAlignmentOf(state, parameter.type));
+  convertForeignStruct(state, parameter.type, slot, own);
+  return argumentValue(state, own, parameter.type);
+}
+
+Id<LirNode> receiveWhole(CodegenState& state, Id<LirNode> value, Id<Type> type) {
+  if (isWeb(state)) {
+    return isStringLikeType(state, type)
+               ? lirNewNode(state.module, LirOpKind::ZeroExtend, Pointer, value)
+               : fromHostValue(state, value, type);
+  }
+  return isNarrowWord(state, type) ? widenTargetWord(state, value, type) : value;
+}
+
+Id<LirNode> resultForC(CodegenState& state, const ForeignEntry& entry, Id<LirNode> value) {
+  LowIrModule& module = state.module;
+  if (isWeb(state)) return hostArgumentValue(state, value, entry.result);
+  int width = sizeOf(module.nodes[value].type);
+  if (width == sizeOf(entry.resultType)) return value;
+  if (width > sizeOf(entry.resultType)) {
+    return lirNewNode(module, LirOpKind::Truncate, entry.resultType, value);
+  }
+  bool isSigned = isSignedIntegerType(state.context, entry.result);
+  return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
+                    entry.resultType, value);
+}
+
+}  // namespace
+
+ForeignEntry describeForeignEntry(CodegenState& state, std::span<const Id<Type>> parameters,
+                                  Id<Type> result) {
+  ForeignEntry entry{.result = result};
+  describeResult(state, entry);
+  ArgumentRegisters registers(targetAbi(state));
+  auto addType = [&](LirValueType type, bool isInMemory) {
+    entry.types.push_back(type);
+    if (registers.decide) entry.signature.inMemory.push_back(isInMemory);
+  };
+  if (hasResultPointer(entry)) {
+    registers.take(entry.signature.resultClass == LirResultClass::HiddenRegister ? 0 : 1, 0);
+    addType(Pointer, false);
+  }
+  for (Id<Type> type : parameters) {
+    ForeignParameter parameter = describeParameter(state, type);
+    auto floats = int(std::count_if(parameter.pieceTypes.begin(), parameter.pieceTypes.end(),
+                                    [](LirValueType piece) { return isFloat(piece); }));
+    int integers = int(parameter.pieceTypes.size()) - floats;
+    bool isLarge = parameter.isInPieces && targetAbi(state) == TargetAbi::X64SystemV &&
+                   foreignSizeOf(state, type) > 16;
+    bool isInMemory = isLarge || !registers.take(integers, floats);
+    if (isInMemory && parameter.isInPieces && floats > 1 && targetAbi(state) == TargetAbi::Arm64) {
+      // On the stack equal floats stand as close together as in the struct.
+      parameter.pieceTypes.clear();
+      parameter.pieceOffsets.clear();
+      addPieces(parameter, Int64, foreignSizeOf(state, type));
+    }
+    for (LirValueType piece : parameter.pieceTypes) addType(piece, isInMemory);
+    entry.parameters.push_back(std::move(parameter));
+  }
+  return entry;
+}
+
+Id<LirFunction> beginForeignEntry(CodegenState& state, Text name, const ForeignEntry& entry,
+                                  LirCallConvention convention) {
+  Id<LirFunction> id = beginHelperFunction(state, name, entry.types, entry.resultType);
+  LirFunction& function = state.module.functions[id];
+  function.convention = convention;
+  const LirSignature& signature = entry.signature;
+  bool usesMemory = std::find(signature.inMemory.begin(), signature.inMemory.end(), 1) !=
+                    signature.inMemory.end();
+  if (hasResultPointer(entry) || !signature.pieceTypes.empty() || usesMemory) {
+    function.signature = state.module.signatures.add(signature);
+  }
+  return id;
+}
+
+std::vector<Id<LirNode>> foreignParameters(CodegenState& state, const ForeignEntry& entry) {
+  std::vector<Id<LirNode>> parameters;
+  for (LirValueType type : entry.types) {
+    parameters.push_back(lirParam(state.module, int64_t(parameters.size()), type));
+  }
+  return parameters;
+}
+
+std::vector<Id<LirNode>> receiveArguments(CodegenState& state, const ForeignEntry& entry,
+                                          std::span<const Id<LirNode>> parameters) {
+  std::vector<Id<LirNode>> arguments;
+  size_t next = hasResultPointer(entry) ? 1 : 0;
+  for (const ForeignParameter& parameter : entry.parameters) {
+    size_t count = parameter.pieceTypes.size();
+    arguments.push_back(parameter.isInPieces
+                            ? joinPieces(state, parameter, parameters.subspan(next, count))
+                            : receiveWhole(state, parameters[next], parameter.type));
+    next += count;
+  }
+  return arguments;
+}
+
+ForeignResult prepareResult(CodegenState& state, const ForeignEntry& entry,
+                            std::span<const Id<LirNode>> parameters) {
+  LowIrModule& module = state.module;
+  ForeignResult result;
+  if (isNoValue(state, entry.result) || !isStruct(state, entry.result)) return result;
+  bool isConverted = needsForeignLayout(state, entry.result);
+  if (hasResultPointer(entry)) {
+    result.place = parameters[0];
+  } else if (isConverted || !entry.signature.pieceTypes.empty()) {
+    result.place = lirNewStackSlot(module, 16, 16);
+  }
+  if (valueClass(state, entry.result) == ValueClass::Address) {
+    result.buffer = isConverted ? lirNewStackSlot(module, typeSizeOf(state, entry.result),
+                                                  typeAlignmentOf(state, entry.result))
+                                : result.place;
+  }
+  return result;
+}
+
+void returnResult(CodegenState& state, const ForeignEntry& entry, const ForeignResult& result,
+                  Id<LirNode> value) {
+  LowIrModule& module = state.module;
+  if (entry.resultType == None) return lirReturn(module);
+  if (!result.place) return lirReturn(module, resultForC(state, entry, value));
+  if (needsForeignLayout(state, entry.result)) {
+    Id<LirNode> own = result.buffer;
+    if (!own) {
+      own = lirNewStackSlot(module, 8, 8);
+      lirStore(module, valueClassType(state, entry.result), value, own);
+    }
+    convertToForeignLayout(state, entry.result, own, result.place, {});
+  } else if (!result.buffer) {
+    lirStore(module, valueClassType(state, entry.result), value, result.place);
+  }
+  bool isWhole = !hasResultPointer(entry) && entry.signature.pieceTypes.empty();
+  lirReturn(module, isWhole ? lirLoad(module, entry.resultType, result.place) : result.place);
+}
+
+}  // namespace rung

@@ -1,0 +1,190 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumDominators = 64;
+
+/// A block made in front of a loop, and the block from which control comes there.
+struct Preheader {
+  Id<LirBlock> block{};
+  int entry = 0;
+};
+
+struct HoistState {
+  LirOptimizer& optimizer;
+  const DominatorTree& tree;
+  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+  std::vector<Preheader> preheaders{};
+
+  int positionOf(Id<LirNode> node) const {
+    int32_t mark = optimizer.mark[node];
+    return mark < firstMark ? -1 : mark - firstMark;
+  }
+  int blockCount() const { return optimizer.graph.size(); }
+  Id<LirBlock> blockAt(int position) const {
+    return position < blockCount() ? optimizer.graph.blocks[size_t(position)]
+                                   : preheaders[size_t(position - blockCount())].block;
+  }
+};
+
+/// The loop that is worked on: positions of its blocks, new ones included.
+struct CurrentLoop {
+  int header = 0;
+  int preheader = 0;
+  std::vector<uint8_t> contains;
+  std::vector<int> blocks;
+  std::vector<Id<LirNode>> stores;
+  bool writesElsewhere = false;  // by other means than stores
+};
+
+/// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
+int findPreheader(HoistState& state, const NaturalLoop& loop) {
+  LirOptimizer& optimizer = state.optimizer;
+  int entry = -1;
+  for (int predecessor : optimizer.graph.predecessors[size_t(loop.header)]) {
+    if (loop.contains[size_t(predecessor)]) continue;
+    if (entry >= 0) return -1;
+    entry = predecessor;
+  }
+  if (entry < 0) return -1;
+  Id<LirBlock> entryBlock = state.blockAt(entry);
+  if (terminatorOf(optimizer, entryBlock, LirOpKind::Branch)) return entry;
+  Id<LirNode> choice = terminatorOf(optimizer, entryBlock, LirOpKind::ConditionalBranch);
+  if (!choice) return -1;
+  Id<LirBlock> header = state.blockAt(loop.header);
+  Id<LirBlock> preheader = newForwardingBlock(optimizer, header);
+  replaceTarget(optimizer, choice, header, preheader);
+  replacePhiBlocks(optimizer, header, entryBlock, preheader);
+  state.preheaders.push_back({preheader, entry});
+  return state.blockCount() + int(state.preheaders.size()) - 1;
+}
+
+CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) {
+  const LirOptimizer& optimizer = state.optimizer;
+  CurrentLoop current{loop.header, preheader, loop.contains, {}, {}};
+  for (int block : state.tree.order) {
+    if (loop.contains[size_t(block)]) current.blocks.push_back(block);
+  }
+  for (size_t i = 0; i < state.preheaders.size(); i++) {
+    int position = state.blockCount() + int(i);
+    bool isInside = position != preheader && loop.contains[size_t(state.preheaders[i].entry)];
+    current.contains.push_back(isInside);
+    if (isInside) current.blocks.push_back(position);
+  }
+  for (int block : current.blocks) {
+    for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
+      if (nodeAt(optimizer, node).kind == LirOpKind::Store) {
+        current.stores.push_back(node);
+      } else {
+        current.writesElsewhere |= mayWriteMemory(optimizer, node);
+      }
+    }
+  }
+  return current;
+}
+
+bool isInLoop(const HoistState& state, const CurrentLoop& loop, Id<LirNode> value) {
+  int position = state.positionOf(value);
+  return position >= 0 && loop.contains[size_t(position)];
+}
+
+/// Whether the memory at the base can surely be read before the loop.
+bool isReadable(const HoistState& state, const CurrentLoop& loop, Id<LirNode> base) {
+  const LirOptimizer& optimizer = state.optimizer;
+  LirOpKind kind = nodeAt(optimizer, base).kind;
+  if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
+  int block = loop.header;
+  for (int step = 0; step < maximumDominators; step++) {
+    for (Id<LirNode> id : optimizer.module.blocks[state.blockAt(block)].nodes) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind == LirOpKind::Load && splitAddress(optimizer, node.a).base == base) return true;
+    }
+    if (block == 0) return false;
+    block = state.tree.immediate[size_t(block)];
+  }
+  return false;
+}
+
+bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const LirNode& load = nodeAt(optimizer, id);
+  bool isMarked = load.code == 1;
+  if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
+  MemoryAccess access{splitAddress(optimizer, load.a), load.type};
+  if (block != loop.header && (!isMarked || !isReadable(state, loop, access.address.base))) {
+    return false;
+  }
+  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> storeId) {
+    const LirNode& store = nodeAt(optimizer, storeId);
+    if (isMarked && store.code != 2) return false;
+    return mayOverlap(optimizer, access, {splitAddress(optimizer, store.b), store.type});
+  });
+}
+
+bool canMove(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
+  const LirNode& node = nodeAt(state.optimizer, id);
+  if (node.kind == LirOpKind::Load) return canMoveLoad(state, loop, block, id);
+  if (!isNumberable(state.optimizer, id)) return false;
+  for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) {
+    if (isInLoop(state, loop, value)) return false;
+  }
+  return true;
+}
+
+/// Constants do not count as a change: they cost nothing where they stood.
+bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
+  LirOptimizer& optimizer = state.optimizer;
+  std::vector<Id<LirNode>> moved;
+  for (int block : loop.blocks) {
+    std::erase_if(nodesOf(optimizer, state.blockAt(block)), [&](Id<LirNode> node) {
+      if (!canMove(state, loop, block, node)) return false;
+      optimizer.mark[node] = state.firstMark + loop.preheader;
+      moved.push_back(node);
+      return true;
+    });
+  }
+  if (moved.empty()) return false;
+  insertBeforeTerminator(optimizer, state.blockAt(loop.preheader), moved);
+  return std::any_of(moved.begin(), moved.end(), [&optimizer](Id<LirNode> node) {
+    LirOpKind kind = nodeAt(optimizer, node).kind;
+    return kind < LirOpKind::IntConstant || kind > LirOpKind::SymbolAddress;
+  });
+}
+
+}  // namespace
+
+bool hoistLoopInvariants(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  DominatorTree tree = computeDominators(optimizer);
+  std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+  if (loops.empty()) return false;
+  std::vector<std::pair<int, size_t>> order;  // inner loops are smaller and come first
+  for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].size, i);
+  std::sort(order.begin(), order.end());
+
+  HoistState state{optimizer, tree, optimizer.lastMark + 1};
+  for (int block = 0; block < state.blockCount(); block++) {
+    for (Id<LirNode> node : nodesOf(optimizer, state.blockAt(block))) {
+      optimizer.mark[node] = state.firstMark + block;
+    }
+  }
+  optimizer.lastMark += state.blockCount() + int(loops.size());
+  bool changed = false;
+  for (auto [size, index] : order) {
+    int preheader = findPreheader(state, loops[index]);
+    if (preheader < 0) continue;
+    growNodeTables(optimizer);
+    changed |= hoistFromLoop(state, scanLoop(state, loops[index], preheader));
+  }
+  if (!state.preheaders.empty()) {
+    std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+    for (const Preheader& preheader : state.preheaders) blocks.push_back(preheader.block);
+    setBlocks(optimizer, std::move(blocks));
+  }
+  return changed;
+}
+
+}  // namespace rung

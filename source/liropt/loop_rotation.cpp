@@ -1,0 +1,237 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr size_t maximumComputations = 12;
+
+using ValueMap = Map<Id<LirNode>, Id<LirNode>>;
+
+/// An operand of a phi behind the loop.
+struct PhiUse {
+  Id<LirNode> phi{};
+  size_t index = 0;
+};
+
+/// A loop whose header only decides whether to go on. `entry` and `latch` lead to the header;
+/// `body` and `exit` follow it. All are positions.
+struct Rotation {
+  int header = 0;
+  int entry = 0;
+  int latch = 0;
+  int body = 0;
+  int exit = 0;
+  std::vector<uint8_t> contains;
+  std::vector<Id<LirNode>> phis;  // of the header
+  std::vector<Id<LirNode>> computations;
+  std::vector<Id<LirNode>> usersBehind;  // of phis, behind the loop
+  std::vector<PhiUse> phiUsesBehind;
+};
+
+Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
+  const Id<LirNode>* found = value ? values.find(value) : nullptr;
+  return found == nullptr ? value : *found;
+}
+
+void mapOperands(LirOptimizer& optimizer, Id<LirNode> id, const ValueMap& values) {
+  LirNode& node = nodeAt(optimizer, id);
+  node.a = mapped(values, node.a);
+  node.b = mapped(values, node.b);
+  node.c = mapped(values, node.c);
+  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) {
+    operand = mapped(values, operand);
+  }
+}
+
+void findLoopBlocks(const BlockGraph& graph, Rotation& loop) {
+  loop.contains.assign(graph.blocks.size(), 0);
+  loop.contains[size_t(loop.header)] = 1;
+  std::vector<int> work{loop.latch};
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    if (std::exchange(loop.contains[size_t(block)], 1)) continue;
+    for (int predecessor : graph.predecessors[size_t(block)]) work.push_back(predecessor);
+  }
+}
+
+/// Whether the blocks around the header have the form that can be rotated.
+bool findNeighbours(const LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loop) {
+  const BlockGraph& graph = optimizer.graph;
+  const std::vector<int>& before = graph.predecessors[size_t(loop.header)];
+  if (before.size() != 2 || before[0] == before[1]) return false;
+  loop.entry = before[0] == loop.latch ? before[1] : before[0];
+  auto blockAt = [&graph](int position) { return graph.blocks[size_t(position)]; };
+  if (tree.dominates(loop.header, loop.entry) ||
+      !terminatorOf(optimizer, blockAt(loop.entry), LirOpKind::Branch) ||
+      !terminatorOf(optimizer, blockAt(loop.latch), LirOpKind::Branch) ||
+      !terminatorOf(optimizer, blockAt(loop.header), LirOpKind::ConditionalBranch)) {
+    return false;
+  }
+  findLoopBlocks(graph, loop);
+  loop.body = loop.exit = -1;
+  for (int successor : graph.successors[size_t(loop.header)]) {
+    (loop.contains[size_t(successor)] ? loop.body : loop.exit) = successor;
+  }
+  return loop.body >= 0 && loop.exit >= 0 && loop.body != loop.header &&
+         graph.predecessors[size_t(loop.body)].size() == 1;
+}
+
+/// Puts a block of its own on the edge that leaves the header.
+void splitExitEdge(LirOptimizer& optimizer, const Rotation& loop) {
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+  Id<LirBlock> exit = optimizer.graph.blocks[size_t(loop.exit)];
+  Id<LirBlock> between = newForwardingBlock(optimizer, exit);
+  replaceTarget(optimizer, blockTerminator(optimizer, header), exit, between);
+  replacePhiBlocks(optimizer, exit, header, between);
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  blocks.insert(blocks.begin() + loop.header + 1, between);
+  setBlocks(optimizer, std::move(blocks));
+}
+
+bool sortHeaderNodes(const LirOptimizer& optimizer, Rotation& loop) {
+  const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(loop.header)]].nodes;
+  for (size_t i = 0; i + 1 < nodes.size(); i++) {
+    LirOpKind kind = nodeAt(optimizer, nodes[i]).kind;
+    if (kind != LirOpKind::Phi && kind != LirOpKind::Load && !isNumberable(optimizer, nodes[i])) {
+      return false;
+    }
+    (kind == LirOpKind::Phi ? loop.phis : loop.computations).push_back(nodes[i]);
+  }
+  return loop.computations.size() <= maximumComputations;
+}
+
+/// Finds who uses values of the header elsewhere. False when a use forbids the rotation.
+bool findUses(LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loop) {
+  int32_t phiMark = ++optimizer.lastMark;
+  int32_t computationMark = ++optimizer.lastMark;
+  for (Id<LirNode> phi : loop.phis) optimizer.mark[phi] = phiMark;
+  for (Id<LirNode> node : loop.computations) optimizer.mark[node] = computationMark;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    bool isBehind = !loop.contains[size_t(block)];
+    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      const LirNode& node = nodeAt(optimizer, id);
+      bool isPhi = node.kind == LirOpKind::Phi;
+      bool usesPhi = false;
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+        if (optimizer.mark[value] == computationMark && (block != loop.header || isPhi)) {
+          return false;
+        }
+        usesPhi |= optimizer.mark[value] == phiMark;
+      }
+      if (!isBehind || !usesPhi) continue;
+      if (!isPhi) {
+        if (!tree.dominates(loop.exit, block)) return false;
+        loop.usersBehind.push_back(id);
+        continue;
+      }
+      std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
+      for (size_t i = 0; i < values.size(); i++) {
+        int source = optimizer.blockPosition[lirBlocks(optimizer.module, node)[i]];
+        if (optimizer.mark[values[i]] != phiMark || loop.contains[size_t(source)]) continue;
+        if (!tree.dominates(loop.exit, source)) return false;
+        loop.phiUsesBehind.push_back({id, i});
+      }
+    }
+  }
+  return true;
+}
+
+/// What the values of the header are when control comes from the block.
+ValueMap incomingValues(const LirOptimizer& optimizer, const Rotation& loop, int from) {
+  ValueMap values;
+  Id<LirBlock> source = optimizer.graph.blocks[size_t(from)];
+  for (Id<LirNode> phi : loop.phis) {
+    const LirNode& node = nodeAt(optimizer, phi);
+    auto blocks = lirBlocks(optimizer.module, node);
+    auto index = size_t(std::find(blocks.begin(), blocks.end(), source) - blocks.begin());
+    values.add(phi, lirOperands(optimizer.module, node)[index]);
+  }
+  return values;
+}
+
+/// Copies the test of the header to the end of the block.
+void copyTest(LirOptimizer& optimizer, const Rotation& loop, int to, ValueMap& values) {
+  std::vector<Id<LirNode>> copies;
+  for (Id<LirNode> node : loop.computations) {
+    Id<LirNode> copy = copyNode(optimizer, node);
+    mapOperands(optimizer, copy, values);
+    values.add(node, copy);
+    copies.push_back(copy);
+  }
+  const BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> block = graph.blocks[size_t(to)];
+  insertBeforeTerminator(optimizer, block, copies);
+  LirNode choice = nodeAt(optimizer, blockTerminator(optimizer, graph.blocks[size_t(loop.header)]));
+  choice.a = mapped(values, choice.a);
+  nodeAt(optimizer, blockTerminator(optimizer, block)) = choice;
+}
+
+/// Phis at the exit for values of the loop that are used behind it.
+void mergeAtExit(LirOptimizer& optimizer, const Rotation& loop, const ValueMap& first,
+                 const ValueMap& later) {
+  Id<LirBlock> entry = optimizer.graph.blocks[size_t(loop.entry)];
+  Id<LirBlock> latch = optimizer.graph.blocks[size_t(loop.latch)];
+  ValueMap merged;
+  std::vector<Id<LirNode>> added;
+  auto merge = [&](Id<LirNode> value) {
+    const Id<LirNode>* initial = value ? first.find(value) : nullptr;
+    if (initial == nullptr || merged.contains(value)) return;
+    Id<LirNode> phi =
+        lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, value).type);
+    setPhiIncoming(optimizer, phi, {entry, latch}, {*initial, *later.find(value)});
+    merged.add(value, phi);
+    added.push_back(phi);
+  };
+  for (Id<LirNode> user : loop.usersBehind) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, user))) merge(value);
+  }
+  auto operandOf = [&optimizer](const PhiUse& use) -> Id<LirNode>& {
+    return lirOperands(optimizer.module, nodeAt(optimizer, use.phi))[use.index];
+  };
+  for (const PhiUse& use : loop.phiUsesBehind) merge(operandOf(use));
+  for (Id<LirNode> user : loop.usersBehind) mapOperands(optimizer, user, merged);
+  for (const PhiUse& use : loop.phiUsesBehind) operandOf(use) = mapped(merged, operandOf(use));
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(loop.exit)]);
+  nodes.insert(nodes.begin(), added.begin(), added.end());
+}
+
+}  // namespace
+
+bool rotateLoop(LirOptimizer& optimizer, int header, int latch, const DominatorTree& tree) {
+  Rotation loop{.header = header, .latch = latch};
+  if (!findNeighbours(optimizer, tree, loop)) return false;
+  const BlockGraph& graph = optimizer.graph;
+  if (graph.predecessors[size_t(loop.exit)].size() > 1) {
+    splitExitEdge(optimizer, loop);
+    return true;
+  }
+  if (!sortHeaderNodes(optimizer, loop) || !findUses(optimizer, tree, loop)) return false;
+
+  ValueMap first = incomingValues(optimizer, loop, loop.entry);
+  ValueMap later = incomingValues(optimizer, loop, loop.latch);
+  copyTest(optimizer, loop, loop.entry, first);
+  copyTest(optimizer, loop, loop.latch, later);
+
+  Id<LirBlock> entryBlock = graph.blocks[size_t(loop.entry)];
+  Id<LirBlock> latchBlock = graph.blocks[size_t(loop.latch)];
+  for (int successor : {loop.body, loop.exit}) {
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
+      Id<LirNode> value = lirOperands(optimizer.module, nodeAt(optimizer, phi))[0];
+      setPhiIncoming(optimizer, phi, {entryBlock, latchBlock},
+                     {mapped(first, value), mapped(later, value)});
+    }
+  }
+  std::vector<Id<LirNode>>& bodyNodes = nodesOf(optimizer, graph.blocks[size_t(loop.body)]);
+  bodyNodes.insert(bodyNodes.begin(), loop.phis.begin(), loop.phis.end());
+  mergeAtExit(optimizer, loop, first, later);
+
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  std::erase(blocks, graph.blocks[size_t(header)]);
+  setBlocks(optimizer, std::move(blocks));
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,286 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t maximumSlotSize = 64;
+constexpr int64_t smallSlotSize = 16;  // may have fields of any size
+
+struct Field {
+  int64_t offset = 0;
+  LirValueType type = LirValueType::None;
+  Id<LirNode> slot{};  // its own
+
+  friend bool operator==(const Field& a, const Field& b) {
+    return a.offset == b.offset && sizeOf(a.type) == sizeOf(b.type);
+  }
+};
+
+struct SplitCandidate {
+  Id<LirNode> node{};
+  int64_t size = 0;
+  bool canSplit = true;
+  bool isCopied = false;      // or filled, as a whole
+  std::vector<Field> fields;  // by offset
+};
+
+/// An address inside a candidate.
+struct SlotPlace {
+  size_t slot = 0;
+  int64_t offset = 0;
+};
+
+struct SplitState {
+  LirOptimizer& optimizer;
+  std::vector<SplitCandidate> slots;
+  Map<Id<LirNode>, SlotPlace> places;
+  std::vector<std::pair<size_t, size_t>> copies;  // between two candidates
+
+  const SlotPlace* find(Id<LirNode> address) const {
+    return address ? places.find(address) : nullptr;
+  }
+  void refuse(Id<LirNode> address) {
+    if (const SlotPlace* place = find(address)) slots[place->slot].canSplit = false;
+  }
+  /// The candidate that the address is the start of, while it can be split.
+  SplitCandidate* splitSlot(Id<LirNode> address) {
+    const SlotPlace* place = find(address);
+    return place == nullptr || !slots[place->slot].canSplit ? nullptr : &slots[place->slot];
+  }
+};
+
+void findPlaces(SplitState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (Id<LirNode> id : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
+    const LirNode& node = nodeAt(optimizer, id);
+    bool fits = node.immediate >= 1 && node.immediate <= maximumSlotSize;
+    if (node.kind != LirOpKind::StackSlot || !fits) continue;
+    state.places.add(id, {state.slots.size(), 0});
+    state.slots.push_back({.node = id, .size = node.immediate});
+  }
+  if (state.slots.empty()) return;
+  for (bool changed = true; changed;) {
+    changed = false;
+    forEachNode(optimizer, [&](Id<LirNode> id) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind != LirOpKind::Offset || !isIntConstant(optimizer, node.b)) return;
+      const SlotPlace* base = state.find(node.a);
+      if (base == nullptr || state.find(id) != nullptr) return;
+      state.places.add(id, SlotPlace{base->slot, base->offset + signedConstant(optimizer, node.b)});
+      changed = true;
+    });
+  }
+}
+
+void noteAccess(SplitState& state, Id<LirNode> address, LirValueType type) {
+  const SlotPlace* place = state.find(address);
+  if (place == nullptr) return;
+  SplitCandidate& slot = state.slots[place->slot];
+  int64_t size = sizeOf(type);
+  if (place->offset < 0 || place->offset % size != 0 || place->offset + size > slot.size) {
+    slot.canSplit = false;
+    return;
+  }
+  auto field =
+      std::lower_bound(slot.fields.begin(), slot.fields.end(), place->offset,
+                       [](const Field& known, int64_t offset) { return known.offset < offset; });
+  if (field == slot.fields.end() || field->offset != place->offset) {
+    slot.fields.insert(field, {place->offset, type});
+  } else if (field->type != type) {
+    slot.canSplit = false;
+  }
+}
+
+/// Only copies and zero fills of whole slots can be split.
+void noteBlockAccess(SplitState& state, const LirNode& node) {
+  for (Id<LirNode> address : {node.a, node.kind == LirOpKind::Copy ? node.b : Id<LirNode>{}}) {
+    const SlotPlace* place = state.find(address);
+    if (place == nullptr) continue;
+    SplitCandidate& slot = state.slots[place->slot];
+    slot.isCopied = true;
+    bool isWhole = place->offset == 0 && node.immediate == slot.size;
+    if (!isWhole || (node.kind == LirOpKind::Fill && node.code != 0)) slot.canSplit = false;
+  }
+  const SlotPlace* target = state.find(node.a);
+  const SlotPlace* source = node.kind == LirOpKind::Copy ? state.find(node.b) : nullptr;
+  if (target == nullptr || source == nullptr) return;
+  if (target->slot == source->slot) {
+    state.slots[target->slot].canSplit = false;
+  } else {
+    state.copies.emplace_back(target->slot, source->slot);
+  }
+}
+
+void noteUse(SplitState& state, Id<LirNode> id) {
+  const LirNode& node = nodeAt(state.optimizer, id);
+  switch (node.kind) {
+    case LirOpKind::Load: return noteAccess(state, node.a, node.type);
+    case LirOpKind::Store: state.refuse(node.a); return noteAccess(state, node.b, node.type);
+    case LirOpKind::Copy:
+    case LirOpKind::Fill: return noteBlockAccess(state, node);
+    case LirOpKind::Offset:
+      if (state.find(id) != nullptr) return;
+      break;
+    default: break;
+  }
+  for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) state.refuse(value);
+}
+
+/// Slots that are copied to each other have the same fields.
+void shareFields(SplitState& state) {
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (auto [target, source] : state.copies) {
+      SplitCandidate& a = state.slots[target];
+      SplitCandidate& b = state.slots[source];
+      if (!a.canSplit || !b.canSplit || a.fields.empty() == b.fields.empty()) continue;
+      (a.fields.empty() ? a : b).fields = (a.fields.empty() ? b : a).fields;
+      changed = true;
+    }
+  }
+}
+
+/// Covers the bytes from `offset` to `end` with integers.
+void coverGap(std::vector<Field>& fields, int64_t offset, int64_t end) {
+  while (offset < end) {
+    auto fits = [&](int64_t size) { return offset % size == 0 && offset + size <= end; };
+    LirValueType type = fits(8)   ? LirValueType::Int64
+                        : fits(4) ? LirValueType::Int32
+                        : fits(2) ? LirValueType::Int16
+                                  : LirValueType::Int8;
+    fields.push_back({offset, type});
+    offset += sizeOf(type);
+  }
+}
+
+bool isWordField(const Field& field) { return sizeOf(field.type) == 8; }
+
+/// Completes the fields so that they cover the slot.
+void completeFields(SplitCandidate& slot) {
+  if (!slot.canSplit) return;
+  std::vector<Field> fields;
+  int64_t end = 0;
+  for (const Field& field : slot.fields) {
+    if (field.offset < end) slot.canSplit = false;
+    coverGap(fields, end, field.offset);
+    fields.push_back(field);
+    end = field.offset + sizeOf(field.type);
+  }
+  coverGap(fields, end, slot.size);
+  if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
+  if (slot.size > smallSlotSize && !std::all_of(fields.begin(), fields.end(), isWordField)) {
+    slot.canSplit = false;
+  }
+  slot.fields = std::move(fields);
+}
+
+/// Of two slots with different fields that are copied to each other, one stays whole.
+void settleCopies(SplitState& state) {
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (auto [target, source] : state.copies) {
+      SplitCandidate& a = state.slots[target];
+      SplitCandidate& b = state.slots[source];
+      if (!a.canSplit || !b.canSplit || a.fields == b.fields) continue;
+      bool aHasWords = std::all_of(a.fields.begin(), a.fields.end(), isWordField);
+      bool bHasWords = std::all_of(b.fields.begin(), b.fields.end(), isWordField);
+      if (aHasWords || !bHasWords) b.canSplit = false;
+      if (bHasWords || !aHasWords) a.canSplit = false;
+      changed = true;
+    }
+  }
+}
+
+const Field& fieldAt(const SplitCandidate& slot, int64_t offset) {
+  auto field = std::find_if(slot.fields.begin(), slot.fields.end(),
+                            [offset](const Field& f) { return f.offset == offset; });
+  check(field != slot.fields.end(), "a split slot has the field");
+  return *field;
+}
+
+/// Appends the new form of a block.
+struct Rewriter {
+  SplitState& state;
+  std::vector<Id<LirNode>> nodes;
+
+  LowIrModule& module() { return state.optimizer.module; }
+  Id<LirNode> append(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
+    nodes.push_back(lirAppendNode(module(), kind, type, a, b));
+    return nodes.back();
+  }
+  /// The address of a field behind an address that may belong to a split slot.
+  Id<LirNode> addressOf(Id<LirNode> base, const Field& field) {
+    if (SplitCandidate* slot = state.splitSlot(base)) return fieldAt(*slot, field.offset).slot;
+    if (field.offset == 0) return base;
+    Id<LirNode> offset = append(LirOpKind::IntConstant, LirValueType::Int64, {});
+    module().nodes[offset].immediate = field.offset;
+    return append(LirOpKind::Offset, LirValueType::Pointer, base, offset);
+  }
+  void clear(const SplitCandidate& slot) {
+    for (const Field& field : slot.fields) {
+      LirOpKind kind = isFloat(field.type) ? LirOpKind::FloatConstant : LirOpKind::IntConstant;
+      append(LirOpKind::Store, field.type, append(kind, field.type, {}), field.slot);
+    }
+  }
+  void copy(Id<LirNode> target, Id<LirNode> source, const std::vector<Field>& fields) {
+    for (const Field& field : fields) {
+      Id<LirNode> value = append(LirOpKind::Load, field.type, addressOf(source, field));
+      append(LirOpKind::Store, field.type, value, addressOf(target, field));
+    }
+  }
+  void rewrite(Id<LirNode> id) {
+    LirNode node = module().nodes[id];
+    Id<LirNode>* address = node.kind == LirOpKind::Load    ? &module().nodes[id].a
+                           : node.kind == LirOpKind::Store ? &module().nodes[id].b
+                                                           : nullptr;
+    if (address != nullptr) {
+      if (SplitCandidate* slot = state.splitSlot(*address)) {
+        *address = fieldAt(*slot, state.find(*address)->offset).slot;
+      }
+    } else if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Copy) {
+      SplitCandidate* target = state.splitSlot(node.a);
+      SplitCandidate* source = node.kind == LirOpKind::Copy ? state.splitSlot(node.b) : nullptr;
+      if (node.kind == LirOpKind::Fill && target != nullptr) return clear(*target);
+      if (target != nullptr || source != nullptr) {
+        return copy(node.a, node.b, (target != nullptr ? target : source)->fields);
+      }
+    }
+    nodes.push_back(id);
+  }
+};
+
+}  // namespace
+
+bool promoteStackSlots(LirOptimizer& optimizer) {
+  SplitState state{optimizer, {}, {}, {}};
+  findPlaces(state);
+  if (state.slots.empty()) return false;
+  forEachNode(optimizer, [&state](Id<LirNode> node) { noteUse(state, node); });
+  shareFields(state);
+  for (SplitCandidate& slot : state.slots) completeFields(slot);
+  settleCopies(state);
+
+  std::vector<Id<LirNode>> added;
+  for (SplitCandidate& slot : state.slots) {
+    if (!slot.canSplit) continue;
+    for (Field& field : slot.fields) {
+      field.slot = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
+      LirNode& node = nodeAt(optimizer, field.slot);
+      node.immediate = node.code = sizeOf(field.type);
+      added.push_back(field.slot);
+    }
+  }
+  if (added.empty()) return false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    Rewriter rewriter{state, {}};
+    for (Id<LirNode> node : std::vector(nodesOf(optimizer, block))) rewriter.rewrite(node);
+    nodesOf(optimizer, block) = std::move(rewriter.nodes);
+  }
+  insertAtEntry(optimizer, added);
+  growNodeTables(optimizer);
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,61 @@
+# Orders that contradict themselves, and one that changes the list while it is sorted.
+
+Odd:
+    value = 0
+    asked = [int]
+    init(value=int, asked=[int]):
+        self.value = value
+        self.asked = asked
+    less_than(other=Odd) -> bool:
+        self.asked.push(self.value)
+        return (self.value * 7919 ^ other.value * 104729 ^ length(self.asked)) % 3 == 0
+
+Bell:
+    event rung()
+    ring():
+        emit rung()
+
+Item:
+    public value = 0
+    bell = &Bell
+    init(value=int, bell=&Bell):
+        self.value = value
+        self.bell = bell
+    less_than(other=Item) -> bool:
+        self.bell.ring()
+        return self.value < other.value
+
+Meddler:
+    bell = &Bell()
+    items = [Item]
+    clears = false
+    init(clears=bool):
+        self.clears = clears
+        on self.bell.rung():
+            if self.clears:
+                self.items.clear()
+            elif length(self.items) < 3:
+                self.items.push(Item(-1, self.bell))
+    sort() -> [int]:
+        for i in range(20):
+            self.items.push(Item(i * 7 % 20, self.bell))
+        self.items.sort()
+        values = [int]
+        for item in self.items:
+            values.push(item.value)
+        return values
+
+Main:
+    init(args=[string]):
+        asked = [int]
+        list = [Odd]
+        for i in range(3000):
+            list.push(Odd(i, asked))
+        list.sort()
+        sum = 0
+        for item in list:
+            sum += item.value
+        print(length(list), sum, length(asked) < 3000 * 14)
+
+        print(Meddler(true).sort())
+        print(Meddler(false).sort())
