@@ -29,6 +29,10 @@ when comptime.architecture == "x64":
         resource_limit = 302
         clock_time = 228
         clock_sleep = 230
+        signal_action = 13
+        signal_stack = 131
+        kill = 62
+        process_number = 39
         futex = 202
         random = 318
         socket = 41
@@ -75,6 +79,10 @@ elif comptime.architecture == "arm64":
         resource_limit = 261
         clock_time = 113
         clock_sleep = 115
+        signal_action = 134
+        signal_stack = 132
+        kill = 129
+        process_number = 172
         futex = 98
         random = 278
         socket = 198
@@ -121,6 +129,10 @@ else:
         resource_limit = 340
         clock_time = 403
         clock_sleep = 407
+        signal_action = 174
+        signal_stack = 186
+        kill = 37
+        process_number = 20
         futex = 422
         random = 355
         socket = 359

@@ -66,10 +66,12 @@ extend Runtime:
         Kernel.call_4(KernelCall.clock_sleep, 1, 0, time, 0)
         self.rt_memory_free(time)
 
-    # A person at a terminal sees each line at once.
+    # A person at a terminal sees each line at once. Devices of kind 1, such as the one that drops
+    # everything, are none.
     flush_each_line() -> bool:
         status = self.rt_memory_alloc(256)
         result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
-        mode = Memory.load_u16(status + 28)
+        is_device = Memory.load_u16(status + 28) & 0xf000 == 0x2000
+        device_kind = Memory.load_u32(status + 128)
         self.rt_memory_free(status)
-        return result == 0 and (mode & 0xf000) == 0x2000
+        return result == 0 and is_device and device_kind != 1

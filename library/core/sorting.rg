@@ -70,6 +70,9 @@ extend Runtime:
             self.sort_run(order, data + start * size, min(8, count - start), spare)
 
     sort_run(order=int, first=int, count=int, spare=int):
+        if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+            self.sort_numbers(first, first + count * 8)
+            return
         size = Memory.load_i64(order + SortOrder.size)
         for i in range(1, count):
             value = first + i * size
@@ -91,6 +94,9 @@ extend Runtime:
             self.merge_runs(order, first, middle, end, target + start * size)
 
     merge_runs(order=int, first=int, middle=int, end=int, target=int):
+        if middle < end and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+            self.merge_numbers(first, middle, end, target)
+            return
         size = Memory.load_i64(order + SortOrder.size)
         left = first
         right = middle
@@ -116,3 +122,33 @@ extend Runtime:
             Memory.copy_memory(to, left, middle - left)
         elif right < end:
             Memory.copy_memory(to, right, end - right)
+
+    # Numbers need no function to be compared.
+    sort_numbers(first=int, end=int):
+        for next in range(first + 8, end, 8):
+            value = Memory.load_i64(next)
+            place = next
+            while place > first and value < Memory.load_i64(place - 8):
+                Memory.store_64(place, Memory.load_i64(place - 8))
+                place -= 8
+            Memory.store_64(place, value)
+
+    merge_numbers(first=int, middle=int, end=int, target=int):
+        left = first
+        right = middle
+        to = target
+        left_value = Memory.load_i64(left)
+        right_value = Memory.load_i64(right)
+        while left < middle and right < end:
+            if right_value < left_value:
+                Memory.store_64(to, right_value)
+                right += 8
+                if right < end:
+                    right_value = Memory.load_i64(right)
+            else:
+                Memory.store_64(to, left_value)
+                left += 8
+                left_value = Memory.load_i64(left)
+            to += 8
+        Memory.copy_memory(to, left, middle - left)
+        Memory.copy_memory(to + middle - left, right, end - right)

@@ -199,8 +199,9 @@ void checkRecordDeclaration(CheckerState& state, Id<Declaration> id) {
 }
 
 /// The functions that a library build exports.
-void checkPublicBlock(CheckerState& state, const Declaration& declaration) {
+void checkPublicBlock(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;
+  const Declaration& declaration = context.declarations[block];
   for (Id<Function> id : declaration.functions) {
     checkFunctionSignature(state, id, TypeMode::Parameter);
     Function& function = context.functions[id];
@@ -217,6 +218,7 @@ void checkPublicBlock(CheckerState& state, const Declaration& declaration) {
                                     nodeLocation(context, function.resultNode));
     }
   }
+  checkDuplicateMemberNames(state, block);
 }
 
 /// Finds the interface function that "callback Name = Interface.function" names. False after an
@@ -328,7 +330,7 @@ void checkDeclaration(CheckerState& state, Id<Declaration> id) {
     case DeclarationKind::Interface:
     case DeclarationKind::ForeignStruct: checkRecordDeclaration(state, id); break;
     case DeclarationKind::ForeignBlock: checkMemberDeclarations(state, id); break;
-    case DeclarationKind::PublicBlock: checkPublicBlock(state, declaration); break;
+    case DeclarationKind::PublicBlock: checkPublicBlock(state, id); break;
     case DeclarationKind::Callback: checkCallback(state, declaration); break;
     case DeclarationKind::Handle:
     case DeclarationKind::ResultRecord:

@@ -6,6 +6,7 @@
 #include "check/checker_state.h"
 #include "check/declaration_checks.h"
 #include "check/function_records.h"
+#include "check/interface_checks.h"
 #include "check/type_expressions.h"
 #include "model/type_queries.h"
 #include "support/utf8.h"
@@ -285,14 +286,8 @@ void checkMemberDeclarations(CheckerState& state, Id<Declaration> block) {
     }
     checkDeclaration(state, nested);
   }
-  for (Id<Function> id : row.functions) {
-    checkForeignFunction(state, block, id);
-    const Function& function = context.functions[id];
-    Id<Function> first = findMethodByName(context, block, function.name);
-    if (first != id) {
-      reportTakenName(state, function.location, function.name, context.functions[first].location);
-    }
-  }
+  for (Id<Function> id : row.functions) checkForeignFunction(state, block, id);
+  checkDuplicateMemberNames(state, block);
 }
 
 bool isPlainInteropType(const CompilationContext& context, Id<Type> type) {

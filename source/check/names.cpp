@@ -41,7 +41,7 @@ std::string findSimilarName(CheckerState& state, Text name) {
     context.locals[visible.local].isUsed = true;
     return other.string();
   }
-  if (state.position.owner) {
+  if (state.position.isMethod) {
     for (Id<Member> member : context.declarations[state.position.owner].members) {
       Text other = context.members[member].name;
       if (isMisspelling(name, other)) return joinTexts("self.", other);
@@ -68,7 +68,7 @@ bool isLibraryModuleName(const CheckerState& state, Text name) {
 bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
   const CheckerPosition& position = state.position;
   if (addEndedLocalNote(state, error, name)) return true;
-  if (position.function && position.owner) {
+  if (position.isMethod) {
     if (findMemberByName(state.context, position.owner, name)) {
       addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
       return true;

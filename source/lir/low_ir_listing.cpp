@@ -189,8 +189,6 @@ std::string printNodeRest(const LowIrModule& module, const LirNode& node) {
 
 }  // namespace
 
-std::string_view lirValueTypeName(LirValueType type) { return typeNames[type]; }
-
 std::string lirOperandText(const LowIrModule& module, Id<LirNode> id) {
   if (!id) return "-";
   const LirNode& node = module.nodes[id];

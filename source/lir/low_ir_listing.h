@@ -14,6 +14,4 @@ std::string lirPrintNode(const LowIrModule& module, Id<LirNode> node);
 /// number.
 std::string lirOperandText(const LowIrModule& module, Id<LirNode> node);
 
-std::string_view lirValueTypeName(LirValueType type);
-
 }  // namespace rung

@@ -275,6 +275,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StartServices, {"rt_start_services", {}}},
     {F::Shutdown, {"rt_shutdown", {}}},
     {F::StackNewSegment, {"rt_stack_new_segment", {Int64, Int64, Int64, Int64}, Int64}},
+    {F::StackGuard, {"rt_stack_guard", {Address}}},
+    {F::StackFault, {"rt_stack_fault", {Address}}},
     {F::MainHook, {"rt_main_hook", {}, Address}},
     {F::LibraryEnter, {"rt_library_enter", {}, Int8}},
     {F::LibraryLeave, {"rt_library_leave", {}}},
@@ -288,10 +290,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::WebWorkerRun, {"rt_web_worker_run", {}}},
 });
 
-// The compact failures come first.
-constexpr RuntimeFunction withoutReturn[] = {
-    F::FailIndex, F::FailDivision, F::FailLibrary, F::FailLibraryFunction,
-    F::FailStack, F::Fail,         F::FailCompact, F::Exit};
+constexpr RuntimeFunction replacedFailures[] = {F::FailIndex, F::FailDivision, F::FailLibrary,
+                                                F::FailLibraryFunction, F::FailStack};
 
 }  // namespace
 
@@ -305,8 +305,6 @@ std::string runtimeLinkName(RuntimeFunction function) {
   return joinTexts(runtimeFunctionPrefix, signatures[function].name);
 }
 
-std::span<const RuntimeFunction> compactFailures() { return std::span(withoutReturn).first(5); }
-
-std::span<const RuntimeFunction> functionsWithoutReturn() { return withoutReturn; }
+std::span<const RuntimeFunction> compactFailures() { return replacedFailures; }
 
 }  // namespace rung

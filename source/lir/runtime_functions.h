@@ -287,6 +287,8 @@ enum class RuntimeFunction : uint16_t {
   StartServices,
   Shutdown,
   StackNewSegment,
+  StackGuard,
+  StackFault,
   MainHook,
   LibraryEnter,
   LibraryLeave,
@@ -349,8 +351,5 @@ std::string runtimeLinkName(RuntimeFunction function);
 /// Failures whose arguments an optimised build of a whole program drops: `FailCompact` takes the
 /// place of all of them.
 std::span<const RuntimeFunction> compactFailures();
-
-/// Every function that never returns: the compact failures, `Fail`, `FailCompact` and `Exit`.
-std::span<const RuntimeFunction> functionsWithoutReturn();
 
 }  // namespace rung

@@ -11,7 +11,10 @@ void* reserveMemory(size_t length) {
 }
 
 bool commitMemory(void* address, size_t length) {
-  return mprotect(address, length, PROT_READ | PROT_WRITE) == 0;
+  if (mprotect(address, length, PROT_READ | PROT_WRITE) != 0) return false;
+  // Large steps come in large pages, which are much cheaper to touch one by one.
+  if (length >= (size_t(4) << 20)) madvise(address, length, MADV_HUGEPAGE);
+  return true;
 }
 
 void releaseMemory(void* address, size_t length) { munmap(address, length); }

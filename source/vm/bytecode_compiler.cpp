@@ -59,8 +59,10 @@ BytecodeValueState stateOf(const LowIrModule& module, const LirNode& node, uint8
     case LirOpKind::FloatConstant:
     case LirOpKind::SymbolAddress:
       return uses & UsedOnce ? BytecodeValueState::EntryConstant : BytecodeValueState::Immediate;
+    case LirOpKind::Add:
     case LirOpKind::Offset:
-      return isSmallConstant(module.nodes[node.b]) && uses & UsedOnce && !(uses & UsedAsPlainValue)
+      return sizeOf(node.type) == 8 && isSmallConstant(module.nodes[node.b]) && uses & UsedOnce &&
+                     !(uses & UsedAsPlainValue)
                  ? BytecodeValueState::FoldedAddress
                  : BytecodeValueState::Computed;
     default: return BytecodeValueState::Computed;

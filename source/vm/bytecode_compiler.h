@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "codegen/register_allocator.h"
 #include "lir/low_ir_builder.h"
 #include "object/object_module.h"
 #include "vm/bytecode_opcode.h"
@@ -29,7 +30,6 @@ enum BytecodeUse : uint8_t {
 
 struct BytecodeValue {
   int32_t slot = -1;         // byte offset in the frame; -1: none
-  int32_t position = 0;      // in the order of the code, for the assignment of slots
   int32_t objectOffset = 0;  // of a `StackSlot`: where its object lies
   BytecodeValueState state = BytecodeValueState::Computed;
   uint8_t uses = 0;  // of `BytecodeUse`
@@ -77,6 +77,7 @@ struct BytecodeCompiler {
   Column<LirBlock, BytecodeBlock> blocks;
   int64_t frameBytes = 0;  // offset of the first scratch slot
   std::vector<PendingJump> pendingJumps;
+  RegisterAllocator allocator{.module = module, .singleClass = true};  // slots are its registers
 };
 
 /// Appends the code of one function. What cannot be compiled is reported and becomes a trap.
@@ -114,20 +115,6 @@ constexpr int noImmediate = -1;
 int immediateOperand(const LowIrModule& module, const LirNode& node);
 /// The number of that operand, as the other operand's type reads it.
 int64_t immediateValue(const LowIrModule& module, const LirNode& node, int operand);
-
-/// Calls `use` with every value that the node reads from a slot. Not for phis.
-template <typename Use>
-void forEachSlotOperand(const BytecodeCompiler& compiler, const LirNode& node, Use use) {
-  const LowIrModule& module = compiler.module;
-  int immediate = immediateOperand(module, node);
-  int index = 0;
-  for (Id<LirNode> value : lirUsedValues(module, node)) {
-    if (index++ == immediate) continue;
-    BytecodeValueState state = compiler.values[value].state;
-    if (state == BytecodeValueState::Immediate) continue;
-    use(state == BytecodeValueState::FoldedAddress ? module.nodes[value].a : value);
-  }
-}
 
 /// Whether the compare becomes a part of the branch that ends the block, which alone uses it.
 bool isFusedCompare(const BytecodeCompiler& compiler, Id<LirBlock> block, Id<LirNode> compare);

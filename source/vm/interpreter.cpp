@@ -293,185 +293,197 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
   uint64_t word = 0;
 
   *callStackPointer++ = {};
-  NEXT
+  NEXT;
 
-      Nothing : NEXT Move : RESULT(A) Constant : writeSlot(frame, fieldD(word), *position++);
-  NEXT SmallConstant : RESULT(wideImmediate(word))
+Nothing:
+  NEXT;
+Move:
+  RESULT(A);
+Constant:
+  writeSlot(frame, fieldD(word), *position++);
+  NEXT;
+SmallConstant:
+  RESULT(wideImmediate(word));
 
-                           Add : RESULT(uint64_t(A) + uint64_t(B)) Subtract
-      : RESULT(uint64_t(A) - uint64_t(B)) Multiply : RESULT(uint64_t(A) * uint64_t(B)) DivideSigned
-      : if (B == 0) goto divisionByZero;
-  RESULT(divideWrapping(A, B))
+Add:
+  RESULT(uint64_t(A) + uint64_t(B));
+Subtract:
+  RESULT(uint64_t(A) - uint64_t(B));
+Multiply:
+  RESULT(uint64_t(A) * uint64_t(B));
+DivideSigned:
+  if (B == 0) goto divisionByZero;
+  RESULT(divideWrapping(A, B));
 DivideUnsigned:
   if (B == 0) goto divisionByZero;
-  RESULT(uint64_t(A) / uint64_t(B))
+  RESULT(uint64_t(A) / uint64_t(B));
 RemainderSigned:
   if (B == 0) goto divisionByZero;
-  RESULT(remainderWrapping(A, B))
+  RESULT(remainderWrapping(A, B));
 RemainderUnsigned:
   if (B == 0) goto divisionByZero;
-  RESULT(uint64_t(A) % uint64_t(B))
+  RESULT(uint64_t(A) % uint64_t(B));
 And:
-  RESULT(A & B)
+  RESULT(A & B);
 Or:
-  RESULT(A | B)
+  RESULT(A | B);
 Xor:
-  RESULT(A ^ B)
+  RESULT(A ^ B);
 ShiftLeft:
-  RESULT(uint64_t(A) << (B & 63))
+  RESULT(uint64_t(A) << (B & 63));
 ShiftRight:
-  RESULT(uint64_t(A) >> (B & 63))
+  RESULT(uint64_t(A) >> (B & 63));
 ShiftRightSigned:
-  RESULT(A >> (B & 63))
+  RESULT(A >> (B & 63));
 
 AddImmediate:
-  RESULT(uint64_t(A) + uint64_t(immediateB(word)))
+  RESULT(uint64_t(A) + uint64_t(immediateB(word)));
 MultiplyImmediate:
-  RESULT(uint64_t(A) * uint64_t(immediateB(word)))
+  RESULT(uint64_t(A) * uint64_t(immediateB(word)));
 AndImmediate:
-  RESULT(A & immediateB(word))
+  RESULT(A & immediateB(word));
 OrImmediate:
-  RESULT(A | immediateB(word))
+  RESULT(A | immediateB(word));
 XorImmediate:
-  RESULT(A ^ immediateB(word))
+  RESULT(A ^ immediateB(word));
 ShiftLeftImmediate:
-  RESULT(uint64_t(A) << (fieldB(word) & 63))
+  RESULT(uint64_t(A) << (fieldB(word) & 63));
 ShiftRightImmediate:
-  RESULT(uint64_t(A) >> (fieldB(word) & 63))
+  RESULT(uint64_t(A) >> (fieldB(word) & 63));
 ShiftRightSignedImmediate:
-  RESULT(A >> (fieldB(word) & 63))
+  RESULT(A >> (fieldB(word) & 63));
 DivideImmediate:
   if (immediateB(word) == 0) goto divisionByZero;
-  RESULT(divideWrapping(A, immediateB(word)))
+  RESULT(divideWrapping(A, immediateB(word)));
 RemainderImmediate:
   if (immediateB(word) == 0) goto divisionByZero;
-  RESULT(remainderWrapping(A, immediateB(word)))
+  RESULT(remainderWrapping(A, immediateB(word)));
 
 AddFloat:
-  RESULT(FLOAT_A + FLOAT_B)
+  RESULT(FLOAT_A + FLOAT_B);
 SubtractFloat:
-  RESULT(FLOAT_A - FLOAT_B)
+  RESULT(FLOAT_A - FLOAT_B);
 MultiplyFloat:
-  RESULT(FLOAT_A * FLOAT_B)
+  RESULT(FLOAT_A * FLOAT_B);
 DivideFloat:
-  RESULT(FLOAT_A / FLOAT_B)
+  RESULT(FLOAT_A / FLOAT_B);
 AddFloat32:
-  RESULT(toFloat32(FLOAT_A + FLOAT_B))
+  RESULT(toFloat32(FLOAT_A + FLOAT_B));
 SubtractFloat32:
-  RESULT(toFloat32(FLOAT_A - FLOAT_B))
+  RESULT(toFloat32(FLOAT_A - FLOAT_B));
 MultiplyFloat32:
-  RESULT(toFloat32(FLOAT_A * FLOAT_B))
+  RESULT(toFloat32(FLOAT_A * FLOAT_B));
 DivideFloat32:
-  RESULT(toFloat32(FLOAT_A / FLOAT_B))
+  RESULT(toFloat32(FLOAT_A / FLOAT_B));
 
 Negate:
-  RESULT(0 - uint64_t(A))
+  RESULT(0 - uint64_t(A));
 Not:
-  RESULT(~A)
+  RESULT(~A);
 NegateFloat:
-  RESULT(uint64_t(A) ^ uint64_t(1) << 63)
+  RESULT(uint64_t(A) ^ uint64_t(1) << 63);
 
 Equal:
-  RESULT(int64_t(A == B))
+  RESULT(int64_t(A == B));
 NotEqual:
-  RESULT(int64_t(A != B))
+  RESULT(int64_t(A != B));
 Less:
-  RESULT(int64_t(A < B))
+  RESULT(int64_t(A < B));
 LessEqual:
-  RESULT(int64_t(A <= B))
+  RESULT(int64_t(A <= B));
 Greater:
-  RESULT(int64_t(A > B))
+  RESULT(int64_t(A > B));
 GreaterEqual:
-  RESULT(int64_t(A >= B))
+  RESULT(int64_t(A >= B));
 LessUnsigned:
-  RESULT(int64_t(uint64_t(A) < uint64_t(B)))
+  RESULT(int64_t(uint64_t(A) < uint64_t(B)));
 LessEqualUnsigned:
-  RESULT(int64_t(uint64_t(A) <= uint64_t(B)))
+  RESULT(int64_t(uint64_t(A) <= uint64_t(B)));
 GreaterUnsigned:
-  RESULT(int64_t(uint64_t(A) > uint64_t(B)))
+  RESULT(int64_t(uint64_t(A) > uint64_t(B)));
 GreaterEqualUnsigned:
-  RESULT(int64_t(uint64_t(A) >= uint64_t(B)))
+  RESULT(int64_t(uint64_t(A) >= uint64_t(B)));
 EqualFloat:
-  RESULT(int64_t(FLOAT_A == FLOAT_B))
+  RESULT(int64_t(FLOAT_A == FLOAT_B));
 NotEqualFloat:
-  RESULT(int64_t(FLOAT_A != FLOAT_B))
+  RESULT(int64_t(FLOAT_A != FLOAT_B));
 LessFloat:
-  RESULT(int64_t(FLOAT_A < FLOAT_B))
+  RESULT(int64_t(FLOAT_A < FLOAT_B));
 LessEqualFloat:
-  RESULT(int64_t(FLOAT_A <= FLOAT_B))
+  RESULT(int64_t(FLOAT_A <= FLOAT_B));
 GreaterFloat:
-  RESULT(int64_t(FLOAT_A > FLOAT_B))
+  RESULT(int64_t(FLOAT_A > FLOAT_B));
 GreaterEqualFloat:
-  RESULT(int64_t(FLOAT_A >= FLOAT_B))
+  RESULT(int64_t(FLOAT_A >= FLOAT_B));
 EqualImmediate:
-  RESULT(int64_t(A == immediateB(word)))
+  RESULT(int64_t(A == immediateB(word)));
 NotEqualImmediate:
-  RESULT(int64_t(A != immediateB(word)))
+  RESULT(int64_t(A != immediateB(word)));
 LessImmediate:
-  RESULT(int64_t(A < immediateB(word)))
+  RESULT(int64_t(A < immediateB(word)));
 LessEqualImmediate:
-  RESULT(int64_t(A <= immediateB(word)))
+  RESULT(int64_t(A <= immediateB(word)));
 GreaterImmediate:
-  RESULT(int64_t(A > immediateB(word)))
+  RESULT(int64_t(A > immediateB(word)));
 GreaterEqualImmediate:
-  RESULT(int64_t(A >= immediateB(word)))
+  RESULT(int64_t(A >= immediateB(word)));
 
 SignExtend8:
-  RESULT(int64_t(int8_t(A)))
+  RESULT(int64_t(int8_t(A)));
 SignExtend16:
-  RESULT(int64_t(int16_t(A)))
+  RESULT(int64_t(int16_t(A)));
 SignExtend32:
-  RESULT(int64_t(int32_t(A)))
+  RESULT(int64_t(int32_t(A)));
 ZeroExtend8:
-  RESULT(int64_t(uint8_t(A)))
+  RESULT(int64_t(uint8_t(A)));
 ZeroExtend16:
-  RESULT(int64_t(uint16_t(A)))
+  RESULT(int64_t(uint16_t(A)));
 ZeroExtend32:
-  RESULT(int64_t(uint32_t(A)))
+  RESULT(int64_t(uint32_t(A)));
 FloatToSigned:
-  RESULT(toSigned(FLOAT_A))
+  RESULT(toSigned(FLOAT_A));
 FloatToUnsigned:
-  RESULT(toUnsigned(FLOAT_A))
+  RESULT(toUnsigned(FLOAT_A));
 SignedToFloat:
-  RESULT(double(A))
+  RESULT(double(A));
 UnsignedToFloat:
-  RESULT(double(uint64_t(A)))
+  RESULT(double(uint64_t(A)));
 SignedToFloat32:
-  RESULT(double(float(A)))
+  RESULT(double(float(A)));
 UnsignedToFloat32:
-  RESULT(double(float(uint64_t(A))))
+  RESULT(double(float(uint64_t(A))));
 RoundToFloat32:
-  RESULT(toFloat32(FLOAT_A))
+  RESULT(toFloat32(FLOAT_A));
 Float32ToBits:
-  RESULT(uint64_t(std::bit_cast<uint32_t>(float(FLOAT_A))))
+  RESULT(uint64_t(std::bit_cast<uint32_t>(float(FLOAT_A))));
 BitsToFloat32:
-  RESULT(double(std::bit_cast<float>(uint32_t(A))))
+  RESULT(double(std::bit_cast<float>(uint32_t(A))));
 Select : {
   int64_t chosen = A != 0 ? fieldB(word) : int64_t(*position);
   position++;
-  RESULT(readSlot(frame, chosen))
+  RESULT(readSlot(frame, chosen));
 }
 
 Load8:
-  LOAD(uint8_t, uint64_t)
+  LOAD(uint8_t, uint64_t);
 Load16:
-  LOAD(uint16_t, uint64_t)
+  LOAD(uint16_t, uint64_t);
 Load32:
-  LOAD(uint32_t, uint64_t)
+  LOAD(uint32_t, uint64_t);
 Load64:
-  LOAD(uint64_t, uint64_t)
+  LOAD(uint64_t, uint64_t);
 LoadFloat32:
-  LOAD(float, double)
+  LOAD(float, double);
 Store8:
-  STORE(uint8_t(D))
+  STORE(uint8_t(D));
 Store16:
-  STORE(uint16_t(D))
+  STORE(uint16_t(D));
 Store32:
-  STORE(uint32_t(D))
+  STORE(uint32_t(D));
 Store64:
-  STORE(D)
+  STORE(D);
 StoreFloat32:
-  STORE(float(readFloat(frame, fieldD(word))))
+  STORE(float(readFloat(frame, fieldD(word))));
 
 CopyConstant : {
   auto length = int64_t(*position);
@@ -480,7 +492,7 @@ CopyConstant : {
     copyForward(uint64_t(D), uint64_t(A), uint64_t(length));
   }
   position++;
-  NEXT
+  NEXT;
 }
 FillConstant : {
   auto length = int64_t(*position);
@@ -489,31 +501,56 @@ FillConstant : {
     std::memset(guestPointer(uint64_t(D)), int(fieldA(word) & 0xff), size_t(length));
   }
   position++;
-  NEXT
+  NEXT;
 }
 ObjectAddress:
-  RESULT(guestAddress(frame) + function->slotFrameBytes + uint64_t(wideField(word)))
+  RESULT(guestAddress(frame) + function->slotFrameBytes + uint64_t(wideField(word)));
 
 Jump:
   position = std::bit_cast<const uint64_t*>(*position);
-  NEXT JumpIfTrue : JUMP_IF(D != 0) JumpIfFalse : JUMP_IF(D == 0) JumpEqual
-      : JUMP_IF(D == A) JumpNotEqual : JUMP_IF(D != A) JumpLess : JUMP_IF(D < A) JumpLessEqual
-      : JUMP_IF(D <= A) JumpGreater : JUMP_IF(D > A) JumpGreaterEqual
-      : JUMP_IF(D >= A) JumpLessUnsigned : JUMP_IF(uint64_t(D) < uint64_t(A)) JumpLessEqualUnsigned
-      : JUMP_IF(uint64_t(D) <= uint64_t(A)) JumpGreaterUnsigned : JUMP_IF(uint64_t(D) > uint64_t(A))
-                                                                      JumpGreaterEqualUnsigned
-      : JUMP_IF(uint64_t(D) >= uint64_t(A)) JumpEqualImmediate
-      : JUMP_IF(D == immediateA(word)) JumpNotEqualImmediate : JUMP_IF(D != immediateA(word))
-                                                                   JumpLessImmediate
-      : JUMP_IF(D < immediateA(word)) JumpLessEqualImmediate : JUMP_IF(D <= immediateA(word))
-                                                                   JumpGreaterImmediate
-      : JUMP_IF(D > immediateA(word)) JumpGreaterEqualImmediate : JUMP_IF(D >= immediateA(word))
-                                                                      Switch : {
-    uint64_t choice = uint64_t(D) - position[0];
-    position = std::bit_cast<const uint64_t*>(
-        position[choice < uint64_t(wideField(word)) ? choice + 2 : 1]);
-    NEXT
-  }
+  NEXT;
+JumpIfTrue:
+  JUMP_IF(D != 0);
+JumpIfFalse:
+  JUMP_IF(D == 0);
+JumpEqual:
+  JUMP_IF(D == A);
+JumpNotEqual:
+  JUMP_IF(D != A);
+JumpLess:
+  JUMP_IF(D < A);
+JumpLessEqual:
+  JUMP_IF(D <= A);
+JumpGreater:
+  JUMP_IF(D > A);
+JumpGreaterEqual:
+  JUMP_IF(D >= A);
+JumpLessUnsigned:
+  JUMP_IF(uint64_t(D) < uint64_t(A));
+JumpLessEqualUnsigned:
+  JUMP_IF(uint64_t(D) <= uint64_t(A));
+JumpGreaterUnsigned:
+  JUMP_IF(uint64_t(D) > uint64_t(A));
+JumpGreaterEqualUnsigned:
+  JUMP_IF(uint64_t(D) >= uint64_t(A));
+JumpEqualImmediate:
+  JUMP_IF(D == immediateA(word));
+JumpNotEqualImmediate:
+  JUMP_IF(D != immediateA(word));
+JumpLessImmediate:
+  JUMP_IF(D < immediateA(word));
+JumpLessEqualImmediate:
+  JUMP_IF(D <= immediateA(word));
+JumpGreaterImmediate:
+  JUMP_IF(D > immediateA(word));
+JumpGreaterEqualImmediate:
+  JUMP_IF(D >= immediateA(word));
+Switch : {
+  uint64_t choice = uint64_t(D) - position[0];
+  position =
+      std::bit_cast<const uint64_t*>(position[choice < uint64_t(wideField(word)) ? choice + 2 : 1]);
+  NEXT;
+}
 
 Call:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
@@ -538,7 +575,7 @@ enterCallee : {
   function = callee;
   frame = newFrame;
   position = callee->code;
-  NEXT
+  NEXT;
 }
 CallValue:
   address = uint64_t(B);
@@ -565,13 +602,13 @@ CallImport : {
     frame = next.savedFrame;
     function = next.savedFunction;
     callStackPointer = next.callStackPointer;
-    NEXT
+    NEXT;
   }
   int64_t result = dispatchImportCall(context, import, arguments);
   if (context.exitRequested) return context.exitCode;
   if (!context.error.empty()) return -1;
   size = context.memory.size;
-  RESULT(result)
+  RESULT(result);
 }
 Return:
   address = uint64_t(D);
@@ -585,7 +622,7 @@ leaveFunction : {
   frame = record.callerFrame;
   function = record.callerFunction;
   writeSlot(frame, record.destination, address);
-  NEXT
+  NEXT;
 }
 ReturnNothing:
   address = 0;
@@ -594,30 +631,39 @@ Trap:
   return raiseVmTrap(context, "the program reached a place that it should never reach", position);
 
 SquareRoot:
-  RESULT(std::sqrt(FLOAT_A))
+  RESULT(std::sqrt(FLOAT_A));
 Floor:
-  RESULT(std::floor(FLOAT_A))
+  RESULT(std::floor(FLOAT_A));
 Ceiling:
-  RESULT(std::ceil(FLOAT_A))
+  RESULT(std::ceil(FLOAT_A));
 Truncate:
-  RESULT(std::trunc(FLOAT_A))
+  RESULT(std::trunc(FLOAT_A));
 
 Copy:
   if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), B)) goto badCopy;
     copyForward(uint64_t(D), uint64_t(A), uint64_t(B));
   }
-  NEXT MoveMemory : if (B != 0) {
+  NEXT;
+MoveMemory:
+  if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), B)) goto badCopy;
     std::memmove(guestPointer(uint64_t(D)), guestPointer(uint64_t(A)), size_t(B));
   }
-  NEXT Fill : if (B != 0) {
+  NEXT;
+Fill:
+  if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(D), B)) goto badFill;
     std::memset(guestPointer(uint64_t(D)), int(A & 0xff), size_t(B));
   }
-  NEXT CallChain : RESULT(listReturnAddresses(context, callStackPointer)) FrameAddress
-      : RESULT(guestAddress(frame)) Reserved124 : Reserved125
-      : return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
+  NEXT;
+CallChain:
+  RESULT(listReturnAddresses(context, callStackPointer));
+FrameAddress:
+  RESULT(guestAddress(frame));
+Reserved124:
+Reserved125:
+  return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);

@@ -131,7 +131,8 @@ void decideLocations(X64Generator& generator) {
   });
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
-    if (node.kind == LirOpKind::Offset) foldAddress(generator, id);
+    bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
+    if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(generator, id);
     if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
       foldCompare(generator, node.a);
     }

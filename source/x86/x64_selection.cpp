@@ -483,7 +483,9 @@ void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
 void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int64_t limit = generator.isInLoop[generator.currentBlock] ? unrolledBytesInLoop : unrolledBytes;
-  bool isFolded = hasValue(node) && generator.locations[id].kind == X64LocationKind::None;
+  X64LocationKind where = generator.locations[id].kind;
+  bool isFolded =
+      where == X64LocationKind::Address || (hasValue(node) && where == X64LocationKind::None);
   switch (node.kind) {
     case LirOpKind::Parameter:
     case LirOpKind::IntConstant:
@@ -496,8 +498,6 @@ void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Copy: return selectCopy(generator, node, limit);
     case LirOpKind::Fill: return selectFill(generator, node, limit);
     case LirOpKind::Offset:
-      if (generator.locations[id].kind == X64LocationKind::Address) return;
-      return selectSum(generator, id);
     case LirOpKind::Add:
     case LirOpKind::Subtract:
     case LirOpKind::And:

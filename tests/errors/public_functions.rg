@@ -17,6 +17,9 @@ public Geometry("geometry"):
         return text.split(",")
     nothing(flag=bool):
         print(flag)
+    nothing(count=int):  # error: the name 'nothing' is already taken
+        print(count)
+        keep(&Point())  # error: undeclared name 'keep'
     keep(point=&Point):
         print(point.x, self)  # error: 'self' is allowed only in the functions of a record
 

@@ -331,10 +331,4 @@ void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source
   }
 }
 
-bool isWordListOn32Bit(const CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  return targetPointerBits(state.context.target) == 32 && row.kind == TypeKind::List &&
-         isPointerSizedType(state.context, row.first);
-}
-
 }  // namespace rung

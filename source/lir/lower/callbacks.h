@@ -17,8 +17,6 @@ LirValueType hostResultLirType(const CodegenState& state, Id<Type> type);
 /// Turns the C layout of a struct into that of the language.
 void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
                           Id<LirNode> destination);
-/// A list of integers as wide as a pointer, which C sees with 4 bytes each.
-bool isWordListOn32Bit(const CodegenState& state, Id<Type> type);
 
 /// Keys and values of the map are handed to the library as integers.
 bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);

@@ -44,6 +44,19 @@ Id<LirNode> startRuntime(CodegenState& state, Id<LirNode> argumentPointer) {
   return arguments;
 }
 
+/// Lets Linux report an overflow of the stack to a function of the program, which has no checks.
+void guardStack(CodegenState& state) {
+  LowIrModule& module = state.module;
+  Id<LirFunction> handler =
+      beginHelperFunction(state, Text(stackFaultHandlerName), {Int32, Pointer}, None);
+  module.functions[handler].convention = LirCallConvention::Platform;
+  lirParam(module, 0, Int32);
+  Id<LirNode> report = lirParam(module, 1, Pointer);
+  callRuntimeFunction(state, RuntimeFunction::StackFault, {report});
+  endHelperFunction(state);
+  callRuntimeFunction(state, RuntimeFunction::StackGuard, {functionAddress(state, handler)});
+}
+
 void endProcess(CodegenState& state) {
   callRuntimeFunction(state, RuntimeFunction::Exit, {lirIntConst(state.module, Int64, 0)});
   lirUnreachable(state.module);
@@ -72,6 +85,9 @@ void writeEntryFunction(CodegenState& state) {
   if (module.stackChecks) {
     storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine, module.growthReturnRoutine);
     storeInRuntimeBlock(state, RuntimeBlockLayout::growthRoutine, module.growthRoutine);
+  } else if (state.context.target.platform == Platform::Linux &&
+             !state.context.target.useVirtualMachine) {
+    guardStack(state);
   }
 
   for (Text name : state.otherModuleInitializers) {

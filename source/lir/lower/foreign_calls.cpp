@@ -208,6 +208,18 @@ std::vector<uint8_t> placeArguments(ForeignCall& call) {
 
 // --- The callee ---
 
+Id<LirNode> isNull(LowIrModule& module, Id<LirNode> pointer) {
+  return lirIntCompare(module, LirCompareCode::Equal, pointer, lirIntConst(module, Pointer, 0));
+}
+
+void failWithoutFunction(ForeignCall& call) {
+  CodegenState& state = call.state;
+  Id<LirNode> libraryName = cStringGlobal(state, call.library.library);
+  callRuntimeFunction(state, RuntimeFunction::FailLibraryFunction,
+                      {libraryName, cStringGlobal(state, call.function.externalName)},
+                      call.node.location);
+}
+
 /// The address of a function that was looked up when the program started.
 Id<LirNode> loadImportedFunction(ForeignCall& call) {
   CodegenState& state = call.state;
@@ -215,22 +227,29 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
   state.loadedLibraries.add(call.function.library);
   int64_t slot = int64_t(state.program.libraries.size()) + call.node.target;
   Id<LirNode> callee = lirLoad(module, Pointer, importSlotAddress(state, slot));
-  Id<LirNode> null = lirIntConst(module, Pointer, 0);
-  branchOn(module, lirIntCompare(module, LirCompareCode::Equal, callee, null), [&] {
+  branchOn(module, isNull(module, callee), [&] {
     Id<LirNode> handle =
         lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
-    Id<LirNode> libraryName = cStringGlobal(state, call.library.library);
     branchOn(
-        module, lirIntCompare(module, LirCompareCode::Equal, handle, null),
+        module, isNull(module, handle),
         [&] {
-          callRuntimeFunction(state, RuntimeFunction::FailLibrary, {libraryName},
-                              call.node.location);
+          callRuntimeFunction(state, RuntimeFunction::FailLibrary,
+                              {cStringGlobal(state, call.library.library)}, call.node.location);
         },
-        [&] {
-          callRuntimeFunction(state, RuntimeFunction::FailLibraryFunction,
-                              {libraryName, cStringGlobal(state, call.function.externalName)},
-                              call.node.location);
-        });
+        [&] { failWithoutFunction(call); });
+    lirUnreachable(module);
+  });
+  return callee;
+}
+
+/// The address of a function that the loader of Linux looks for. The program starts without it,
+/// too.
+Id<LirNode> loadLinkedFunction(ForeignCall& call, Id<LirSymbol> symbol) {
+  LowIrModule& module = call.state.module;
+  module.externals[Id<LirExternal>{module.symbols[symbol].row}].weak = true;
+  Id<LirNode> callee = lirLoad(module, Pointer, lirGlobalAddress(module, symbol));
+  branchOn(module, isNull(module, callee), [&] {
+    failWithoutFunction(call);
     lirUnreachable(module);
   });
   return callee;
@@ -271,9 +290,14 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
   }
   std::string name = decoratedName(state, call.function.externalName, arguments, convention);
   if (isPlatformLibrary(state, call.function.library)) {
-    if (!call.library.library.view().starts_with(libraryMarker)) state.linkedLibraryUsed = true;
+    bool isMarked = call.library.library.view().starts_with(libraryMarker);
+    if (!isMarked) state.linkedLibraryUsed = true;
     Id<LirSymbol> symbol =
         lirDeclareExternal(module, importedLibraryName(call), call.function.externalName);
+    if (!isMarked && state.context.target.platform == Platform::Linux) {
+      return lirCallIndirect(module, loadLinkedFunction(call, symbol), resultType, arguments,
+                             location);
+    }
     if (targetAbi(state) == TargetAbi::X86Windows) {
       lirSetLinkName(module, symbol, Text(joinTexts(importPrefix, name)));
     }

@@ -42,6 +42,26 @@ void addLocalSlots(CodegenState& state, const IrFunction& function) {
   }
 }
 
+/// By local: 1 when it may be read before it is written. Most locals are temporaries that live
+/// within one block, which writes them first; they need no value before.
+std::vector<uint8_t> findLocalsToClear(const CodegenState& state, const IrFunction& function) {
+  constexpr int32_t nowhere = -1;
+  std::vector<int32_t> homes(function.locals.size(), nowhere);
+  std::vector<uint8_t> needsZero(function.locals.size());
+  auto meet = [&](Id<IrLocal> local, int32_t block, bool isRead) {
+    auto i = size_t(local.index);
+    if (homes[i] == nowhere ? isRead : homes[i] != block) needsZero[i] = 1;
+    homes[i] = block;
+  };
+  for (int32_t block = 0; block < int32_t(function.blocks.size()); block++) {
+    for (Id<IrNode> id : state.program.blocks[function.blocks[size_t(block)]].nodes) {
+      for (Id<IrLocal> operand : irOperands(state.program, id)) meet(operand, block, true);
+      if (Id<IrLocal> written = state.program.nodes[id].destination) meet(written, block, false);
+    }
+  }
+  return needsZero;
+}
+
 /// Fills the places of the locals: with the parameters, and with zeros.
 void initialiseLocals(CodegenState& state, const IrFunction& function,
                       std::span<const Id<LirNode>> parameters) {
@@ -60,8 +80,9 @@ void initialiseLocals(CodegenState& state, const IrFunction& function,
     storeTypedValue(state, function.locals[firstPassed + i].type, parameters[i],
                     state.localSlots[firstPassed + i]);
   }
+  std::vector<uint8_t> needsZero = findLocalsToClear(state, function);
   for (size_t i = size_t(function.parameterCount); i < function.locals.size(); i++) {
-    if (!state.localInSharedGlobal[i]) {
+    if (needsZero[i] && !state.localInSharedGlobal[i]) {
       storeZero(state, state.localSlots[i], function.locals[i].type);
     }
   }

@@ -28,9 +28,17 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
   return lirNewFunction(module, Text(name), {}, LirValueType::None);
 }
 
-/// Only the virtual machine checks the stack itself, except where tasks have stacks of their own.
+/// Fibers and threads begin on small stacks that have to grow. A program without them needs no
+/// checks where something else reports an overflow: the virtual machine, or Linux to an optimised
+/// program.
 bool needsStackChecks(const CodegenState& state) {
-  if (!state.context.target.useVirtualMachine) return true;
+  const TargetRecord& target = state.context.target;
+  bool isGuarded =
+      target.useVirtualMachine || (target.optimize && target.platform == Platform::Linux);
+  if (!isGuarded || state.moduleIndex >= 0 || target.extraPass ||
+      state.context.hasEntryDeclaration) {
+    return true;
+  }
   return std::any_of(
       state.program.nodes.begin(), state.program.nodes.end(), [](const IrNode& node) {
         return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||

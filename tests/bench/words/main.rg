@@ -1,15 +1,17 @@
-# Texts, maps and sorting: how often each word of a long text occurs.
+# Counting in maps, with texts and with numbers as keys.
 
 Main:
     init(args=[string]):
-        text = ""
-        state = 1
-        for _ in range(300_000):
-            state = state * 1103515245 + 12345 & 0x7fffffff
-            text += f"w{state / 65536 % 5000} "
+        words = [string]
+        for i in range(5000):
+            words.push(f"word{i * 7919 % 5000}")
         counts = [string: int]
-        for word in text.split(" "):
-            counts[word] = counts.get(word).or_default(0) + 1
-        words = counts.keys()
-        words.sort()
-        print(length(text), length(words), words[1], counts[words[1]])
+        for _ in range(200):
+            for word in words:
+                counts[word] = counts.get(word).or_default(0) + 1
+        squares = [int: int]
+        seed = 1
+        for _ in range(1000000):
+            seed = (seed * 1103515245 + 12345) % 2147483648
+            squares[seed % 100000] = seed
+        print(length(counts), counts["word17"], length(squares))

@@ -3,7 +3,9 @@
 Main:
     init(args=[string]):
         print("before")
-        print(self.forever(0))
+        print(self.forever(0, [int]))
 
-    forever(depth=int) -> int:
-        return 1 + self.forever(depth + 1)
+    # What it does with the result keeps the optimiser from making a loop of it.
+    forever(depth=int, seen=[int]) -> int:
+        seen.push(depth)
+        return self.forever(depth + 1, seen) * seen[depth] - depth
