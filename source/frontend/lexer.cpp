@@ -610,7 +610,11 @@ void scanOperator(LexerState& state) {
       }
       return emitOperator(state, '=', TokenKind::GreaterEqual, TokenKind::Greater);
     case '=': return emitOperator(state, '=', TokenKind::EqualEqual, TokenKind::Assign);
-    case ':': return emitOperator(state, '=', TokenKind::ColonAssign, TokenKind::Colon);
+    case ':':
+      emitOperator(state, '=', TokenKind::ColonAssign, TokenKind::Colon);
+      // A format that somebody wrote behind the expression of a format string is no code.
+      if (state.fragment && state.brackets.empty()) state.cursor = state.text.size();
+      return;
     case ',': return emitToken(state, TokenKind::Comma, 1);
     case '~': return emitToken(state, TokenKind::Tilde, 1);
     case '@': return emitToken(state, TokenKind::At, 1);

@@ -201,6 +201,10 @@ void reportMemberForm(ParserState& state) {
                                                " begins with its name, '", second, '\''));
     }
   }
+  if (isNameTextAt(state, specialMemberWord) && next == TokenKind::Name) {
+    return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
+                                             "event ", tokenAhead(state, 1).text, "()'"));
+  }
   reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
                                     "found ",
                                     describeToken(state)));

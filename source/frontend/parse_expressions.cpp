@@ -114,8 +114,10 @@ Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& s
   if (!expression) {
     expression = newNode(state, NodeKind::StringExpr, segment.location);
   } else if (!atToken(inner, TokenKind::EndOfInput)) {
-    reportParseError(inner, joinTexts("found ", describeToken(inner),
-                                      " where the expression should end with '}'"));
+    reportParseError(inner, atToken(inner, TokenKind::Colon)
+                                ? "between '{' and '}' stands an expression only, no format"
+                                : joinTexts("found ", describeToken(inner),
+                                            " where the expression should end with '}'"));
   }
   state.tokens.tokens.shrinkTo(tokenCount);
   state.tokens.segments.shrinkTo(segmentCount);
@@ -347,7 +349,9 @@ void reportMissingExpression(ParserState& state) {
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");
   }
-  reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state)));
+  bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
+  reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
+                                    goesOn ? continuationHint : ""));
 }
 
 Id<SyntaxNode> parsePrimary(ParserState& state) {
@@ -444,7 +448,10 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
     arguments.addExpression(argument);
     if (!acceptToken(state, TokenKind::Comma)) break;
   }
-  if (!expectListEnd(state, TokenKind::RightParen)) return {};
+  if (atToken(state, TokenKind::Colon) && !arguments.empty()) {
+    reportParseError(state, "the value of a named argument follows a '=': name=value");
+  }
+  if (state.panic || !expectListEnd(state, TokenKind::RightParen)) return {};
   setChildList(state.tree, call, arguments.nodes());
   stretchTo(state, call, previousLocation(state));
   state.height = arguments.height();

@@ -471,11 +471,16 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
     case TokenKind::BranchKeyword:
       reportParseError(state, "a 'case' must stand below a 'match', indented by 4 spaces");
       return {};
-    case TokenKind::Indent:
-      reportParseError(state,
-                       "this line is indented, but no block begins here; align it with the line "
-                       "above");
+    case TokenKind::Indent: {
+      TokenKind next = peekToken(state, 1);
+      bool continuesExpression = (next >= TokenKind::Plus && next <= TokenKind::GreaterEqual) ||
+                                 next == TokenKind::Dot || next == TokenKind::AndKeyword ||
+                                 next == TokenKind::OrKeyword;
+      reportParseError(state, joinTexts("this line is indented, but no block begins here",
+                                        continuesExpression ? continuationHint
+                                                            : "; align it with the line above"));
       return {};
+    }
     case TokenKind::Name: return parseNameStatement(state, location);
     default: return parseAssignmentOrExpressionStatement(state, location);
   }

@@ -16,6 +16,9 @@ namespace rung {
 /// Deeper nesting is an error: later phases follow the tree by recursion.
 constexpr int32_t maximumNesting = 10'000;
 
+constexpr std::string_view continuationHint =
+    "; an expression goes on in the next line inside '(' and ')' only";
+
 struct ParserState {
   DiagnosticStore& diagnostics;
   SyntaxTree& tree;

@@ -16,6 +16,8 @@ constexpr std::string_view aboutImports = "write 'import'";
 constexpr std::string_view aboutNull = "write 'null', or null(int) for an int that is missing";
 constexpr std::string_view aboutRemoval = "lists have remove_at(position), maps have remove(key)";
 constexpr std::string_view aboutPrinting = "write print(...)";
+constexpr std::string_view aboutMaps =
+    "a map is written [string: int], with the types of its parts";
 constexpr std::string_view aboutTexts = "the type is 'string'; to_text(value) makes one";
 
 struct WordAdvice {
@@ -29,6 +31,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"default", "write 'case _:'"},
     {"del", aboutRemoval},
     {"delete", aboutRemoval},
+    {"dict", aboutMaps},
     {"do", aboutLoops},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
@@ -45,7 +48,9 @@ constexpr WordAdvice wordAdvice[] = {
     {"integer", "the type is 'int'"},
     {"lambda", aboutFunctions},
     {"len", "write length(value)"},
+    {"list", "a list is written [int], with the type of its elements"},
     {"loop", aboutLoops},
+    {"map", aboutMaps},
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
@@ -65,6 +70,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"undefined", aboutNull},
     {"until", aboutLoops},
     {"using", aboutImports},
+    {"void", "a function without a result has no '->'"},
 };
 
 bool holds(std::string_view word, std::string_view character) {

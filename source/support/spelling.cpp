@@ -6,10 +6,12 @@
 namespace rung {
 namespace {
 
+bool isCapital(char c) { return c >= 'A' && c <= 'Z'; }
+
 std::string lowerCase(std::string_view word) {
   std::string result(word);
   for (char& c : result) {
-    if (c >= 'A' && c <= 'Z') c = char(c - 'A' + 'a');
+    if (isCapital(c)) c = char(c - 'A' + 'a');
   }
   return result;
 }
@@ -23,6 +25,8 @@ bool isMisspelling(std::string_view written, std::string_view meant) {
   if (a == b) return true;
   if (a.size() > b.size()) std::swap(a, b);
   if (b.size() - a.size() > 1 || b.size() < 4) return false;
+  // "Point" is the name of a record, "print" that of a function.
+  if (isCapital(written.front()) != isCapital(meant.front())) return false;
   // Behind the first difference the rest must be equal once the slip is mended.
   auto at = size_t(std::mismatch(a.begin(), a.end(), b.begin()).first - a.begin());
   std::string_view restA = std::string_view(a).substr(at);

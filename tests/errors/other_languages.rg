@@ -42,6 +42,12 @@ Main:
         x = y[1:2]  # error: brackets hold one position; slice(start, end) gives a part of a string
         x = [:]  # error: an empty map needs the types of its keys and values: [string: int]
         x = 5.  # error: a digit must follow the '.' of a number, as in 5.0
+        x = f(a: 1)  # error: the value of a named argument follows a '=': name=value
+        x = f"{a:.2f}"  # error: between '{' and '}' stands an expression only, no format
+        x = 1 +  # error: expected an expression, but found end of line; an expression goes on in the next line inside '(' and ')' only
+            2
+        x = 1
+            + 2  # error: this line is indented, but no block begins here; an expression goes on in the next line inside '(' and ')' only
         match x:
             default:  # error: the branch for all other values is written 'case _:'
                 pass
