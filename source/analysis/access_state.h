@@ -55,7 +55,6 @@ struct AccessState {
   Id<Function> function{};
   Map<Id<Local>, AccessSummary> locals{};
   bool hasLocalGrown = false;
-  bool ignoresLocals = false;
 };
 
 /// Whether anything is new in the target.
@@ -81,6 +80,8 @@ Id<SyntaxNode> firstArgumentValue(const CompilationContext& context, Id<SyntaxNo
 
 /// Collects the checks of a function body.
 void walkFunctionBody(AccessState& state, Id<Function> function);
+/// Only finds what the locals of the current function may hold.
+void summarizeLocals(AccessState& state);
 
 /// The summary in the text that an earlier build left; opaque when there is none.
 AccessSummary parseAccessSummary(const AccessState& state, Id<Function> function);

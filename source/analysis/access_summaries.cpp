@@ -79,6 +79,29 @@ void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
   }
 }
 
+/// A value of an interface is one of every interface that it builds on, and can go on to the
+/// records that hold those.
+void addHoldersOfBases(AccessState& state) {
+  const CompilationContext& context = state.context;
+  Map<Id<Type>, std::vector<Id<Declaration>>> direct = state.holders;
+  for (Id<Declaration> id : context.declarations.ids()) {
+    if (declarationKindOf(context, id) != DeclarationKind::Interface) continue;
+    std::vector<Id<Declaration>> pending = context.declarations[id].interfaces;
+    Set<Id<Declaration>> visited;
+    while (!pending.empty()) {
+      Id<Declaration> next = pending.back();
+      pending.pop_back();
+      if (!visited.add(next)) continue;
+      const Declaration& base = context.declarations[next];
+      pending.insert(pending.end(), base.interfaces.begin(), base.interfaces.end());
+      const std::vector<Id<Declaration>>* records = direct.find(base.valueType);
+      if (records == nullptr) continue;
+      std::vector<Id<Declaration>>& own = state.holders[context.declarations[id].valueType];
+      own.insert(own.end(), records->begin(), records->end());
+    }
+  }
+}
+
 void findHolders(AccessState& state) {
   const CompilationContext& context = state.context;
   for (const Module& module : context.modules) {
@@ -97,6 +120,7 @@ void findHolders(AccessState& state) {
       walkHeldTypes(state, body.declaration, context.locals[local].type, visited);
     }
   }
+  addHoldersOfBases(state);
   for (auto& entry : state.holders) sortRecords(entry.value);
 }
 

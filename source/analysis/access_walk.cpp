@@ -332,20 +332,33 @@ void walkAccessBlock(AccessState& state, Id<SyntaxNode> block) {
   }
 }
 
+/// A loop can carry a value from one local to the next with each pass.
+void walkUntilStable(AccessState& state) {
+  size_t firstCheck = state.checks.size();
+  for (int walk = 0; walk < maximumWalks; walk++) {
+    state.checks.resize(firstCheck);
+    state.hasLocalGrown = false;
+    walkAccessBlock(state, state.context.functions[state.function].bodyNode);
+    if (!state.hasLocalGrown) break;
+  }
+}
+
 }  // namespace
 
 void walkFunctionBody(AccessState& state, Id<Function> function) {
   state.function = function;
-  size_t firstCheck = state.checks.size();
-  // A loop can carry a value from one local to the next with each pass.
-  for (int walk = 0; walk < maximumWalks; walk++) {
-    state.checks.resize(firstCheck);
-    state.hasLocalGrown = false;
-    walkAccessBlock(state, state.context.functions[function].bodyNode);
-    if (!state.hasLocalGrown) break;
-  }
+  walkUntilStable(state);
   state.locals.clear();
   state.function = {};
+}
+
+void summarizeLocals(AccessState& state) {
+  // The function may be asked for in the middle of another walk.
+  size_t checkCount = state.checks.size();
+  bool hadLocalGrown = state.hasLocalGrown;
+  walkUntilStable(state);
+  state.checks.resize(checkCount);
+  state.hasLocalGrown = hadLocalGrown;
 }
 
 }  // namespace rung

@@ -24,6 +24,9 @@ void addDependencyEdge(CallGraphState& state, int32_t item, int32_t target,
 int32_t itemOf(const CallGraphState& state, Id<NestedBody> body) {
   return state.context.functions.size() + body.index;
 }
+int32_t itemOf(const CallGraphState& state, Id<Declaration> record) {
+  return state.context.functions.size() + state.context.nestedBodies.size() + record.index;
+}
 
 /// The library function behind a function of a "runtime" block.
 Id<Function> findRuntimeService(const CallGraphState& state, Id<Function> function) {
@@ -44,11 +47,13 @@ void addForeignCall(CallGraphState& state, int32_t item, Id<Function> function,
   }
 }
 
-void addConstructorEdge(CallGraphState& state, int32_t item, const NodeInfo& info,
-                        SourceLocation location) {
-  if (!info.declaration) return;
-  addDependencyEdge(state, item, state.context.declarations[info.declaration].constructor.index,
-                    location);
+/// Who makes an object calls `init`, which begins with the defaults of the fields.
+void addConstructionEdge(CallGraphState& state, int32_t item, Id<Declaration> record,
+                         SourceLocation location) {
+  if (!record) return;
+  Id<Function> constructor = state.context.declarations[record].constructor;
+  int32_t target = constructor ? constructor.index : itemOf(state, record);
+  addDependencyEdge(state, item, target, location);
 }
 
 void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
@@ -66,7 +71,8 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
         addDependencyEdge(state, item, function.index, location);
       }
       return;
-    case NodeResolution::ConstructorCall: return addConstructorEdge(state, item, info, location);
+    case NodeResolution::ConstructorCall:
+      return addConstructionEdge(state, item, info.declaration, location);
     case NodeResolution::BuiltinFunction:
     case NodeResolution::BuiltinMethod:
       if (info.builtin == Builtin::Sleep) markItem(state, item, location, "sleep");
@@ -76,7 +82,9 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
       if (info.builtin == Builtin::ChannelSend) {
         markItem(state, item, location, "send");
       }
-      if (info.builtin == Builtin::PoolGet) addConstructorEdge(state, item, info, location);
+      if (info.builtin == Builtin::PoolGet) {
+        addConstructionEdge(state, item, info.declaration, location);
+      }
       return;
     case NodeResolution::ForeignCall: return addForeignCall(state, item, info.function, location);
     default: return;
@@ -148,17 +156,9 @@ void findLibraryFunctions(CallGraphState& state) {
   }
 }
 
-/// Defaults are evaluated at the call: those of parameters, and those of fields for a constructor.
-void scanDefaults(CallGraphState& state, Id<Function> id) {
-  const CompilationContext& context = state.context;
-  const Function& function = context.functions[id];
-  for (Id<Parameter> parameter : function.parameters) {
-    scanItemBody(state, id.index, context.parameters[parameter].typeNode);
-  }
-  if (!function.owner || context.declarations[function.owner].constructor != id) return;
-  for (Id<Member> member : context.declarations[function.owner].members) {
-    scanItemBody(state, id.index, context.members[member].node);
-  }
+bool isRecord(const CompilationContext& context, Id<Declaration> id) {
+  DeclarationKind kind = declarationKindOf(context, id);
+  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
 }
 
 void scanBodies(CallGraphState& state) {
@@ -169,7 +169,17 @@ void scanBodies(CallGraphState& state) {
       markItem(state, id.index, function.location, "found by an earlier build");
     } else if (function.bodyNode) {
       scanItemBody(state, id.index, function.bodyNode);
-      scanDefaults(state, id);
+      for (Id<Parameter> parameter : function.parameters) {  // defaults are evaluated at the call
+        scanItemBody(state, id.index, context.parameters[parameter].typeNode);
+      }
+    }
+  }
+  for (Id<Declaration> record : context.declarations.ids()) {
+    if (!isRecord(context, record)) continue;
+    Id<Function> constructor = context.declarations[record].constructor;
+    int32_t item = constructor ? constructor.index : itemOf(state, record);
+    for (Id<Member> member : context.declarations[record].members) {
+      scanItemBody(state, item, context.members[member].node);
     }
   }
   for (Id<NestedBody> body : context.nestedBodies.ids()) {
@@ -249,7 +259,8 @@ bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
 void checkCallGraphProperty(CompilationContext& context) {
   CallGraphState state(context);
   state.implementors = findImplementors(context);
-  state.items.resize(size_t(context.functions.size()) + size_t(context.nestedBodies.size()));
+  state.items.resize(size_t(context.functions.size()) + size_t(context.nestedBodies.size()) +
+                     size_t(context.declarations.size()));
   findLibraryFunctions(state);
   scanBodies(state);
   propagate(state);

@@ -9,7 +9,8 @@
 
 namespace rung {
 
-/// A function or nested body, with what it calls. Nested bodies stand behind all functions.
+/// A function, a nested body, or the construction of objects whose record has no `init`, with what
+/// it calls. They stand in this order.
 struct CallGraphItem {
   std::vector<std::pair<int32_t, SourceLocation>> targets;
   bool isMarked = false;  // it may wait

@@ -10,7 +10,12 @@ constexpr int maximumHelpLines = 12;
 std::string callGraphItemName(const CallGraphState& state, int32_t item) {
   const CompilationContext& context = state.context;
   if (item < context.functions.size()) return qualifiedFunctionName(context, {item});
-  const NestedBody& body = context.nestedBodies[{item - context.functions.size()}];
+  item -= context.functions.size();
+  if (item >= context.nestedBodies.size()) {
+    Id<Declaration> record{item - context.nestedBodies.size()};
+    return "the construction of " + qualifiedName(context, record);
+  }
+  const NestedBody& body = context.nestedBodies[{item}];
   std::string function = qualifiedFunctionName(context, body.function);
   if (!body.isTargeted()) return "the start block in " + function;
   return joinTexts("the handler of ", context.functions[body.event].name, " in ", function);

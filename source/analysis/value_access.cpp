@@ -74,7 +74,6 @@ AccessSummary localSummary(AccessState& state, Id<Local> id) {
       summary.parameters = uint64_t(1) << position;
     }
   }
-  if (state.ignoresLocals) return summary;
   if (const AccessSummary* known = state.locals.find(id)) mergeAccessSummary(summary, *known);
   return summary;
 }
@@ -304,12 +303,13 @@ AccessSummary getFunctionAccessSummary(AccessState& state, Id<Function> id) {
     // A function that returns its own result is opaque.
     state.results.add(id, opaqueSummary());
     Id<Function> caller = std::exchange(state.function, id);
-    bool ignoredLocals = std::exchange(state.ignoresLocals, true);
+    Map<Id<Local>, AccessSummary> callerLocals = std::exchange(state.locals, {});
+    if (mayHoldInterface(state, function.resultType)) summarizeLocals(state);
     for (Id<SyntaxNode> value : function.returnValues) {
       if (value) mergeAccessSummary(result, referencedDecls(state, value));
     }
     state.function = caller;
-    state.ignoresLocals = ignoredLocals;
+    state.locals = std::move(callerLocals);
   } else {
     result = parseAccessSummary(state, id);
   }

@@ -11,6 +11,15 @@
 namespace rung {
 namespace {
 
+/// A record that the program declares, by value or by reference.
+bool isRecordType(const CompilationContext& context, Id<Type> type) {
+  TypeKind kind = context.types[type].kind;
+  if (kind != TypeKind::Struct && kind != TypeKind::Reference) return false;
+  const Declaration& record = context.declarations[context.types[type].declaration];
+  return record.node && (record.kind == DeclarationKind::Record ||
+                         record.kind == DeclarationKind::ReferenceRecord);
+}
+
 void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id<Type> expected) {
   CompilationContext& context = state.context;
   if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
@@ -24,7 +33,23 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id
     addCheckNote(state, error,
                  "the value may be null; use 'if name := value:', or_default or or_fail");
   } else if (typeKindOf(context, actual) == TypeKind::Null) {
-    addCheckNote(state, error, joinTexts("only null(T) can be null"));
+    addCheckNote(state, error, "only null(T) can be null");
+  } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
+    addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
+  } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
+    addCheckNote(state, error, "value() gives what is inside, or null after a failure");
+  } else if (isPlainDeclType(context, expected) &&
+             declaredStructTypeOf(context, expected) == actual) {
+    addCheckNote(state, error, "'&' in front of the value makes a reference to it");
+  } else if (isPlainDeclType(context, actual) &&
+             declaredStructTypeOf(context, actual) == expected) {
+    addCheckNote(state, error, "'*' in front of the reference gives a copy of the value");
+  } else if (typeKindOf(context, expected) == TypeKind::Interface &&
+             !isSpecialNamedType(context, expected) && isRecordType(context, actual)) {
+    const Declaration& record = context.declarations[context.types[actual].declaration];
+    addCheckNote(state, error,
+                 joinTexts("a record that is used as one names it: ", record.name, "(",
+                           typeName(context, expected), "):"));
   }
 }
 
@@ -44,6 +69,12 @@ std::string_view operatorMethodName(TokenKind operation) {
     case TokenKind::GreaterEqual: return lessThanName;
     default: return {};
   }
+}
+
+bool isBitOperation(TokenKind operation) {
+  return operation == TokenKind::Ampersand || operation == TokenKind::Bar ||
+         operation == TokenKind::Caret || operation == TokenKind::ShiftLeft ||
+         operation == TokenKind::ShiftRight;
 }
 
 bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
@@ -124,7 +155,8 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
       state, syntax.location,
       joinTexts("the operator ", tokenKindText(syntax.operation), " does not take ",
                 typeName(context, left), " and ", typeName(context, right)));
-  if (left != right && isNumericType(context, left) && isNumericType(context, right)) {
+  if (left != right && isNumericType(context, left) && isNumericType(context, right) &&
+      !isBitOperation(syntax.operation)) {
     // The side that loses less is converted: to a float, or to the type with more bits.
     bool isFloat = isFloatType(context, left);
     bool convertsLeft = isFloat == isFloatType(context, right)
@@ -142,7 +174,8 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                  joinTexts("write to_text(...) around the ", left == stringType ? "right" : "left",
                            " side"));
   }
-  if ((left == charType && right == stringType) || (left == stringType && right == charType)) {
+  if (!joinsText &&
+      ((left == charType && right == stringType) || (left == stringType && right == charType))) {
     addCheckNote(state, error,
                  "a character is written char(\"a\"), in quotes alone it is a string");
   }

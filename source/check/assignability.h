@@ -24,6 +24,9 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
 /// The function of a record that an operator stands for; empty for operators without one.
 std::string_view operatorMethodName(TokenKind operation);
 
+/// '&', '|', '^' and the shifts, which take whole numbers only.
+bool isBitOperation(TokenKind operation);
+
 /// Resolves an operator between records to a function of theirs. None when there is no such
 /// function. The node is a BinaryExpr or AugmentedAssignStmt whose left side has the type.
 Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);

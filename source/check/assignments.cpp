@@ -22,9 +22,10 @@ void markReassigned(CheckerState& state, Id<Local> local) {
 }
 
 /// Says why a target cannot be written, or remembers what is written.
-void requirePlace(CheckerState& state, Id<SyntaxNode> target) {
+bool requirePlace(CheckerState& state, Id<SyntaxNode> target) {
   PlaceResult place = analyzePlace(state, target, true);
   if (place.isPlace) markLocalMutated(state, place.rootLocal, place.isPlainReceiver);
+  return place.isPlace;
 }
 
 }  // namespace
@@ -53,13 +54,12 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
     case NodeKind::MemberExpr:
     case NodeKind::IndexExpr: {
       Id<Type> type = checkExpression(state, target);
-      bool isCharacter = row.kind == NodeKind::IndexExpr && typeOf(state, row.childA) == stringType;
-      if (isCharacter) {
-        reportCheckError(state, row.location, "the characters of a text cannot be replaced");
-      } else if (!isInvalid(state, type)) {
-        requirePlace(state, target);
+      if (!isInvalid(state, type)) requirePlace(state, target);
+      if (row.kind == NodeKind::IndexExpr && typeOf(state, row.childA) == stringType) {
+        checkExpression(state, value, type);  // no text takes it, whatever it is
+      } else {
+        checkExpressionAs(state, value, type, "the new value");
       }
-      checkExpressionAs(state, value, type, "the new value");
       return;
     }
     default:
@@ -84,10 +84,14 @@ bool checkOperatorAssignment(CheckerState& state, Id<SyntaxNode> statement, Id<T
   Id<Type> wanted = parameters.empty() ? invalidType : context.parameters[parameters[0]].type;
   checkExpressionAs(state, row.childB, wanted, "the value behind the operator");
   Id<Type> result = functionResultType(state, function, row.location);
-  if (result != type && !isInvalid(state, result))
-    reportCheckError(state, row.location,
-                     joinTexts("'", name, "' returns ", typeName(context, result), ", not ",
-                               typeName(context, type)));
+  if (result != type && !isInvalid(state, result)) {
+    Id<Diagnostic> error =
+        reportCheckError(state, row.location,
+                         joinTexts("'", name, "' returns ", typeName(context, result), ", not ",
+                                   typeName(context, type)));
+    addCheckNote(state, error,
+                 joinTexts("'", operatorText(row.operation), "=' stores the result in its target"));
+  }
   return true;
 }
 
@@ -99,12 +103,13 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> value = row.childB;
   Id<Type> type = checkExpression(state, row.childA);
   const NodeInfo& target = factsOf(state, row.childA);
+  bool isWritable = !isInvalid(state, type);
   if (target.resolution == NodeResolution::Local) {
     markReassigned(state, target.local);
-  } else if (!isInvalid(state, type)) {
-    requirePlace(state, row.childA);
+  } else if (isWritable) {
+    isWritable = requirePlace(state, row.childA);
   }
-  if (isInvalid(state, type)) {
+  if (!isWritable) {
     checkExpression(state, value);
     return;
   }
@@ -115,9 +120,8 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   if (checkOperatorAssignment(state, statement, type)) return;
 
   bool isShift = row.operation == TokenKind::ShiftLeft || row.operation == TokenKind::ShiftRight;
-  bool isBitwise = isShift || row.operation == TokenKind::Ampersand ||
-                   row.operation == TokenKind::Bar || row.operation == TokenKind::Caret;
-  if (isBitwise ? !isIntegerType(context, type) : !isNumericType(context, type)) {
+  if (isBitOperation(row.operation) ? !isIntegerType(context, type)
+                                    : !isNumericType(context, type)) {
     reportCheckError(
         state, row.location,
         joinTexts("'", operatorText(row.operation), "=' does not take ", typeName(context, type)));

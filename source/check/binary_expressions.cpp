@@ -65,7 +65,8 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
   if (leftAdapts && rightAdapts) {
     bool hasFloat =
         containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
-    if (hasFloat && !takesFloat(state, expected)) expected = floatType;  // 2 * 1.5
+    if (hasFloat && !isBitOperation(row.operation) && !takesFloat(state, expected))
+      expected = floatType;  // 2 * 1.5
     Id<Type> left = checkExpression(state, row.childA, expected);
     checkExpression(state, row.childB, left);
   } else if (leftAdapts) {
@@ -124,8 +125,7 @@ Id<Type> checkArithmetic(CheckerState& state, Id<SyntaxNode> node, Id<Type> left
     if (isIntegerType(context, left) && isIntegerType(context, right)) return left;
     return reportOperandMismatch(state, node, left, right);
   }
-  bool isBitwise = operation == TokenKind::Ampersand || operation == TokenKind::Bar ||
-                   operation == TokenKind::Caret;
+  bool isBitwise = isBitOperation(operation);
   if (left == right) {
     if (isBitwise ? isIntegerType(context, left) : isNumericType(context, left)) return left;
     if (left == stringType && operation == TokenKind::Plus) return left;

@@ -1,5 +1,6 @@
 #include "check/blocks.h"
 
+#include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/constant_folding.h"
 #include "check/expressions.h"
@@ -60,7 +61,8 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
     setNodeType(state, pattern, subject);
     return;
   }
-  if (isInvalid(state, checkExpressionAs(state, pattern, subject, "the pattern"))) return;
+  Id<Type> type = checkExpression(state, pattern, subject);
+  if (!requireAssignable(state, pattern, subject, "the pattern") || isInvalid(state, type)) return;
   if (!foldConstant(state.context, pattern))
     reportCheckError(state, row.location, "the pattern must be a constant");
 }

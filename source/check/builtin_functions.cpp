@@ -35,7 +35,8 @@ Id<Type> checkFloatArguments(CheckerState& state, Id<SyntaxNode> call, std::stri
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, call).location,
                        joinTexts(name, " takes float or f32, not ", typeName(state.context, type)));
-  addCheckNote(state, error, joinTexts("convert the value: ", name, "(float(value))"));
+  if (isIntegerType(state.context, type))
+    addCheckNote(state, error, joinTexts("convert the value: ", name, "(float(value))"));
   return invalidType;
 }
 

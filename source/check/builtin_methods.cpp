@@ -173,9 +173,11 @@ Id<Type> checkCollectionMethod(CheckerState& state, Id<SyntaxNode> call, Builtin
 }
 
 Id<Type> checkOutcomeMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
-                            std::string_view name, Id<Type> element) {
+                            std::string_view name, Id<Type> outcome) {
   checkFixedArguments(state, call, {}, name);
-  if (!element) return invalidType;
+  Id<SyntaxNode> receiver = nodeOf(state, nodeOf(state, call).childA).childA;
+  if (isInvalid(state, requireStorableType(state, receiver, outcome))) return invalidType;
+  Id<Type> element = rowOf(state, outcome).first;
   if (method == Builtin::OutcomeValue) return optionalResultType(state, call, element);
   return method == Builtin::OutcomeError ? stringType : boolType;
 }
@@ -247,7 +249,7 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
       checkFixedArguments(
           state, call, {method == Builtin::NullableOrDefault ? receiver.first : stringType}, name);
       return receiver.first;
-    case TypeKind::Outcome: return checkOutcomeMethod(state, call, method, name, receiver.first);
+    case TypeKind::Outcome: return checkOutcomeMethod(state, call, method, name, receiverType);
     default: return checkCollectionMethod(state, call, method, name, receiverType);
   }
 }

@@ -90,9 +90,13 @@ Id<Type> checkTypeWordCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
     return type;
   }
   std::string word = typeName(state.context, type);
-  return rejectCall(state, call, callee, joinTexts(word, " has no function '", name, "'"),
-                    isFloat ? joinTexts(word, ".from_bits(...) makes a number from its bits")
-                            : joinTexts("a value is converted with ", word, "(...)"));
+  std::string advice = joinTexts("a value is converted with ", word, "(...)");
+  if (isFloat) advice = joinTexts(word, ".from_bits(...) makes a number from its bits");
+  if (kind == TypeKind::Bool) advice = "a bool comes from a comparison, such as value != 0";
+  if (kind == TypeKind::String) advice = "to_text(value) makes a text of any value";
+  if (state.context.builtinNames.methods.contains(std::pair(kind, name)))
+    advice = joinTexts("it is called on a value: value.", name, "(...)");
+  return rejectCall(state, call, callee, joinTexts(word, " has no function '", name, "'"), advice);
 }
 
 /// "Tools.square(3)": a function that needs no object.
@@ -262,9 +266,11 @@ bool beginsWithModule(CheckerState& state, Id<SyntaxNode> node) {
          classifyModuleName(state, nodeOf(state, node).text) == NameScope::ModuleAlias;
 }
 
+/// A call behind the name of a module makes an object of a type there. None when the receiver is a
+/// value all the same: "limits.Sizes.largest.bits()".
 Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee) {
-  Id<Declaration> owner = resolveQualifiedName(state, nodeOf(state, callee).childA).declaration;
-  if (owner) {
+  Id<SyntaxNode> receiver = nodeOf(state, callee).childA;
+  if (Id<Declaration> owner = resolveQualifiedName(state, receiver).declaration) {
     const Declaration& row = state.context.declarations[owner];
     return rejectCall(
         state, call, callee,
@@ -272,18 +278,14 @@ Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
                   " cannot be called through the name of its module"),
         joinTexts("write: from ", state.context.modules[row.module].name, " import ", row.name));
   }
-  TypeExprResult named = resolveTypeExpr(state, callee, TypeMode::Other);
-  Id<Type> type = named.type;
-  if (isInvalid(state, type)) {
-    checkArgumentValues(state, call);
-    return invalidType;
+  QualifiedName named = resolveQualifiedName(state, callee);
+  if (named.declaration) return checkConstructorCall(state, call, named.declaration);
+  if (!named.reported) {
+    if (!isKind(state, receiver, NodeKind::NameExpr)) return {};
+    checkExpression(state, callee);  // says that the module has no such type
   }
-  const Type& row = rowOf(state, type);
-  if (named.denotesType && (row.kind == TypeKind::Struct || row.kind == TypeKind::Reference ||
-                            row.kind == TypeKind::Interface))
-    return checkConstructorCall(state, call, row.declaration);
-  return rejectCall(state, call, callee, "only types can be called through the name of a module",
-                    "import the type by its name: from module import Type");
+  checkArgumentValues(state, call);
+  return invalidType;
 }
 
 Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
@@ -315,7 +317,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
       return checkStaticCall(state, call, callee, declaration);
     }
   } else if (beginsWithModule(state, receiver)) {
-    return checkModuleCall(state, call, callee);
+    if (Id<Type> type = checkModuleCall(state, call, callee)) return type;
   }
 
   bool isCall = isKind(state, receiver, NodeKind::CallExpr);

@@ -107,9 +107,14 @@ Id<Type> checkConstructorCall(CheckerState& state, Id<SyntaxNode> call,
                                  " can be made; make one of a record "
                                  "that names it in parentheses"));
       break;
-    default:
-      reportCheckError(state, nodeOf(state, call).location,
-                       joinTexts(row.name, " cannot be called"));
+    default: {
+      Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
+                                              joinTexts(row.name, " cannot be called"));
+      if (row.kind == DeclarationKind::Enumeration)
+        addCheckNote(state, error, joinTexts("the members of ", row.name, " are its values"));
+      if (row.kind == DeclarationKind::ForeignBlock)
+        addCheckNote(state, error, joinTexts("its functions can: ", row.name, ".name(...)"));
+    }
   }
   checkArgumentValues(state, call);
   return invalidType;

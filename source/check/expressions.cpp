@@ -220,7 +220,7 @@ Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
   addCheckNote(state, error,
                facts.resolution == NodeResolution::InterfaceCall
                    ? "a function that is called through an interface is not known in advance"
-                   : callNote);
+                   : "only the functions of records run in parallel");
   return invalidType;
 }
 
@@ -298,16 +298,33 @@ Id<Type> requireStorableType(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   return invalidType;
 }
 
+namespace {
+
+/// How a value that has no text can be shown all the same.
+std::string_view adviceForText(const CheckerState& state, Id<Type> type) {
+  constexpr std::string_view ofRecords =
+      "a record has the text that its function 'to_text() -> string' returns";
+  if (isFlaggedDeclTypeB(state.context, type)) return "write *cell for a copy of the shared value";
+  if (isPlainDeclType(state.context, type)) return ofRecords;
+  switch (rowOf(state, type).kind) {
+    case TypeKind::Outcome: return "value() gives what is inside, error() the text of the failure";
+    case TypeKind::Weak: return "'if object := value:' gives the object a name when it is there";
+    case TypeKind::Interface:
+    case TypeKind::Reference: return "print its fields, or call a function that returns a text";
+    case TypeKind::Channel: return "receive() takes a value out of the channel";
+    case TypeKind::Pool: return "go over its objects with 'for'";
+    default: return ofRecords;
+  }
+}
+
+}  // namespace
+
 void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) {
   if (isInvalid(state, type) || isDisplayableType(state.context, type)) return;
-  if (rowOf(state, type).kind == TypeKind::Nothing) {
-    requireStorableType(state, node, type);
-    return;
-  }
+  if (isInvalid(state, requireStorableType(state, node, type))) return;
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
-  addCheckNote(state, error,
-               "a record has the text that its function 'to_text() -> string' returns");
+  addCheckNote(state, error, adviceForText(state, type));
 }
 
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,

@@ -91,6 +91,20 @@ bool takesPairsApart(CheckerState& state, Iteration& iteration) {
   return true;
 }
 
+/// Which source gives the other number of values.
+std::string_view adviceForNames(IterationKind kind) {
+  switch (kind) {
+    case IterationKind::List:
+    case IterationKind::Array: return "list.indexed() gives the position and the element";
+    case IterationKind::String: return "text.characters().indexed() gives the position, too";
+    case IterationKind::Map: return "map.entries() gives the key and the value";
+    case IterationKind::IndexedList:
+    case IterationKind::IndexedArray: return "without indexed() each pass gives the element alone";
+    case IterationKind::MapEntries: return "without entries() each pass gives the key alone";
+    default: return {};
+  }
+}
+
 }  // namespace
 
 void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
@@ -101,10 +115,14 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
     factsOf(state, statement).iteration = uint8_t(iteration.kind);
     if (hasSecondName && takesPairsApart(state, iteration))
       setNodeFact(factsOf(state, statement), NodeFact::DestructuresPairs);
-    if (hasSecondName != bool(iteration.second))
-      reportCheckError(state, row.location,
-                       iteration.second ? "each pass gives 2 values, for which there is 1 name"
-                                        : "each pass gives 1 value, for which there are 2 names");
+    if (hasSecondName != bool(iteration.second)) {
+      Id<Diagnostic> error = reportCheckError(
+          state, row.location,
+          iteration.second ? "each pass gives 2 values, for which there is 1 name"
+                           : "each pass gives 1 value, for which there are 2 names");
+      std::string_view advice = adviceForNames(iteration.kind);
+      if (!advice.empty()) addCheckNote(state, error, advice);
+    }
   }
   const auto declare = [&](Text name, SourceLocation location, Id<Type> type) {
     return declareLocal(state, name, location, type ? type : invalidType);

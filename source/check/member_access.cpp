@@ -102,16 +102,21 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   checkDeclaration(state, record);
   Id<Member> member = findMemberByName(context, record, name);
   if (!member) {
-    if (!findMethodByName(context, record, name)) {
-      Id<Diagnostic> error =
-          reportCheckError(state, nodeOf(state, access).location,
-                           joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
+    if (findMethodByName(context, record, name))
+      return rejectAccess(state, access,
+                          joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, access).location,
+                         joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
+    if (findSecondFunctionByName(state, record, name)) {
+      addCheckNote(state, error,
+                   joinTexts("'", name, "' is an event; 'on object.", name,
+                             "():' runs a block whenever it is emitted"));
+    } else {
       addSimilarNameNote(state, error, name, context.declarations[record].members,
                          [&](Id<Member> other) { return context.members[other].name; });
-      return invalidType;
     }
-    return rejectAccess(state, access,
-                        joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+    return invalidType;
   }
   const Member& field = context.members[member];
   if (field.addedByModule)
@@ -158,6 +163,8 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
                     name));
     case TypeKind::Struct:
     case TypeKind::Reference: return checkRecordField(state, access, type);
+    case TypeKind::Interface:
+      return rejectAccess(state, access, hasNoField(), "an interface has functions only");
     default:
       if (!context.builtinNames.functions.contains(name)) {
         return rejectAccess(state, access, hasNoField());

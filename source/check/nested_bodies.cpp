@@ -45,7 +45,8 @@ Id<Function> resolveEvent(CheckerState& state, Id<SyntaxNode> access, Id<Type> o
   if (isInvalid(state, object)) return {};
   const SyntaxNode& row = nodeOf(state, access);
   const Type& type = rowOf(state, object);
-  if (type.kind != TypeKind::Reference) {
+  if (type.kind != TypeKind::Reference || isFlaggedDeclTypeA(state.context, object) ||
+      isFlaggedDeclTypeB(state.context, object)) {
     Id<Diagnostic> error = reportCheckError(
         state, row.location, joinTexts(typeName(state.context, object), " has no events"));
     addCheckNote(state, error, "events belong to reference records, whose type is written &Name");

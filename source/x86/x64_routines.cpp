@@ -357,7 +357,7 @@ void emitForwardCopy(Routine r) {
   int64_t small = r.jumpIf(X64Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
-  for (int32_t size : {8, 1}) {
+  for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
       emitLoadX64(r.emitter, rax, at(r11), bytes);
       emitStoreX64(r.emitter, rax, at(r10), bytes);
@@ -371,7 +371,7 @@ void emitForwardCopy(Routine r) {
 void emitBackwardCopy(Routine r) {
   r.alu(X64Alu::Add, r10, rcx);
   r.alu(X64Alu::Add, r11, rcx);
-  for (int32_t size : {8, 1}) {
+  for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
       r.subtract(r10, bytes);
       r.subtract(r11, bytes);
@@ -407,7 +407,7 @@ void emitFill(Routine r) {
   int64_t small = r.jumpIf(X64Condition::Below);
   emitProcessorLoop(r, false);
   r.land(small);
-  for (int32_t size : {8, 1}) {
+  for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
       emitStoreX64(r.emitter, rax, at(r10), bytes);
       r.add(r10, bytes);

@@ -16,7 +16,9 @@ Main:
         point.y = 3
         point.y = "a"  # error: the new value must be int, not string
         text = "abc"
-        text[0] = char("x")  # error: the characters of a text cannot be replaced
+        text[0] = char("x")  # error: the characters of a string cannot be changed
+        text[0] = "x"  # error: the characters of a string cannot be changed
+        text[0] += "x"  # error: the characters of a string cannot be changed
         text += 3  # error: the value behind '+=' must be string, not int
         pair = (1, 2)
         pair[0] = 3  # error: the elements of a tuple cannot be changed
@@ -26,6 +28,7 @@ Main:
         nothing = print("a")  # error: this call returns nothing
         missing = null  # error: null needs a type here
         broken = failure("a")  # error: this failure needs a type
+        _cause = failure("a").error()  # error: this failure needs a type
         first, second = 3  # error: several targets need a tuple, not int
         third, _, fifth = (1, 2)  # error: (int, int) has 2 elements for 3 targets
         count, point.y = 5, 6

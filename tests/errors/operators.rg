@@ -40,6 +40,7 @@ Main:
         _mixed = small + 300  # error: 300 does not fit into u8
         _bits = 1.5 & 2.5  # error: the operator '&' does not take float and float
         _shift = 1.5 << 2  # error: the operator '<<' does not take float and float
+        _count = 1 << 2.0  # error: the operator '<<' does not take int and float
         _same = count == "a"  # error: the operator '==' does not take int and string
         _less = "a" < 1  # error: the operator '<' does not take string and int
         _order = true < false  # error: the operator '<' does not take bool and bool

@@ -17,6 +17,8 @@ Main:
         match "a":
             case "a".."b":  # error: a range needs a whole number, not string
                 print("range")
+            case count:  # error: the pattern must be string, not int
+                print("count")
             case "c":
                 print("c")
         match Color.red:  # warning: not every member of Color has a case

@@ -9,6 +9,16 @@ interface Owner:
 interface Tag:
     name() -> string
 
+interface Solid(Shape):
+    weight() -> int
+
+Pebble(Solid):
+    area() -> int:
+        return 1
+
+    weight() -> int:
+        return 1
+
 Early(Shape, Tag):
     area() -> int:
         return 1
@@ -99,6 +109,29 @@ Late(Shape, Tag):
     name() -> string:
         return "late"
 
+Stone(Solid):
+    area() -> int:
+        return 5
+
+    weight() -> int:
+        return 9
+
+Maker:
+    early():
+        shape = Shape
+        shape = Early()
+        return shape
+
+    late():
+        first = Shape
+        second = Shape
+        first = Early()
+        second = Early()
+        for _ in range(2):
+            first = second
+            second = Late()
+        return first
+
 Shelf:
     shape = null(Shape)
 
@@ -122,6 +155,8 @@ Main:
         holder.replaced(Early(), Late())  # error: this value cannot go into a field of Holder
         print(holder - Early())
         print(holder - Late())  # error: this value cannot go into a field of Holder
+        holder.shape = Maker().early()
+        holder.shape = Maker().late()  # error: this value cannot go into a field of Holder
         owner = Owner
         owner = holder
         owner.add(Early())
@@ -133,6 +168,12 @@ Main:
         list.push(Late())  # error: this value cannot go into a field of Holder
         for shape in list:
             holder.add(shape)
+
+        # An element of a derived interface can become one of its base.
+        solids = [Solid]
+        solids.push(Pebble())
+        solids.push(Stone())  # error: this value cannot go into a field of Holder
+        holder.shape = solids[0]
 
         # Values travel through locals, once around the loop for each of them.
         a = Shape

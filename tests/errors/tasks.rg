@@ -45,6 +45,8 @@ Bell:
         off bell.rang
         off bell.missing  # error: Bell has no event 'missing'
         off plain.rang  # error: Plain has no events
+        other = parallel Plain()
+        off other.rang  # error: parallel Plain has no events
         start:
             print(bell is any)  # error: a 'start:' block of Bell cannot use 'bell', which holds a Bell # error: a 'start:' block cannot use 'any', which holds &Any
         runner = Runner

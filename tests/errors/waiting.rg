@@ -46,7 +46,13 @@ Lamp:
     glow():
         print("on")
 
+Kettle:
+    heat = Slow().run(1)
+
 Tools:
+    boil(n=int) -> int:
+        return Kettle().heat + n
+
     sum(n=int) -> int:
         meter = Meter()
         meter += n
@@ -81,6 +87,7 @@ Main:
         parallel [Tools.count(i) for i in range(3)]
         print(parallel [Tools.sum(i) for i in range(3)])  # error: a parallel loop cannot call Tools.sum, which may wait
         parallel [Tools.light(i) for i in range(3)]  # error: a parallel loop cannot call Tools.light, which may wait
+        print(parallel [Tools.boil(i) for i in range(3)])  # error: a parallel loop cannot call Tools.boil, which may wait
         print(parallel [Tools.wait_first(i) for i in range(3)])  # error: a parallel loop cannot call Tools.wait_first, which may wait
         print(step.run(1), Tools.through(2, step), Tools.begin(3))
         print(Point())

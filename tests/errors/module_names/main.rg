@@ -12,7 +12,10 @@ Main:
         _color = shapes.Color.red
         _blue = shapes.Color.blue  # error: the enumeration Color has no member 'blue'
         _call = shapes.Circle.area()  # error: the functions of Circle cannot be called through the name of its module
-        _ = shapes.Color()  # error: only types can be called through the name of a module
+        _ = shapes.Color()  # error: Color cannot be called
+        _ = shapes.Gate()  # error: Gate is a reference record, because it has a 'destroy'
+        _ = &shapes.Gate()
+        print(shapes.Limits.ratio.bits())
         _direct = Circle.unit()
         _module = shapes  # error: 'shapes' is a module, not a value
         _path = files.Reader()

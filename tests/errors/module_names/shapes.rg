@@ -3,6 +3,7 @@ enum Color:
 
 Limits:
     size = 3
+    ratio = 0.5
 
 Circle:
     radius = 1.0
@@ -10,3 +11,7 @@ Circle:
         return self.radius
     unit() -> int:
         return 1
+
+Gate:
+    destroy():
+        print("closed")

@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "lir/control_flow.h"
+#include "lir/low_ir_builder.h"
+#include "lir/low_ir_verifier.h"
+#include "liropt/lir_optimizer.h"
+
+namespace rung {
+namespace {
+
+constexpr LirValueType int64Type = LirValueType::Int64;
+
+/// A module with one function of integers, whose first block is current.
+struct Program {
+  LowIrModule module;
+  Id<LirFunction> function{};
+
+  explicit Program(size_t parameters) {
+    std::vector<LirValueType> types(parameters, int64Type);
+    function = lirNewFunction(module, Text("tested"), types, int64Type);
+    module.functions[function].keep = true;
+    lirSetFunction(module, function);
+  }
+  Id<LirNode> parameter(int64_t index) { return lirParam(module, index, int64Type); }
+  Id<LirNode> number(int64_t value) { return lirIntConst(module, int64Type, value); }
+  Id<LirNode> binary(LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, kind, int64Type, a, b);
+  }
+  Id<LirNode> less(Id<LirNode> a, Id<LirNode> b) {
+    return lirIntCompare(module, LirCompareCode::SignedLess, a, b);
+  }
+  Id<LirNode> equal(Id<LirNode> a, int64_t b) {
+    return lirIntCompare(module, LirCompareCode::Equal, a, number(b));
+  }
+  void begin(Id<LirBlock> block) { module.currentBlock = block; }
+  void optimize(const LirOptimizerOptions& options = {}) {
+    EXPECT_EQ(verifyLowIr(module), "");
+    runLirOptimizer(module, options);
+    EXPECT_EQ(verifyLowIr(module), "");
+  }
+  std::vector<Id<LirBlock>>& blocks() { return module.functions[function].blocks; }
+  /// The positions of the blocks that hold a node of the kind, once for each node.
+  std::vector<size_t> find(LirOpKind kind) {
+    std::vector<size_t> found;
+    for (size_t block = 0; block < blocks().size(); block++) {
+      for (Id<LirNode> node : module.blocks[blocks()[block]].nodes) {
+        if (module.nodes[node].kind == kind) found.push_back(block);
+      }
+    }
+    return found;
+  }
+};
+
+}  // namespace
+
+TEST(LowLevelOptimizer, RecursionInTailPositionBecomesALoop) {
+  Program p(1);
+  Id<LirNode> n = p.parameter(0);
+  Id<LirBlock> end = lirNewBlock(p.module);
+  Id<LirBlock> again = lirNewBlock(p.module);
+  lirCondBranch(p.module, p.equal(n, 0), end, again);
+  p.begin(end);
+  lirReturn(p.module, p.number(0));
+  p.begin(again);
+  Id<LirNode> rest =
+      lirCallFunction(p.module, p.function, {p.binary(LirOpKind::Subtract, n, p.number(1))});
+  lirReturn(p.module, p.binary(LirOpKind::Add, rest, n));
+  p.optimize();
+  EXPECT_TRUE(p.find(LirOpKind::Call).empty());
+  EXPECT_FALSE(p.find(LirOpKind::Phi).empty());
+}
+
+TEST(LowLevelOptimizer, DenseTestsBecomeASwitch) {
+  for (bool isDense : {true, false}) {
+    Program p(1);
+    Id<LirNode> n = p.parameter(0);
+    for (int64_t i = 0; i < 5; i++) {
+      Id<LirBlock> match = lirNewBlock(p.module);
+      Id<LirBlock> next = lirNewBlock(p.module);
+      lirCondBranch(p.module, p.equal(n, isDense ? 200 + i : i * 100), match, next);
+      p.begin(match);
+      lirReturn(p.module, p.binary(LirOpKind::Multiply, n, p.number(i + 7)));
+      p.begin(next);
+    }
+    lirReturn(p.module, p.number(-1));
+    p.optimize({.makeSwitches = true});
+    EXPECT_EQ(p.find(LirOpKind::Switch).size(), isDense ? 1U : 0U);
+  }
+}
+
+TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
+  Program p(3);
+  Id<LirNode> limit = p.parameter(0);
+  Id<LirNode> a = p.parameter(1);
+  Id<LirNode> b = p.parameter(2);
+  Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
+  lirStore(p.module, int64Type, p.number(0), count);
+  Id<LirBlock> test = lirNewBlock(p.module);
+  Id<LirBlock> body = lirNewBlock(p.module);
+  Id<LirBlock> end = lirNewBlock(p.module);
+  lirBranch(p.module, test);
+  p.begin(test);
+  lirCondBranch(p.module, p.less(lirLoad(p.module, int64Type, count), limit), body, end);
+  p.begin(body);
+  Id<LirNode> step = p.binary(LirOpKind::Multiply, a, b);
+  lirStore(p.module, int64Type, p.binary(LirOpKind::Add, lirLoad(p.module, int64Type, count), step),
+           count);
+  lirBranch(p.module, test);
+  p.begin(end);
+  lirReturn(p.module, lirLoad(p.module, int64Type, count));
+  p.optimize();
+
+  EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
+  BlockEdges successors = blockSuccessors(p.module, p.function);
+  BlockEdges predecessors = reversedEdges(successors);
+  std::vector<NaturalLoop> loops =
+      findLoops(computeDominators(successors, predecessors), successors, predecessors);
+  ASSERT_EQ(loops.size(), 1U);
+  for (size_t block : p.find(LirOpKind::Multiply)) EXPECT_FALSE(loops[0].contains[block]);
+}
+
+TEST(LowLevelOptimizer, SmallRecordsBecomeValues) {
+  Program p(2);
+  Id<LirNode> first = p.parameter(0);
+  Id<LirNode> second = p.parameter(1);
+  Id<LirNode> record = lirNewStackSlot(p.module, 24, 8);
+  Id<LirNode> copy = lirNewStackSlot(p.module, 24, 8);
+  lirFill(p.module, record, 24, 0);
+  lirStore(p.module, int64Type, first, record);
+  lirStore(p.module, int64Type, second, lirAddOffset(p.module, record, 16));
+  lirCopy(p.module, copy, record, 24);
+  Id<LirNode> sum = p.binary(LirOpKind::Add, lirLoad(p.module, int64Type, copy),
+                             lirLoad(p.module, int64Type, lirAddOffset(p.module, copy, 16)));
+  lirReturn(p.module, sum);
+  p.optimize();
+  EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
+  EXPECT_TRUE(p.find(LirOpKind::Load).empty());
+}
+
+TEST(LowLevelOptimizer, OrdinaryBuildsKeepCallsAndTheirOrder) {
+  Program p(1);
+  Id<LirNode> local = lirNewStackSlot(p.module, 8, 8);
+  lirStore(p.module, int64Type, p.parameter(0), local);
+  Id<LirNode> result = lirCallFunction(p.module, p.function, {lirLoad(p.module, int64Type, local)});
+  lirReturn(p.module, result);
+  promoteLocals(p.module);
+  EXPECT_EQ(verifyLowIr(p.module), "");
+  EXPECT_EQ(p.find(LirOpKind::Call).size(), 1U);
+  EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
+}
+
+}  // namespace rung
