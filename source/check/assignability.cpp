@@ -20,9 +20,24 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
                          record.kind == DeclarationKind::ReferenceRecord);
 }
 
+/// What to write where a value stands in place of a test.
+std::string_view adviceForTest(const CompilationContext& context, Id<Type> actual) {
+  TypeKind kind = typeKindOf(context, actual);
+  if (kind == TypeKind::Nullable || kind == TypeKind::Weak)
+    return "'if name := value:' runs when there is a value, and gives it a name";
+  if (kind == TypeKind::Outcome) return "succeeded() tells whether there is a value";
+  if (isNumericType(context, actual)) return "write a comparison, such as value != 0";
+  if (kind == TypeKind::String || isCollectionType(context, actual))
+    return "write a comparison, such as length(value) > 0";
+  return {};
+}
+
 void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id<Type> expected) {
   CompilationContext& context = state.context;
-  if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
+  if (expected == boolType) {
+    std::string_view advice = adviceForTest(context, actual);
+    if (!advice.empty()) addCheckNote(state, error, advice);
+  } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
     addCheckNote(state, error,
@@ -186,6 +201,11 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   }
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
+  std::string_view method = operatorMethodName(syntax.operation);
+  if (!isEquality && !method.empty() && isPlainDeclStructType(context, left)) {
+    addCheckNote(state, error,
+                 joinTexts("records have this operator when they have a function '", method, "'"));
+  }
   if (!isEquality || left != right || typeKindOf(context, left) != TypeKind::Struct ||
       isTupleType(context, left)) {
     return invalidType;

@@ -86,9 +86,13 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
   TypeKind kind = rowOf(state, type).kind;
   bool hasLength = kind == TypeKind::String || kind == TypeKind::Array ||
                    isCollectionType(context, type) || isTupleType(context, type);
-  if (!hasLength)
-    reportCheckError(state, nodeOf(state, call).location,
-                     joinTexts(typeName(context, type), " has no length"));
+  if (!hasLength) {
+    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
+                                            joinTexts(typeName(context, type), " has no length"));
+    if (kind == TypeKind::Nullable)
+      addCheckNote(state, error,
+                   "the value may be null; 'if name := value:' gives it a name when it is not");
+  }
   return intType;
 }
 

@@ -16,6 +16,7 @@ void checkInterface(CheckerState& state, Id<Declaration> id, Id<Declaration> int
   const Declaration& required = context.declarations[interface];
   for (Id<Function> function : required.functions) {
     Text name = context.functions[function].name;
+    if (findMethodByName(context, interface, name) != function) continue;  // reported there
     Id<Function> own = findMethodByName(context, id, name);
     if (!own) {
       Id<Diagnostic> error =

@@ -10,6 +10,7 @@
 #include "loader/program_loading.h"
 #include "model/intrinsics.h"
 #include "model/type_queries.h"
+#include "platform/platform.h"
 #include "vm/host_functions.h"
 
 // The built-in library and the compiler are written against each other. Here the library is loaded
@@ -50,7 +51,9 @@ struct LoadedLibrary {
   CompilationContext context{diagnostics};
 
   explicit LoadedLibrary(const TargetRecord& target) {
-    std::string path = testing::TempDir() + "library_contract.rg";
+    std::string folder =
+        platform::createPrivateDirectory(platform::temporaryDirectory(), "contract-test-");
+    std::string path = folder + "/main.rg";
     std::ofstream(path) << "Main:\n    init(args=[string]):\n        pass\n";
     context.target.platform = target.platform;
     context.target.architecture = target.architecture;
@@ -62,6 +65,7 @@ struct LoadedLibrary {
       CheckerState checker(context);
       checkProgram(checker);
     }
+    platform::deleteTree(folder);
     for (const Diagnostic& diagnostic : diagnostics.diagnostics) {
       if (diagnostic.kind == DiagnosticKind::Error) ADD_FAILURE() << diagnostic.message;
     }

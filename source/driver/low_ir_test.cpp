@@ -10,6 +10,7 @@
 #include "lir/lower/reachability.h"
 #include "lir/symbol_names.h"
 #include "model/declaration_queries.h"
+#include "platform/platform.h"
 
 namespace rung {
 namespace {
@@ -188,7 +189,9 @@ TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
 }
 
 TEST(LibraryBuild, ExportsFunctionsWithTheirHeader) {
-  std::string path = testing::TempDir() + "low_level_library.rg";
+  std::string folder =
+      platform::createPrivateDirectory(platform::temporaryDirectory(), "library-test-");
+  std::string path = folder + "/main.rg";
   std::ofstream(path) << librarySource;
   const struct {
     Platform platform;
@@ -243,6 +246,7 @@ void shapes_free_text(const char *text);
 #endif
 )");
   }
+  platform::deleteTree(folder);
 }
 
 }  // namespace rung

@@ -7,6 +7,11 @@ interface Shape(Named):
 
 interface Loop(Loop):  # error: the interface Loop cannot build on itself
     turn()
+    turn(by=int)  # error: the name 'turn' is already taken
+
+Wheel(Loop):
+    turn():
+        pass
 
 Circle(Shape):
     name() -> string:
