@@ -276,7 +276,9 @@ TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
   declared.add(Text("thread_trampoline"));
   for (int i = 0; i <= int(Intrinsic::Last); i++) {
     const IntrinsicRow& row = intrinsicRow(Intrinsic(i));
-    if (row.reserved) EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;
+    if (row.reserved) {
+      EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;
+    }
   }
 }
 

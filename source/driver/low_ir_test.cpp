@@ -182,7 +182,9 @@ TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   for (int64_t i = 3; i + 1 < count; i += 2) {
     EXPECT_EQ(name(i + 1), joinTexts(layoutPrefix, name(i).substr(3)));
     EXPECT_NE(word(32 + 24 * (i + 1)), 0);
-    if (i > 3) EXPECT_LT(name(i - 2), name(i));
+    if (i > 3) {
+      EXPECT_LT(name(i - 2), name(i));
+    }
   }
   // The fixed names and one of each pair have an address.
   EXPECT_EQ(int64_t(table.relocations.size()), 3 + (count - 4) / 2);

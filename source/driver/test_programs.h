@@ -28,6 +28,7 @@ inline std::vector<std::string> listTestPrograms() {
       if (std::filesystem::exists(path)) programs.push_back(path);
     }
   }
+  programs.push_back((root / "tests/failures/main.rg").string());
   std::sort(programs.begin(), programs.end());
   return programs;
 }

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "platform/platform.h"
 #include "support/kind_table.h"
 
 namespace rung {
@@ -307,7 +308,7 @@ TEST(Parser, ReportsEveryBrokenStatementOnce) {
       "20:8 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
 }
 
-TEST(Parser, LimitsNesting) {
+void checkNestingLimits() {
   const struct {
     std::string text;
     int64_t errors;
@@ -324,6 +325,14 @@ TEST(Parser, LimitsNesting) {
   std::string sum = "A:\n    a = 1";
   for (int i = 0; i < 20'000; i++) sum += " + 1";
   EXPECT_EQ(Parse(sum).diagnostics.errorCount, 1);
+}
+
+// The compiler works on a large stack, too.
+TEST(Parser, LimitsNesting) {
+  platform::runOnLargeStack(size_t(1) << 30, [] {
+    checkNestingLimits();
+    return 0;
+  });
 }
 
 }  // namespace

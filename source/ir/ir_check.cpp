@@ -16,10 +16,10 @@ struct IrCheckState {
   AnalysisState& analysis;
   /// The function calls, directly or through others, one that has no body here.
   Column<IrFunction, bool> reachesBodyless{};
-  Map<Id<Type>, std::vector<Id<Type>>> reachableTypes{};
+  Map<Id<Type>, Set<Id<Type>>> reachableTypes{};
 };
 
-/// Stands for any type in lists of types.
+/// Stands for any type in sets of types.
 constexpr Id<Type> anyType{-2};
 
 /// Where an address comes from.
@@ -38,7 +38,6 @@ struct OriginStart {
 struct Effects {
   FunctionEffects callees;
   std::vector<AbstractLocation> locations{};
-  std::vector<Id<Type>> changedTypes{};  // containers of these types may change
 };
 
 void addOnce(auto& list, auto value) {
@@ -77,9 +76,8 @@ OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t
 }
 
 /// Adds the types whose values can be reached from a value of the type.
-void collectReachableTypes(const IrCheckState& state, Id<Type> type, std::vector<Id<Type>>& list) {
-  if (!type || std::find(list.begin(), list.end(), type) != list.end()) return;
-  list.push_back(type);
+void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type>>& types) {
+  if (!type || !types.add(type)) return;
   const AnalysisState& analysis = state.analysis;
   const Type& row = analysis.context.types[type];
   switch (row.kind) {
@@ -90,69 +88,65 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, std::vector
     case TypeKind::Address:
     case TypeKind::Channel:
     case TypeKind::Weak:
-    case TypeKind::Pool: return collectReachableTypes(state, row.first, list);
+    case TypeKind::Pool: return collectReachableTypes(state, row.first, types);
     case TypeKind::Map:
-      collectReachableTypes(state, row.first, list);
-      return collectReachableTypes(state, row.second, list);
+      collectReachableTypes(state, row.first, types);
+      return collectReachableTypes(state, row.second, types);
     case TypeKind::Struct:
     case TypeKind::Reference: {
       if (!row.declaration) return;
       const Declaration& declaration = analysis.context.declarations[row.declaration];
       // A handler of an event can do anything.
-      if (!declaration.events.empty()) addOnce(list, anyType);
+      if (!declaration.events.empty()) types.add(anyType);
       for (Id<Member> member : declaration.members) {
-        collectReachableTypes(state, analysis.context.members[member].type, list);
+        collectReachableTypes(state, analysis.context.members[member].type, types);
       }
       return;
     }
     case TypeKind::Interface: {
       if (!row.declaration ||
           analysis.context.declarations[row.declaration].kind == DeclarationKind::Callback) {
-        return addOnce(list, anyType);
+        types.add(anyType);
+        return;
       }
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
       for (const IrImplementation& implementation : analysis.program.implementations) {
         if (implementation.interface == interface) {
-          collectReachableTypes(state, implementation.type, list);
+          collectReachableTypes(state, implementation.type, types);
         }
       }
       return;
     }
-    case TypeKind::Registration: return addOnce(list, anyType);
+    case TypeKind::Registration: types.add(anyType); return;
     default: return;
   }
 }
 
-void addReachableTypes(IrCheckState& state, Id<Type> type, std::vector<Id<Type>>& list) {
-  if (!state.reachableTypes.contains(type)) {
-    std::vector<Id<Type>> types;
-    collectReachableTypes(state, type, types);
-    state.reachableTypes.add(type, std::move(types));
+bool reachesContainer(IrCheckState& state, Id<Type> from, Id<Type> container) {
+  if (!state.reachableTypes.contains(from)) {
+    Set<Id<Type>> types;
+    collectReachableTypes(state, from, types);
+    state.reachableTypes.add(from, std::move(types));
   }
-  for (Id<Type> reached : *state.reachableTypes.find(type)) addOnce(list, reached);
+  const Set<Id<Type>>& types = *state.reachableTypes.find(from);
+  return types.contains(container) || types.contains(anyType);
 }
 
-void addChangedTypes(IrCheckState& state, Id<IrNode> id, std::vector<Id<Type>>& list) {
+/// Whether a node, with all that it calls, gets hold of containers of the type and may change them.
+bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) {
   const AnalysisState& analysis = state.analysis;
-  const IrNode& node = analysis.program.nodes[id];
   std::span<const Id<IrLocal>> operands = irOperands(analysis.program, id);
-  switch (node.kind) {
+  switch (analysis.program.nodes[id].kind) {
     case IrNodeKind::Call:
     case IrNodeKind::CallSlot:
     case IrNodeKind::CallForeign:
-      for (Id<IrLocal> operand : operands) {
-        addReachableTypes(state, currentLocalType(analysis, operand), list);
-      }
-      return;
-    case IrNodeKind::CallValue: return addOnce(list, anyType);
-    case IrNodeKind::Builtin: {
-      if (operands.empty()) return;
-      Id<Type> type = currentLocalType(analysis, operands[0]);
-      TypeKind kind = analysisTypeKind(analysis, type);
-      if (kind == TypeKind::List || kind == TypeKind::Map) addOnce(list, type);
-      return;
-    }
-    default: return;
+      return std::any_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
+        return reachesContainer(state, currentLocalType(analysis, operand), container);
+      });
+    case IrNodeKind::CallValue: return true;
+    case IrNodeKind::Builtin:
+      return !operands.empty() && currentLocalType(analysis, operands[0]) == container;
+    default: return false;
   }
 }
 
@@ -163,7 +157,6 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
   int flags = 0;
   for (Id<IrNode> node : nodes) {
     flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
-    addChangedTypes(state, node, effects.changedTypes);
   }
   effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
   effects.callees.runsTasks = (flags & mayRunTasks) != 0;
@@ -174,7 +167,6 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
   if (effects.callees.runsTasks && analysis.registrationSeen) {
     mergeEffects(effects.callees, analysis.registeredEffects);
     effects.callees.isOpaque |= analysis.reachableFromRegistered[analysis.currentFunction];
-    addOnce(effects.changedTypes, anyType);
   }
   return effects;
 }
@@ -315,13 +307,15 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
   Effects effects = summarizeNodeRange(state, range);
   for (Id<IrLocal> container : origin.containers) {
     Id<Type> type = currentLocalType(analysis, container);
-    auto isChanged = [&](Id<Type> candidate) {
-      return std::find(effects.changedTypes.begin(), effects.changedTypes.end(), candidate) !=
-             effects.changedTypes.end();
-    };
-    if (!effects.callees.isOpaque && !isLocationWritten(state, effects, shapeLocation(type)))
+    if (!effects.callees.isOpaque && !isLocationWritten(state, effects, shapeLocation(type))) {
       continue;
-    if (!isChanged(type) && !isChanged(anyType)) continue;
+    }
+    // Tasks that run meanwhile may hold any container.
+    bool isChanged = (effects.callees.runsTasks && analysis.registrationSeen) ||
+                     std::any_of(range.begin(), range.end(), [&](Id<IrNode> id) {
+                       return mayChangeContainer(state, id, type);
+                     });
+    if (!isChanged) continue;
     Id<Diagnostic> error = reportError(
         analysis.context.diagnostics, node.location,
         joinTexts("this call works on an element of a ", typeName(analysis.context, type),

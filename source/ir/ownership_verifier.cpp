@@ -37,6 +37,7 @@ struct Search {
   std::vector<bool> isCounted{};                // by local
   std::vector<Id<IrLocal>> addressedLocal{};    // by local: the local that an address points into
   std::vector<std::vector<bool>> liveLocals{};  // by block, at its start
+  std::vector<bool> endsInFailure{};            // by block: all ways from there end the program
   std::vector<std::vector<std::vector<int32_t>>> seen{};  // by block: states as numbers
   std::optional<OwnershipFault> fault{};
 };
@@ -84,6 +85,26 @@ void findLiveLocals(Search& search) {
       if (live == search.liveLocals[size_t(block)]) continue;
       search.liveLocals[size_t(block)] = std::move(live);
       hasChanged = true;
+    }
+  }
+}
+
+void findFailures(Search& search) {
+  int32_t blocks = int32_t(search.function.blocks.size());
+  search.endsInFailure.assign(size_t(blocks), false);
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (int32_t block = blocks - 1; block >= 0; block--) {
+      std::span<const Id<IrNode>> nodes = nodesOf(search, block);
+      if (nodes.empty() || search.endsInFailure[size_t(block)]) continue;
+      IrNodeKind last = nodeOf(search, nodes.back()).kind;
+      std::vector<int32_t> next = successorsOf(search, block);
+      search.endsInFailure[size_t(block)] =
+          last == IrNodeKind::Unreachable ||
+          (!next.empty() && std::all_of(next.begin(), next.end(), [&](int32_t successor) {
+            return search.endsInFailure[size_t(successor)];
+          }));
+      hasChanged |= search.endsInFailure[size_t(block)];
     }
   }
 }
@@ -307,7 +328,7 @@ std::vector<int32_t> normalise(Search& search, PathState& state, int32_t block, 
     }
     key.push_back(value);
   }
-  for (size_t i = 0; i < numbers.size(); i++) {
+  for (size_t i = 0; i < numbers.size() && !search.endsInFailure[size_t(block)]; i++) {
     if (numbers[i] == noValue && state.tracked[i].count != 0) {
       report(search, from, "leaves its block with a reference that nobody releases");
     }
@@ -372,6 +393,7 @@ std::optional<OwnershipFault> findOwnershipFault(const CompilationContext& conte
   }
   findAddressedLocals(search);
   findLiveLocals(search);
+  findFailures(search);
   search.seen.resize(function.blocks.size());
   followPaths(search, std::move(start));
   return std::move(search.fault);

@@ -11,7 +11,7 @@ int64_t usualAlignment(ElfSegmentType type, ElfWidth width) {
 }  // namespace
 
 void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
-  for (int64_t i = 0; i < size; i++) bytes.push_back(uint8_t(uint64_t(value) >> (i * 8)));
+  for (int64_t i = 0; i < size; i++) bytes.push_back(i < 8 ? uint8_t(uint64_t(value) >> (i * 8)) : 0);
 }
 
 void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {

@@ -148,8 +148,8 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
     append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
             readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
   }
-  uint32_t codeFlags = movesAddressesIn(writer, SectionKind::Code) ? ElfWritable : 0;
-  uint32_t readOnlyFlags = movesAddressesIn(writer, SectionKind::ReadOnlyData) ? ElfWritable : 0;
+  uint32_t codeFlags = movesAddressesIn(writer, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
+  uint32_t readOnlyFlags = movesAddressesIn(writer, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
   int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
   append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0, writer.baseAddress,
           layout.codeEnd, layout.codeEnd});

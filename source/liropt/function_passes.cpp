@@ -61,6 +61,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
+  if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);
   if (removeRedundantLoads(optimizer)) {
@@ -72,6 +73,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   again |= hoistLoopInvariants(optimizer);
   again |= optimizer.options.rotateLoops && rotateLoops(optimizer);
   if (again) simplifyToFixpoint(optimizer);
+  if (mergeNoReturnCallBlocks(optimizer)) simplifyToFixpoint(optimizer);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

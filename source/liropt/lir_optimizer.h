@@ -7,15 +7,6 @@
 
 namespace rung {
 
-/// What the optimiser knows of a pointer that a function gets as a parameter.
-struct ParameterSummary {
-  bool readOnly = false;     // the function never writes through it
-  bool escapes = true;       // its address may outlive the call
-  int64_t writtenBytes = 0;  // how many bytes are written before anything is read; 0: unknown
-};
-
-enum class ReferenceRole : uint8_t { None, Retain, Release };
-
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
@@ -24,9 +15,6 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
-  std::vector<ParameterSummary> parameters;
-  ReferenceRole role = ReferenceRole::None;
-  int32_t pairId = -1;  // retains and releases that undo each other have the same one
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -72,9 +60,6 @@ struct LirOptimizer {
   Column<LirNode, int32_t> mark{};             // work space of one pass at a time
   int32_t lastMark = 0;                        // so that `mark` need not be cleared
   std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
-  Id<LirFunction> stringAppend{};              // looked up once
-  Map<Id<LirFunction>, int> listPushSizes{};
-  Id<LirFunction> listReserve{};
 };
 
 /// Rewrites the module so that it does the same in less time.

@@ -11,12 +11,6 @@ void removeUnreachableFunctions(LirOptimizer& optimizer);
 void countCallSites(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
-/// Fills `parameters`, `role` and `pairId`.
-void analyzeParameters(LirOptimizer& optimizer);
-/// Calls functions of dispatch tables directly where there is only one choice, or two.
-void devirtualizeCalls(LirOptimizer& optimizer);
-/// Lets functions that do the same share one body. Needs `isOpaque`.
-void mergeIdenticalFunctions(LirOptimizer& optimizer);
 
 /// Functions that generated code of the back ends calls, and that must stay as they are.
 bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function);

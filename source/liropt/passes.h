@@ -31,8 +31,6 @@ bool foldConstants(LirOptimizer& optimizer);
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
-/// Marks divisions of numbers that cannot be negative, and decides conditions by those before them.
-bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
 
@@ -43,8 +41,6 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
-/// Removes copies, stores and fills of stack slots that make no difference.
-bool optimizeSlotMemory(LirOptimizer& optimizer);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
 /// An access to memory of the width of a type.
@@ -62,8 +58,6 @@ bool mergeRangeChecks(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
-/// Converts one branch whose sides only compute values.
-bool convertBranchesToSelects(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
 /// Moves the test of one loop from its start to its end.
@@ -81,8 +75,6 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
-bool specializeStringAppends(LirOptimizer& optimizer);
-bool specializeListPushes(LirOptimizer& optimizer);
 
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);

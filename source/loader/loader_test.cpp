@@ -98,9 +98,10 @@ TEST(Loader, LoadsModulesBehindTheirImports) {
 }
 
 TEST(Loader, OrdersDeclarationsByUse) {
-  Load load(
-      {{"main.rg",
-        "A:\n    f():\n        C()\nB:\n    b = 0\nC:\n    c = D()\nD:\n    f():\n        D()\n"}});
+  const std::vector<File> files = {
+      {"main.rg",
+       "A:\n    f():\n        C()\nB:\n    b = 0\nC:\n    c = D()\nD:\n    f():\n        D()\n"}};
+  Load load(files);
   EXPECT_EQ(load.errors(), "");
   EXPECT_EQ(load.declarations("main"), "B .b\nD f()\nC .c\nA f()\n");
 }

@@ -26,7 +26,9 @@ TEST(Table, RowsStayInPlaceAndRegionsAreReused) {
     for (int i = 1; i < 100000; i++) items.add({std::to_string(i)});
     EXPECT_EQ(first.name, "first");
     EXPECT_EQ(items.last().name, "99999");
-    if (round > 0) EXPECT_EQ(place, &first);
+    if (round > 0) {
+      EXPECT_EQ(place, &first);
+    }
     place = &first;
     EXPECT_EXIT((void)items[Id<Item>{}], testing::ExitedWithCode(checkExitCode), "no such row");
   }
@@ -47,7 +49,9 @@ TEST(Map, KeepsTheOrderOfInsertionThroughRemovals) {
   Map<std::string, int> map;
   for (int i = 0; i < 1000; i++) map[std::to_string(i)] = i;
   for (int i = 0; i < 1000; i++) {
-    if (i % 3 != 0) EXPECT_TRUE(map.remove(std::to_string(i)));
+    if (i % 3 != 0) {
+      EXPECT_TRUE(map.remove(std::to_string(i)));
+    }
   }
   EXPECT_FALSE(map.remove("1"));
   EXPECT_FALSE(map.add("3", 0));

@@ -46,10 +46,6 @@ void visitParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Visit v
   }
 }
 
-Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
-  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
-}
-
 Id<LirNode> arrayLength(CodegenState& state, Id<Type> type) {
   return lirIntConst(state.module, Int64, state.context.types[type].count);
 }

@@ -27,10 +27,6 @@ void declareInitializer(CodegenState& state) {
                    LirLinkage::Unique);
 }
 
-Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
-  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
-}
-
 void storeInRuntimeBlock(CodegenState& state, int64_t offset, Id<LirFunction> function) {
   Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
   lirStore(state.module, Pointer, functionAddress(state, function), place);

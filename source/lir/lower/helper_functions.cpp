@@ -34,6 +34,10 @@ Id<LirNode> constInt64(CodegenState& state, int64_t value) {
   return lirIntConst(state.module, LirValueType::Int64, value);
 }
 
+Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
+  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
+}
+
 Id<LirSymbol> interfaceGlobal(CodegenState& state, Id<IrCallback> callback) {
   Text name(joinTexts(callbackRegistryPrefix, interfaceTypeText(state, callback)));
   return getNamedGlobal(state, name, callbackRegistrySize);

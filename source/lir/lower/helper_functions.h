@@ -12,6 +12,7 @@ Id<LirFunction> beginHelperFunction(CodegenState& state, Text name,
 void endHelperFunction(CodegenState& state);
 
 Id<LirNode> constInt64(CodegenState& state, int64_t value);
+Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function);
 
 /// The data in which the library keeps the callbacks of an interface that foreign code calls.
 Id<LirSymbol> interfaceGlobal(CodegenState& state, Id<IrCallback> callback);

@@ -4,6 +4,7 @@
 
 #include "lir/lower/aggregate_helpers.h"
 #include "lir/lower/branching.h"
+#include "lir/lower/builtin_operations.h"
 #include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
@@ -30,10 +31,6 @@ Id<LirNode> int64(CodegenState& state, int64_t value) {
   return lirIntConst(state.module, Int64, value);
 }
 
-Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
-  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
-}
-
 /// The arguments of a call into another thread, and where they stand in its record.
 struct TaskCall {
   Id<IrFunction> function{};
@@ -42,24 +39,6 @@ struct TaskCall {
   std::vector<int64_t> offsets;
   int64_t resultOffset = TaskRecordLayout::arguments;
 };
-
-/// The first argument of a function that gets its receiver by address.
-bool isReceiverByAddress(const CodegenState& state, Id<IrFunction> id, size_t argument) {
-  const IrFunction& function = state.program.functions[id];
-  return argument == 0 && function.hasReceiver &&
-         typeKindOf(state.context, function.locals[0].type) == TypeKind::Address;
-}
-
-Id<LirNode> taskArgument(CodegenState& state, const TaskCall& call, size_t i, Id<LirNode> place) {
-  Id<Type> type = call.types[i];
-  if (!isReceiverByAddress(state, call.function, i)) return argumentValue(state, place, type);
-  TypeKind kind = typeKindOf(state.context, type);
-  if (kind == TypeKind::Address) return lirLoad(state.module, Pointer, place);
-  if (kind == TypeKind::Reference && isBoxedRecordType(state, type)) {
-    return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), ObjectLayout::fields);
-  }
-  return place;
-}
 
 /// What the other thread runs: (record).
 Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
@@ -76,7 +55,7 @@ Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
   std::vector<Id<LirNode>> arguments;
   for (size_t i = 0; i < call.types.size(); i++) {
     places.push_back(lirAddOffset(module, record, call.offsets[i]));
-    arguments.push_back(taskArgument(state, call, i, places[i]));
+    arguments.push_back(taskArgument(state, call.function, i, call.types[i], places[i]));
   }
   Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
   Id<Type> resultType = function.resultType;

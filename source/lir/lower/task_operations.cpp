@@ -10,13 +10,12 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
+#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
 
 constexpr LirValueType int64 = LirValueType::Int64;
-
-int64_t roundUpToWord(int64_t size) { return (size + 7) / 8 * 8; }
 
 void lowerTaskStart(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
@@ -26,7 +25,7 @@ void lowerTaskStart(CodegenState& state, const IrNode& node) {
   for (int i = 0; i < node.operands.count; i++) {
     types.push_back(operandType(state, node, i));
     offsets.push_back(size);
-    size += roundUpToWord(typeSizeOf(state, types.back()));
+    size += alignUp(typeSizeOf(state, types.back()), 8);
   }
   Id<LirNode> block = callRuntimeFunction(state, RuntimeFunction::MemoryAlloc,
                                           {constInt64(state, std::max<int64_t>(size, 8))});
@@ -66,7 +65,8 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   module.currentBlock = next;
 }
 
-/// An argument of a task as its function takes it.
+}  // namespace
+
 Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
                          Id<LirNode> place) {
   const IrFunction& row = state.program.functions[function];
@@ -79,8 +79,6 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
   return lirAddOffset(state.module, lirLoad(state.module, LirValueType::Pointer, place),
                       objectHeaderSize(state, type));
 }
-
-}  // namespace
 
 Id<LirFunction> getTaskTrampoline(CodegenState& state, Id<IrFunction> function,
                                   LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {

@@ -25,10 +25,6 @@ Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address
   return lirAddOffset(state.module, address, fieldOffset(state, type, int64_t(i)));
 }
 
-Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function) {
-  return lirGlobalAddress(state.module, state.module.functions[function].symbol);
-}
-
 void writeCloneBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   LowIrModule& module = state.module;
   const Type& row = state.context.types[type];
