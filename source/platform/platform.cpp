@@ -19,6 +19,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -159,11 +160,14 @@ void handleFaults() {
   sigaction(SIGABRT, &abortAction, nullptr);
 }
 
-/// The program that `runProcess` waits for. A request to end is for it; then we clean up.
-volatile pid_t runningChild = 0;
+/// The program that `runProcess` waits for. A request to end is for it; then we clean up. One that
+/// comes before we know the program waits here.
+std::atomic<pid_t> runningChild = 0;
+std::atomic<int> requestToEnd = 0;
 
 void forwardSignal(int signal) {
-  if (runningChild > 0) kill(runningChild, signal);
+  requestToEnd = signal;
+  if (pid_t child = runningChild; child > 0) kill(child, signal);
 }
 
 sockaddr_in socketAddress(uint32_t address, uint16_t port) {
@@ -245,6 +249,7 @@ int64_t runProcess(const Words& words) {
   struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
   ignore.sa_handler = SIG_IGN;
   forward.sa_handler = forwardSignal;
+  requestToEnd = 0;
   sigaction(SIGINT, &ignore, &oldInterrupt);
   sigaction(SIGQUIT, &ignore, &oldQuit);
   sigaction(SIGTERM, &forward, &oldTerminate);
@@ -265,6 +270,7 @@ int64_t runProcess(const Words& words) {
   int64_t result = -1;
   if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
     runningChild = child;
+    if (int signal = requestToEnd; signal != 0) kill(child, signal);
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
