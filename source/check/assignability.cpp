@@ -189,9 +189,15 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                  joinTexts("write to_text(...) around the ", left == stringType ? "right" : "left",
                            " side"));
   }
+  if (!joinsText &&
+      ((left == charType && right == stringType) || (left == stringType && right == charType))) {
+    addCheckNote(state, error,
+                 "a character is written char(\"a\"), in quotes alone it is a string");
+  }
   if (typeKindOf(context, left) == TypeKind::Nullable ||
       typeKindOf(context, right) == TypeKind::Nullable) {
-    addCheckNote(state, error, "a value that may be null must be tested first");
+    addCheckNote(state, error,
+                 "a value may be null here; 'if name := value:' gives it a name when it is not");
   }
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;

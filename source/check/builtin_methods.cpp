@@ -187,6 +187,20 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
       reportCheckError(state, nodeOf(state, callee).location,
                        joinTexts(typeName(state.context, receiver), " has no function '",
                                  nodeOf(state, callee).text, "'"));
+  const BuiltinNames& names = state.context.builtinNames;
+  Text name = nodeOf(state, callee).text;
+  if (names.functions.contains(name)) {
+    addCheckNote(state, error, joinTexts("write ", name, "(value)"));
+    return;
+  }
+  std::string known;
+  for (const auto& [key, method] : names.methods) {
+    bool isRefused = method == Builtin::ListContains || method == Builtin::ArrayContains ||
+                     method == Builtin::MapHasKey;
+    if (!hasKind(state, receiver, key.first) || isRefused) continue;
+    known += joinTexts(known.empty() ? "" : ", ", key.second);
+  }
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", known));
   if (hasKind(state, receiver, TypeKind::Nullable))
     addCheckNote(state, error,
                  "the value may be null; 'if name := value:' gives it a name when it is not");

@@ -2,9 +2,11 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "frontend/diagnostics.h"
 #include "frontend/node_kind.h"
+#include "support/spelling.h"
 #include "support/table.h"
 #include "support/text.h"
 
@@ -21,6 +23,16 @@ Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, st
 Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
                                   std::string message);
 void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+/// "did you mean 'x'?" when the name `meant` of one of the rows is like the written one.
+template <typename Row, typename NameOf>
+void addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text written,
+                        const std::vector<Row>& rows, const NameOf& nameOf) {
+  for (const Row& row : rows) {
+    Text name = nameOf(row);
+    if (!isMisspelling(written, name)) continue;
+    return addCheckNote(state, diagnostic, joinTexts("did you mean '", name, "'?"));
+  }
+}
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// A name that something else has already; `earlier` is where that is declared, or nothing.
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,

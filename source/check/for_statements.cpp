@@ -54,8 +54,12 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
     default: break;
   }
   std::string_view suffix = indexed ? " with indexed()" : entries ? " with entries()" : "";
-  reportCheckError(state, nodeOf(state, nodeOf(state, loop).childA).location,
-                   joinTexts("'for' cannot go over ", typeName(context, type), suffix));
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, nodeOf(state, loop).childA).location,
+                       joinTexts("'for' cannot go over ", typeName(context, type), suffix));
+  if (isIntegerType(context, type)) {
+    addCheckNote(state, error, "write range(count) to count from 0 up to, not including, it");
+  }
   return {};
 }
 

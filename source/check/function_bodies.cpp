@@ -22,7 +22,11 @@ void checkUnusedLocals(CheckerState& state) {
     }
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
-    addCheckNote(state, error, joinTexts("remove it, or call it _", name));
+    bool isField =
+        state.position.owner && findMemberByName(context, state.position.owner, local.name);
+    addCheckNote(state, error,
+                 isField ? joinTexts("write self.", name, " to change the field")
+                         : joinTexts("remove it, or call it _", name));
   }
 }
 

@@ -41,9 +41,18 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
   SourceLocation location = import.location;
   Id<Declaration> id = findModuleDeclaration(context, target, import.text);
   if (!id) {
-    reportCheckError(
-        state, location,
-        joinTexts("the module ", context.modules[target].name, " has no '", import.text, "'"));
+    const Module& row = context.modules[target];
+    Id<Diagnostic> error = reportCheckError(
+        state, location, joinTexts("the module ", row.name, " has no '", import.text, "'"));
+    if (context.tree.nodes[row.rootNode].intValue == 1) {
+      addCheckNote(state, error,
+                   "its first line, a 'when', switches the module off here; put the import into a "
+                   "'when', too");
+    } else {
+      addSimilarNameNote(state, error, import.text, row.declarations,
+                         [&](Id<Declaration> other) { return context.declarations[other].name; });
+    }
+    names.missingNames.add(import.secondText);
     return;
   }
   const Declaration& declaration = context.declarations[id];

@@ -34,8 +34,12 @@ Id<Type> checkNamedConstantAccess(CheckerState& state, Id<SyntaxNode> access,
     ConstantValue constant{.tag = ConstantTag::Integer, .type = i32Type, .value = member.value};
     return recordConstantValue(state, constant, access, i32Type);
   }
-  return rejectAccess(state, access,
-                      joinTexts("the enumeration ", row.name, " has no member '", name, "'"));
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, access).location,
+                       joinTexts("the enumeration ", row.name, " has no member '", name, "'"));
+  addSimilarNameNote(state, error, name, row.enumerationMembers,
+                     [](const EnumerationMember& member) { return member.name; });
+  return invalidType;
 }
 
 /// "Limits.size": the default of a field, when it is known at compile time.
@@ -101,12 +105,18 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
     if (findMethodByName(context, record, name))
       return rejectAccess(state, access,
                           joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
-    std::string message = joinTexts(qualifiedName(context, record), " has no field '", name, "'");
-    if (!findSecondFunctionByName(state, record, name))
-      return rejectAccess(state, access, std::move(message));
-    return rejectAccess(state, access, std::move(message),
-                        joinTexts("'", name, "' is an event; 'on object.", name,
-                                  "():' runs a block whenever it is emitted"));
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, access).location,
+                         joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
+    if (findSecondFunctionByName(state, record, name)) {
+      addCheckNote(state, error,
+                   joinTexts("'", name, "' is an event; 'on object.", name,
+                             "():' runs a block whenever it is emitted"));
+    } else {
+      addSimilarNameNote(state, error, name, context.declarations[record].members,
+                         [&](Id<Member> other) { return context.members[other].name; });
+    }
+    return invalidType;
   }
   const Member& field = context.members[member];
   if (field.addedByModule)
@@ -155,7 +165,11 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
     case TypeKind::Reference: return checkRecordField(state, access, type);
     case TypeKind::Interface:
       return rejectAccess(state, access, hasNoField(), "an interface has functions only");
-    default: return rejectAccess(state, access, hasNoField());
+    default:
+      if (!context.builtinNames.functions.contains(name)) {
+        return rejectAccess(state, access, hasNoField());
+      }
+      return rejectAccess(state, access, hasNoField(), joinTexts("write ", name, "(value)"));
   }
 }
 

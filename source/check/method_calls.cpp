@@ -19,6 +19,8 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
                        joinTexts(qualifiedName(context, record), " has no function '", name, "'"));
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
+  addSimilarNameNote(state, error, name, context.declarations[record].functions,
+                     [&](Id<Function> function) { return context.functions[function].name; });
   for (Id<Function> event : context.declarations[record].events) {
     if (context.functions[event].name == name)
       addCheckNote(state, error,

@@ -125,10 +125,7 @@ Id<Type> checkNamedCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> expec
   if (classifyModuleName(state, name) == NameScope::Declaration)
     return checkConstructorCall(state, call, lookupModuleName(state, name));
 
-  Id<Diagnostic> error = reportCheckError(state, nodeOf(state, callee).location,
-                                          joinTexts("undeclared name '", name, "'"));
-  if (!addMethodNote(state, error, name))
-    addCheckNote(state, error, "functions are called on a value or a type: value.name(...)");
+  reportUndeclaredName(state, nodeOf(state, callee).location, name, true);
   checkArgumentValues(state, call);
   return invalidType;
 }

@@ -5,6 +5,9 @@
 #include "check/checker_services.h"
 #include "check/node_access.h"
 #include "check/scopes.h"
+#include "frontend/word_advice.h"
+#include "support/product.h"
+#include "support/spelling.h"
 
 namespace rung {
 namespace {
@@ -14,25 +17,78 @@ const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
   return file && file.index < files.size() ? &files[file] : nullptr;
 }
 
-void explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
-  const CompilationContext& context = state.context;
-  const CheckerPosition& position = state.position;
-  if (!position.function) return;
-  for (size_t i = position.functionLocals.size(); i-- > 0;) {
-    const Local& local = context.locals[position.functionLocals[i]];
+/// The note that a local of that name stood in a block above. False when there was none.
+bool addEndedLocalNote(CheckerState& state, Id<Diagnostic> error, Text name) {
+  const std::vector<Id<Local>>& locals = state.position.functionLocals;
+  for (size_t i = locals.size(); i-- > 0;) {
+    const Local& local = state.context.locals[locals[i]];
     if (local.name != name || local.isParameter) continue;
     addCheckHelp(state, error,
                  joinTexts("the '", name, "' of line ", lineOf(local.location),
                            " ends with the block that it stands in"));
     addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
-    return;
+    return true;
   }
-  if (!position.owner) return;
-  if (findMemberByName(context, position.owner, name)) {
-    addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
+  return false;
+}
+
+/// What the name can be a slip of; empty when it is like no other. A local counts as used then, so
+/// that one slip gives one error.
+std::string findSimilarName(CheckerState& state, Text name) {
+  CompilationContext& context = state.context;
+  for (const auto& [other, visible] : state.position.visibleLocals) {
+    if (!isMisspelling(name, other)) continue;
+    context.locals[visible.local].isUsed = true;
+    return other.string();
+  }
+  if (state.position.isMethod) {
+    for (Id<Member> member : context.declarations[state.position.owner].members) {
+      Text other = context.members[member].name;
+      if (isMisspelling(name, other)) return joinTexts("self.", other);
+    }
+  }
+  auto findIn = [name](const auto& names) -> std::string {
+    for (const auto& [other, value] : names) {
+      if (isMisspelling(name, other)) return other.string();
+    }
+    return {};
+  };
+  std::string found = findIn(context.builtinNames.functions);
+  if (found.empty()) found = findIn(context.builtinNames.types);
+  if (found.empty()) found = findIn(context.modules[state.position.module].names);
+  const FileNames* file = namesOfFile(state, state.position.file);
+  return found.empty() && file != nullptr ? findIn(file->importedNames) : found;
+}
+
+bool isLibraryModuleName(const CheckerState& state, Text name) {
+  return isVfsFile(state.context.vfs, joinTexts(builtinPrefix, "std/", name, sourceSuffix));
+}
+
+/// Says what was meant by the name, as far as that can be told. False when it cannot.
+bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
+  const CheckerPosition& position = state.position;
+  if (addEndedLocalNote(state, error, name)) return true;
+  if (position.isMethod) {
+    if (findMemberByName(state.context, position.owner, name)) {
+      addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
+      return true;
+    }
+    if (findMethodByName(state.context, position.owner, name)) {
+      addCheckNote(state, error,
+                   joinTexts("'", name, "' is a function; write self.", name, "(...)"));
+      return true;
+    }
+  }
+  std::string advice = findSimilarName(state, name);
+  if (!advice.empty()) {
+    advice = joinTexts("did you mean '", advice, "'?");
+  } else if (isLibraryModuleName(state, name)) {
+    advice = joinTexts("write 'import ", name, "' at the beginning of the file");
   } else {
-    addMethodNote(state, error, name);
+    advice = adviceForWord(name);
   }
+  if (!advice.empty()) addCheckNote(state, error, advice);
+  return !advice.empty();
 }
 
 Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, Text name) {
@@ -58,11 +114,18 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
 
 }  // namespace
 
-bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name) {
-  const CheckerPosition& position = state.position;
-  if (!position.isMethod || !findMethodByName(state.context, position.owner, name)) return false;
-  addCheckNote(state, error, joinTexts("'", name, "' is a function; write self.", name, "(...)"));
-  return true;
+void reportUndeclaredName(CheckerState& state, SourceLocation location, Text name, bool isCalled) {
+  const FileNames* file = namesOfFile(state, state.position.file);
+  if (file != nullptr && file->missingNames.contains(name)) return;
+  Id<Diagnostic> error =
+      reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
+  if (explainUndeclaredName(state, error, name) || !isCalled) return;
+  char first = name.view().front();
+  addCheckNote(state, error,
+               first >= 'A' && first <= 'Z'
+                   ? joinTexts("declare the record '", name, ":', or import it: 'from ... import ",
+                               name, "'")
+                   : "functions are called on a value or a type: value.name(...)");
 }
 
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
@@ -93,9 +156,7 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
     reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
     return invalidType;
   }
-  Id<Diagnostic> error =
-      reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
-  explainUndeclaredName(state, error, name);
+  reportUndeclaredName(state, location, name, false);
   return invalidType;
 }
 

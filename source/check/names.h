@@ -13,6 +13,7 @@ struct Diagnostic;
 struct Local;
 struct Module;
 struct SourceFile;
+struct SourceLocation;
 struct SyntaxNode;
 struct Type;
 
@@ -26,8 +27,8 @@ enum class NameScope : uint8_t {
 /// The type of a name that stands for a value. Only locals are values.
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node);
 
-/// When the name is a function of the current record, adds the note to write "self.name(...)".
-bool addMethodNote(CheckerState& state, Id<Diagnostic> error, Text name);
+/// Reports a name that nothing visible has, and what may have been meant.
+void reportUndeclaredName(CheckerState& state, SourceLocation location, Text name, bool isCalled);
 
 /// Looks into the declarations of the module, then into the imports of the current file.
 NameScope nameScopeCategory(const CheckerState& state, Id<Module> module, Text name);

@@ -1,5 +1,6 @@
 #include "frontend/lexer.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <string>
@@ -9,6 +10,8 @@
 
 namespace rung {
 namespace {
+
+constexpr std::string_view noBreakSpace = "\u00a0";
 
 struct OpenBracket {
   char character;
@@ -33,6 +36,7 @@ struct LexerState {
   int64_t brokenLine = 0;      // the last line with characters that no token can hold
   char strayCharacter = '\0';  // the last of them
   size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
+  bool afterBadIndentation = false;  // the last line with code was not indented with blanks
 
   bool atEnd() const { return cursor >= text.size(); }
   /// The byte `ahead` of the cursor, 0 behind the end.
@@ -115,36 +119,43 @@ void skipComment(LexerState& state) {
 
 // --- Indentation ---
 
-void applyIndentWidth(LexerState& state, int64_t width, bool hasTab) {
-  SourceLocation indentation = newLocation(state.file, state.line, 1, width > 0 ? width : 1);
-  if (hasTab) {
-    reportLexError(state, indentation,
-                   "this line is indented with a tab; indent with 4 spaces for each level");
+/// Opens or closes blocks for the line whose code begins at the cursor. `fault` says what else than
+/// blanks the indentation holds; it is empty when there is nothing else.
+void applyIndentWidth(LexerState& state, int64_t width, std::string_view fault) {
+  SourceLocation indentation =
+      newLocation(state.file, state.line, 1, std::max(state.column() - 1, int64_t(1)));
+  // One report stands for all the lines of a run.
+  if (!fault.empty() && !state.afterBadIndentation) {
+    reportLexError(state, indentation, std::string(fault));
   }
+  state.afterBadIndentation = !fault.empty();
   std::vector<int64_t>& indents = state.indents;
   if (width > indents.back()) {
     int64_t expected = indents.back() + 4;
-    // What stands below a line that fits no block is measured against that line in vain.
-    bool isWrong = !hasTab && width != expected;
-    if (isWrong && (state.irregularLevel == 0 || state.irregularLevel != indents.size() - 1)) {
+    // What stands below a line that is indented wrongly is measured against that line in vain.
+    bool isWrong = fault.empty() && width != expected;
+    if (isWrong && state.irregularLevel == 0) {
       reportLexError(
           state, indentation,
           joinTexts("expected an indentation of ", expected, " spaces, but found ", width));
+      state.irregularLevel = indents.size();
     }
     indents.push_back(width);
-    addToken(state, TokenKind::Indent, indentation).isReported = hasTab || isWrong;
+    addToken(state, TokenKind::Indent, indentation).isReported = !fault.empty() || isWrong;
     return;
   }
   while (width < indents.back()) {
     int64_t closed = indents.back();
     indents.pop_back();
     if (state.irregularLevel == indents.size()) state.irregularLevel = 0;
-    addToken(state, TokenKind::Dedent, newLocation(state.file, state.line, width + 1, 1));
+    addToken(state, TokenKind::Dedent, state.locate(1));
     if (width > indents.back()) {
-      reportLexError(state, indentation,
-                     joinTexts("an indentation of ", width, " spaces fits no block above; use ",
-                               indents.back(), " or ", closed));
-      state.irregularLevel = indents.size();
+      if (fault.empty()) {
+        reportLexError(state, indentation,
+                       joinTexts("an indentation of ", width, " spaces fits no block above; use ",
+                                 indents.back(), " or ", closed));
+      }
+      if (state.irregularLevel == 0) state.irregularLevel = indents.size();
       state.brokenLine = state.line;
       indents.push_back(width);
     }
@@ -154,16 +165,24 @@ void applyIndentWidth(LexerState& state, int64_t width, bool hasTab) {
 /// Skips blank lines and comments, then opens or closes blocks for the line that follows.
 void processLineIndentation(LexerState& state) {
   while (true) {
-    size_t start = state.cursor;
-    bool hasTab = false;
-    while (state.peek() == ' ' || state.peek() == '\t') {
-      hasTab |= state.peek() == '\t';
+    int64_t width = 0;
+    std::string_view fault;
+    for (;; width++) {
+      if (state.peek() == '\t') {
+        fault = "this line is indented with a tab; indent with 4 spaces for each level";
+        width |= 3;  // a tab leads to the next level
+      } else if (state.text.substr(state.cursor).starts_with(noBreakSpace)) {
+        fault = "this line is indented with no-break spaces; write plain ones, which look the same";
+        state.cursor += noBreakSpace.size() - 1;
+      } else if (state.peek() != ' ') {
+        break;
+      }
       state.cursor++;
     }
     if (state.atEnd()) return;
     char next = state.peek();
     if (next != '\n' && next != '\r' && next != '#') {
-      return applyIndentWidth(state, int64_t(state.cursor - start), hasTab);
+      return applyIndentWidth(state, width, fault);
     }
     skipComment(state);
     if (state.atEnd()) return;
@@ -238,11 +257,13 @@ void scanNumber(LexerState& state) {
   SourceLocation location = state.locate(1);
   int64_t start = state.column();
   Token token{.location = location, .kind = TokenKind::IntegerLiteral};
+  bool isEmpty = false;
   state.buffer.clear();
   if (int base = state.peek() == '0' ? numberBase(state.peek(1)) : 10; base != 10) {
     state.cursor += 2;
     readDigits(state, base);
-    if (state.buffer.empty()) {
+    isEmpty = state.buffer.empty();
+    if (isEmpty) {
       reportLexError(
           state, location,
           joinTexts("digits are missing behind '", state.text.substr(state.cursor - 2, 2), '\''));
@@ -286,8 +307,10 @@ void scanNumber(LexerState& state) {
     }
   }
   if (isNamePart(state.peek())) {
-    reportLexError(state, state.locate(1),
-                   joinTexts(quotedCharacter(state), " must not follow a number directly"));
+    if (!isEmpty) {
+      reportLexError(state, state.locate(1),
+                     joinTexts(quotedCharacter(state), " must not follow a number directly"));
+    }
     while (isNamePart(state.peek())) state.cursor++;
   }
   token.location = newLocation(state.file, state.line, start, state.column() - start);
@@ -355,6 +378,14 @@ void addTextSegment(LexerState& state, Token& token, SourceLocation location) {
   state.buffer.clear();
 }
 
+/// A string that its line does not close has swallowed what follows, such as the ")" of a call.
+void giveUpLine(LexerState& state) {
+  while (!state.brackets.empty() && state.brackets.back().line == state.line) {
+    state.brackets.pop_back();
+  }
+  state.brokenLine = state.line;
+}
+
 /// Steps over the expression behind a "{" up to its "}". False when the line ends first.
 bool skipSegmentExpression(LexerState& state) {
   for (int64_t depth = 0; !state.atEnd(); state.cursor++) {
@@ -392,6 +423,7 @@ bool scanSegmentExpression(LexerState& state, Token& token) {
   if (!skipSegmentExpression(state)) {
     reportLexError(state, begin,
                    "the '{' is not closed in this line; write '{{' for the brace itself");
+    giveUpLine(state);
     return false;
   }
   std::string_view expression = state.text.substr(start, state.cursor - start);
@@ -453,6 +485,7 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
         reportLexError(
             state, begin,
             "this string is not closed in its line; one over several lines needs triple quotes");
+        giveUpLine(state);
         break;
       }
       state.buffer += c;
@@ -577,7 +610,11 @@ void scanOperator(LexerState& state) {
       }
       return emitOperator(state, '=', TokenKind::GreaterEqual, TokenKind::Greater);
     case '=': return emitOperator(state, '=', TokenKind::EqualEqual, TokenKind::Assign);
-    case ':': return emitOperator(state, '=', TokenKind::ColonAssign, TokenKind::Colon);
+    case ':':
+      emitOperator(state, '=', TokenKind::ColonAssign, TokenKind::Colon);
+      // A format that somebody wrote behind the expression of a format string is no code.
+      if (state.fragment && state.brackets.empty()) state.cursor = state.text.size();
+      return;
     case ',': return emitToken(state, TokenKind::Comma, 1);
     case '~': return emitToken(state, TokenKind::Tilde, 1);
     case '@': return emitToken(state, TokenKind::At, 1);
@@ -603,6 +640,9 @@ void scanOperator(LexerState& state) {
     case '\\':
       return rejectCharacter(state,
                              "a '\\' belongs in strings only; a line goes on inside '(' and ')'");
+    case '?':
+      return rejectCharacter(
+          state, "'?' has no meaning here; a choice is written 'a if condition else b'");
     default:
       return rejectCharacter(state, joinTexts(quotedCharacter(state), " has no meaning here"));
   }

@@ -1,5 +1,6 @@
 #include "frontend/contextual_words.h"
 #include "frontend/parser_state.h"
+#include "frontend/word_advice.h"
 #include "support/kind_table.h"
 
 namespace rung {
@@ -23,8 +24,11 @@ void parseLines(ParserState& state, const ParseLine& parseLine) {
 /// "def name" and "func name", which the language does not have.
 bool rejectUnsupportedWordPair(ParserState& state) {
   if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
-  if (peekToken(state, 1) != TokenKind::Name) return false;
-  Text name = tokenAhead(state, 1).text;
+  TokenKind next = peekToken(state, 1);
+  bool isSpecial =
+      next == TokenKind::SpecialMethodKeywordA || next == TokenKind::SpecialMethodKeywordB;
+  if (next != TokenKind::Name && !isSpecial) return false;
+  std::string_view name = isSpecial ? keywordText(next) : tokenAhead(state, 1).text.view();
   reportParseError(state, joinTexts("leave out '", currentToken(state).text,
                                     "': a function begins "
                                     "with its name, as in '",
@@ -176,6 +180,12 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
 /// The current token begins no member.
 void reportMemberForm(ParserState& state) {
   TokenKind next = peekToken(state, 1);
+  if (isKeyword(currentKind(state)) &&
+      (next == TokenKind::Assign || next == TokenKind::LeftParen)) {
+    return reportParseError(state,
+                            joinTexts("the keyword ", describeToken(state), " cannot name a ",
+                                      next == TokenKind::Assign ? "field" : "function"));
+  }
   if (atToken(state, TokenKind::Name) && (next == TokenKind::Colon || next == TokenKind::Name)) {
     Text first = currentToken(state).text;
     Text second = tokenAhead(state, 1).text;
@@ -190,6 +200,10 @@ void reportMemberForm(ParserState& state) {
                                                third == TokenKind::Assign ? "field" : "function",
                                                " begins with its name, '", second, '\''));
     }
+  }
+  if (isNameTextAt(state, specialMemberWord) && next == TokenKind::Name) {
+    return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
+                                             "event ", tokenAhead(state, 1).text, "()'"));
   }
   reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
                                     "found ",
@@ -225,6 +239,10 @@ void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list)
     reportParseError(state, "the functions of an interface have no body; leave out the ':'");
     return;
   }
+  if (peekToken(state, 1) == TokenKind::Name && peekToken(state, 2) == TokenKind::Colon) {
+    Text type = tokenAhead(state, 1).text;
+    return reportParseError(state, joinTexts("write '-> ", type, ":' for ': ", type, ":'"));
+  }
   state.node(method).childB = parseBlock(state);
   if (state.node(method).childB) list.add(method);
 }
@@ -249,10 +267,14 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
   if (!enumeration || !expectBlockStart(state, membersMessage)) return {};
   NodeList members(state);
   parseLines(state, [&] {
+    if (rejectConditional(state)) return;
     Id<SyntaxNode> member = newNode(state, NodeKind::EnumerationMember, currentLocation(state));
     state.node(member).text = expectName(state, "the name of a member", true);
     if (!state.node(member).text.empty() && acceptToken(state, TokenKind::Assign)) {
       state.node(member).childA = parseExpression(state);
+    }
+    if (atToken(state, TokenKind::Comma)) {
+      reportParseError(state, "each member of an enumeration stands on a line of its own");
     }
     if (!state.panic && expectEndOfStatement(state)) members.add(member);
   });
@@ -519,6 +541,7 @@ Id<SyntaxNode> parseOptionBlock(ParserState& state) {
       expectEndOfStatement(state);
       return;
     }
+    if (rejectConditional(state)) return;
     Id<SyntaxNode> function = parseFunctionHeader(state);
     if (!function) return;
     state.node(function).childB = parseBlock(state);
@@ -580,6 +603,22 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
       reportParseError(state, joinTexts("'", token.text,
                                         "(...)' cannot stand alone: functions and "
                                         "statements belong in a record, such as 'Main:'"));
+      return {};
+    }
+    if (next == TokenKind::Assign) {
+      reportParseError(state, joinTexts("'", token.text,
+                                        " = ...' cannot stand alone: values belong in a record, "
+                                        "such as 'Main:'"));
+      return {};
+    }
+    if (hasDeclarationName(token) && next == TokenKind::Name &&
+        peekToken(state, 2) == TokenKind::Name) {
+      reportParseError(state, joinTexts("the interfaces of a record stand in parentheses: '",
+                                        token.text, "(", tokenAhead(state, 2).text, "):'"));
+      return {};
+    }
+    if (std::string advice = adviceForWord(token.text); !advice.empty()) {
+      reportParseError(state, joinTexts("unknown word '", token.text, "': ", advice));
       return {};
     }
     if (hasDeclarationName(token) && (next == TokenKind::Newline || next == TokenKind::LeftBrace)) {

@@ -114,8 +114,10 @@ Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& s
   if (!expression) {
     expression = newNode(state, NodeKind::StringExpr, segment.location);
   } else if (!atToken(inner, TokenKind::EndOfInput)) {
-    reportParseError(inner, joinTexts("found ", describeToken(inner),
-                                      " where the expression should end with '}'"));
+    reportParseError(inner, atToken(inner, TokenKind::Colon)
+                                ? "between '{' and '}' stands an expression only, no format"
+                                : joinTexts("found ", describeToken(inner),
+                                            " where the expression should end with '}'"));
   }
   state.tokens.tokens.shrinkTo(tokenCount);
   state.tokens.segments.shrinkTo(segmentCount);
@@ -212,6 +214,10 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
     state.height = 0;
     return newNode(state, NodeKind::ListExpr, joinLocations(start, previousLocation(state)));
   }
+  if (atToken(state, TokenKind::Colon)) {
+    reportParseError(state, "an empty map needs the types of its keys and values: [string: int]");
+    return {};
+  }
   Id<SyntaxNode> element = parseExpression(state);
   if (!element) return {};
   if (acceptToken(state, TokenKind::Colon)) return parseMapLiteral(state, start, element);
@@ -231,6 +237,12 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
   if (acceptToken(state, TokenKind::Semicolon)) {
     count = parseExpression(state);
     if (!count) return {};
+  }
+  if (atToken(state, TokenKind::ForKeyword)) {
+    reportParseError(state,
+                     "fill a list in a loop with push(...); a 'for' stands in brackets only "
+                     "behind 'parallel'");
+    return {};
   }
   if (!(count ? expectToken : expectListEnd)(state, TokenKind::RightBracket)) return {};
   Id<SyntaxNode> list = newNode(state, count ? NodeKind::RepeatExpr : NodeKind::ListExpr,
@@ -306,27 +318,40 @@ Id<SyntaxNode> parseWordName(ParserState& state) {
   return name;
 }
 
-/// Whether the token at a position is the second half of an operator written twice, as in "||".
-bool isDoubled(const ParserState& state, int32_t position, TokenKind kind) {
-  if (position <= state.range.first) return false;
-  const Token& first = state.tokens.tokens[{position - 1}];
-  const Token& second = state.tokens.tokens[{position}];
-  return first.kind == kind && second.kind == kind &&
-         lineOf(first.location) == lineOf(second.location) &&
-         columnOf(first.location) + 1 == columnOf(second.location);
-}
+/// What two operators side by side mean in other languages.
+struct ForeignOperator {
+  TokenKind first;
+  TokenKind second;
+  std::string_view message;
+};
+constexpr ForeignOperator foreignOperators[] = {
+    {TokenKind::Bar, TokenKind::Bar, "write 'or' for '||'"},
+    {TokenKind::Less, TokenKind::Greater, "write '!=' for '<>'"},
+    {TokenKind::EqualEqual, TokenKind::Assign, "write '==' for '==='"},
+    {TokenKind::NotEqual, TokenKind::Assign, "write '!=' for '!=='"},
+    {TokenKind::Slash, TokenKind::Star, "a comment begins with '#' and ends with its line"},
+};
 
 void reportMissingExpression(ParserState& state) {
-  if (isDoubled(state, state.position, TokenKind::Bar)) {
-    return reportParseError(state, "write 'or' for '||'");
+  for (const ForeignOperator& row : foreignOperators) {
+    // The first one can be taken already, or be the current token.
+    if (areJoined(state, state.position, row.first, row.second) ||
+        areJoined(state, state.position + 1, row.first, row.second)) {
+      return reportParseError(state, std::string(row.message));
+    }
   }
-  if (isDoubled(state, state.position - 1, TokenKind::Minus)) {
+  if (areJoined(state, state.position - 1, TokenKind::Minus, TokenKind::Minus)) {
     return reportParseError(state, "there is no '--'; write '-= 1'");
+  }
+  if (atToken(state, TokenKind::SlashSlash)) {
+    return reportParseError(state, "a comment begins with '#', not with '//'");
   }
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");
   }
-  reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state)));
+  bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
+  reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
+                                    goesOn ? continuationHint : ""));
 }
 
 Id<SyntaxNode> parsePrimary(ParserState& state) {
@@ -373,6 +398,10 @@ Id<SyntaxNode> parsePrimary(ParserState& state) {
 
 Id<SyntaxNode> parseMember(ParserState& state, Id<SyntaxNode> object) {
   if (!atToken(state, TokenKind::Name) && !isKeyword(currentKind(state))) {
+    if (state.node(object).kind == NodeKind::IntegerExpr) {
+      reportParseError(state, "a digit must follow the '.' of a number, as in 5.0");
+      return {};
+    }
     reportParseError(state, joinTexts("expected the name of a member behind the '.', but found ",
                                       describeToken(state)));
     return {};
@@ -419,7 +448,10 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
     arguments.addExpression(argument);
     if (!acceptToken(state, TokenKind::Comma)) break;
   }
-  if (!expectListEnd(state, TokenKind::RightParen)) return {};
+  if (atToken(state, TokenKind::Colon) && !arguments.empty()) {
+    reportParseError(state, "the value of a named argument follows a '=': name=value");
+  }
+  if (state.panic || !expectListEnd(state, TokenKind::RightParen)) return {};
   setChildList(state.tree, call, arguments.nodes());
   stretchTo(state, call, previousLocation(state));
   state.height = arguments.height();
@@ -429,6 +461,11 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
 Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
   int32_t objectHeight = state.height;
   Id<SyntaxNode> index = parseExpression(state);
+  if (index && atToken(state, TokenKind::Colon)) {
+    reportParseError(state,
+                     "brackets hold one position; slice(start, end) gives a part of a string");
+    return {};
+  }
   if (!index || !expectToken(state, TokenKind::RightBracket)) return {};
   Id<SyntaxNode> node =
       newNode(state, NodeKind::IndexExpr,
@@ -444,7 +481,7 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
   TokenKind operation = currentKind(state);
   switch (operation) {
     case TokenKind::Plus:
-      reportParseError(state, isDoubled(state, state.position, TokenKind::Plus)
+      reportParseError(state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus)
                                   ? "there is no '++'; write '+= 1'"
                                   : "there is no '+' before a single value; leave it out");
       return {};
@@ -518,7 +555,8 @@ Id<SyntaxNode> parseOperators(ParserState& state, int level) {
     if (found == 0 || found < level) break;
     int32_t leftHeight = state.height;
     auto [kind, operation] = takeOperator(state);
-    if (operation == TokenKind::Ampersand && isDoubled(state, state.position, operation)) {
+    if (operation == TokenKind::Ampersand &&
+        areJoined(state, state.position, operation, operation)) {
       reportParseError(state, "write 'and' for '&&'");
       return {};
     }

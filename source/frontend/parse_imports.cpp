@@ -18,6 +18,10 @@ Text parseImportPath(ParserState& state) {
     reportParseError(state, "the name of a module is missing behind the '.'");
     return {};
   }
+  if (atToken(state, TokenKind::StringLiteral)) {
+    reportParseError(state, "the name of a module is written without quotes");
+    return {};
+  }
   Text name = parseDottedName(state);
   return name.empty() || path.empty() ? name : internText(joinTexts(path, name));
 }
@@ -174,7 +178,21 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
     reportParseError(state, "one 'import' names one module; write a line for each");
     return {};
   }
+  if (atToken(state, TokenKind::Slash)) {
+    reportParseError(state, "write '.' for '/' in the name of a module");
+    return {};
+  }
   return expectEndOfStatement(state) ? import : Id<SyntaxNode>{};
+}
+
+bool rejectConditional(ParserState& state) {
+  TokenKind next = peekToken(state, 1);
+  if (!atToken(state, TokenKind::CompileTimeKeyword) ||
+      (next != TokenKind::Name && next != TokenKind::NotKeyword)) {
+    return false;
+  }
+  reportParseError(state, "a 'when' cannot stand here; write it around the whole block");
+  return true;
 }
 
 Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContext context,

@@ -16,18 +16,18 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
     return expectEndOfStatement(state);
   }
+  if (atToken(state, TokenKind::Name) && value.text == callStatementWord) {
+    reportParseError(state, eventCallMessage);
+    return false;
+  }
+  if (atToken(state, TokenKind::Name) && peekToken(state, 1) == TokenKind::Assign) {
+    reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
+                                      currentToken(state).text, " = ...' declares a variable"));
+    return false;
+  }
+  if (!atStatementEnd(state) && reportForeignWord(state)) return false;
   switch (currentKind(state)) {
     case TokenKind::Name:
-      if (value.text == callStatementWord) {
-        reportParseError(state, eventCallMessage);
-        return false;
-      }
-      if (peekToken(state, 1) == TokenKind::Assign) {
-        reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
-                                          currentToken(state).text, " = ...' declares a variable"));
-        return false;
-      }
-      [[fallthrough]];
     case TokenKind::IntegerLiteral:
     case TokenKind::FloatLiteral:
     case TokenKind::StringLiteral:
@@ -37,7 +37,12 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
                                         "'; a call needs parentheses: ", value.text, "(...)"));
       return false;
     case TokenKind::Colon:
-      reportParseError(state, joinTexts("'", value.text, "' is no statement that begins a block"));
+      reportParseError(
+          state,
+          peekToken(state, 1) == TokenKind::Name
+              ? joinTexts("leave out ': ", tokenAhead(state, 1).text, "': the first assignment '",
+                          value.text, " = ...' declares a variable")
+              : joinTexts("'", value.text, "' is no statement that begins a block"));
       return false;
     default: return expectEndOfStatement(state);
   }
@@ -76,8 +81,11 @@ bool parseAssignedValue(ParserState& state, Id<SyntaxNode>& value) {
   value = parseExpressionList(state);
   if (!value) return false;
   if (atToken(state, TokenKind::Assign)) {
-    reportParseError(state,
-                     "one statement assigns once; write the second '=' on a line of its own");
+    reportParseError(
+        state, areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
+                   ? "'=>' has no meaning here: functions stand in records and begin with their "
+                     "name"
+                   : "one statement assigns once; write the second '=' on a line of its own");
     return false;
   }
   return expectEndOfStatement(state);
@@ -120,7 +128,10 @@ Id<SyntaxNode> parseConditionBranch(ParserState& state) {
     return {};
   }
   if (atToken(state, TokenKind::Assign)) {
-    reportParseError(state, "'=' assigns a value; write '==' to compare");
+    reportParseError(state,
+                     areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
+                         ? "write '>=' for '=>'"
+                         : "'=' assigns a value; write '==' to compare");
     return {};
   }
   node.childB = parseBlock(state);
@@ -161,10 +172,18 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
   Id<SyntaxNode> statement = newNode(state, NodeKind::ForStmt, location);
   SyntaxNode& node = state.node(statement);
   node.secondLocation = currentLocation(state);
+  if (atToken(state, TokenKind::LeftParen)) {
+    reportParseError(state, "a loop is written 'for name in values:', without parentheses");
+    return {};
+  }
   node.text = expectName(state, "the name of a variable behind 'for'");
   if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
     node.setSecondNameLocation(currentLocation(state));
     node.secondText = expectName(state, "the name of a second variable");
+  }
+  if (atToken(state, TokenKind::Assign)) {
+    reportParseError(state, joinTexts("a loop over numbers is written 'for ", node.text,
+                                      " in range(first, end):'"));
   }
   if (state.panic || !expectToken(state, TokenKind::InKeyword)) return {};
   node.childA = parseExpression(state);
@@ -176,8 +195,11 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
 // --- Branches ---
 
 Id<SyntaxNode> parseCaseBranch(ParserState& state) {
+  if (rejectConditional(state)) return {};
   if (!atToken(state, TokenKind::BranchKeyword)) {
-    reportParseError(state, joinTexts("expected 'case', but found ", describeToken(state)));
+    reportParseError(state, isNameTextAt(state, "default") || atToken(state, TokenKind::ElseKeyword)
+                                ? "the branch for all other values is written 'case _:'"
+                                : joinTexts("expected 'case', but found ", describeToken(state)));
     return {};
   }
   Id<SyntaxNode> branch = newNode(state, NodeKind::CaseBranch, currentLocation(state));
@@ -299,6 +321,18 @@ Id<SyntaxNode> parseNameStatement(ParserState& state, SourceLocation location) {
   return parseAssignmentOrExpressionStatement(state, location);
 }
 
+/// Whether the statement assigns to a keyword that can be no name.
+bool assignsToKeyword(const ParserState& state) {
+  if (peekToken(state, 1) != TokenKind::Assign || !isKeyword(currentKind(state))) return false;
+  switch (currentKind(state)) {
+    case TokenKind::ReceiverKeyword:
+    case TokenKind::NullKeyword:
+    case TokenKind::TrueKeyword:
+    case TokenKind::FalseKeyword: return false;  // values, which the checker knows better
+    default: return !atNameToken(state, false);
+  }
+}
+
 /// "when" at the start of a statement: a name when something follows that only a name can have.
 bool isConditionalWord(const ParserState& state) {
   TokenKind next = peekToken(state, 1);
@@ -391,6 +425,11 @@ Id<SyntaxNode> parseAssignmentOrExpressionStatement(ParserState& state, SourceLo
 
 Id<SyntaxNode> parseStatement(ParserState& state) {
   SourceLocation location = currentLocation(state);
+  if (assignsToKeyword(state)) {
+    reportParseError(state,
+                     joinTexts("the keyword ", describeToken(state), " cannot name a variable"));
+    return {};
+  }
   switch (currentKind(state)) {
     case TokenKind::IfKeyword: return parseIf(state, location);
     case TokenKind::WhileKeyword: return parseWhile(state, location);
@@ -432,11 +471,16 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
     case TokenKind::BranchKeyword:
       reportParseError(state, "a 'case' must stand below a 'match', indented by 4 spaces");
       return {};
-    case TokenKind::Indent:
-      reportParseError(state,
-                       "this line is indented, but no block begins here; align it with the line "
-                       "above");
+    case TokenKind::Indent: {
+      TokenKind next = peekToken(state, 1);
+      bool continuesExpression = (next >= TokenKind::Plus && next <= TokenKind::GreaterEqual) ||
+                                 next == TokenKind::Dot || next == TokenKind::AndKeyword ||
+                                 next == TokenKind::OrKeyword;
+      reportParseError(state, joinTexts("this line is indented, but no block begins here",
+                                        continuesExpression ? continuationHint
+                                                            : "; align it with the line above"));
       return {};
+    }
     case TokenKind::Name: return parseNameStatement(state, location);
     default: return parseAssignmentOrExpressionStatement(state, location);
   }

@@ -2,6 +2,7 @@
 
 #include "frontend/contextual_words.h"
 #include "frontend/parser_state.h"
+#include "frontend/word_advice.h"
 
 namespace rung {
 
@@ -31,6 +32,14 @@ std::string describeToken(const ParserState& state) {
     return std::string(kind);
   }
   return joinTexts(kind, " '", token.text, '\'');
+}
+
+bool areJoined(const ParserState& state, int32_t position, TokenKind first, TokenKind second) {
+  if (position <= state.range.first || position > state.range.last) return false;
+  const Token& a = state.tokens.tokens[{position - 1}];
+  const Token& b = state.tokens.tokens[{position}];
+  return a.kind == first && b.kind == second && lineOf(a.location) == lineOf(b.location) &&
+         columnOf(a.location) + lengthOf(a.location) == columnOf(b.location);
 }
 
 void reportErrorAt(ParserState& state, SourceLocation location, std::string message) {
@@ -92,22 +101,71 @@ bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view
   return false;
 }
 
+namespace {
+
+/// Whether the current token, a keyword, stands where a name was meant, not where one is missing.
+bool isKeywordAsName(const ParserState& state) {
+  if (!isKeyword(currentKind(state))) return false;
+  switch (peekToken(state, 1)) {
+    case TokenKind::Assign:
+    case TokenKind::LeftParen:
+    case TokenKind::RightParen:
+    case TokenKind::Comma:
+    case TokenKind::Colon:
+    case TokenKind::Newline:
+    case TokenKind::InKeyword:
+    case TokenKind::AliasKeyword: return true;
+    default: return false;
+  }
+}
+
+/// Whether "//" stands before the current token in its line.
+bool isBehindSlashes(const ParserState& state) {
+  int64_t line = lineOf(currentLocation(state));
+  for (int32_t at = state.position - 1; at >= state.range.first; at--) {
+    const Token& token = state.tokens.tokens[{at}];
+    if (lineOf(token.location) != line) return false;
+    if (token.kind == TokenKind::SlashSlash) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
 Text expectName(ParserState& state, std::string_view description, bool allowNull) {
   if (atNameToken(state, allowNull)) return takeNameText(state);
   reportParseError(state,
-                   joinTexts("expected ", description, ", but found ", describeToken(state)));
+                   isKeywordAsName(state)
+                       ? joinTexts("the keyword ", describeToken(state), " cannot be ", description)
+                       : joinTexts("expected ", description, ", but found ", describeToken(state)));
   return {};
+}
+
+bool reportForeignWord(ParserState& state) {
+  int32_t at = state.position - 1;
+  if (at < state.range.first) return false;
+  const Token& word = state.tokens.tokens[{at}];
+  bool isMember = at > state.range.first && state.tokens.tokens[{at - 1}].kind == TokenKind::Dot;
+  if (word.kind != TokenKind::Name || isMember) return false;
+  std::string advice = adviceForWord(word.text);
+  if (advice.empty()) return false;
+  state.panic |= word.isReported;
+  reportErrorAt(state, word.location, joinTexts("unknown word '", word.text, "': ", advice));
+  return true;
 }
 
 bool expectEndOfStatement(ParserState& state) {
   if (acceptToken(state, TokenKind::Newline) || atStatementEnd(state)) return true;
+  if (reportForeignWord(state)) return false;
   reportParseError(state, joinTexts("found ", describeToken(state),
-                                    " where the statement should end with its line"));
+                                    " where the statement should end with its line",
+                                    isBehindSlashes(state) ? "; a comment begins with '#'" : ""));
   return false;
 }
 
 bool expectListEnd(ParserState& state, TokenKind kind) {
   if (acceptToken(state, kind)) return true;
+  if (reportForeignWord(state)) return false;
   reportParseError(state, joinTexts("expected ',' or ", tokenKindText(kind), ", but found ",
                                     describeToken(state)));
   return false;
@@ -117,6 +175,17 @@ bool expectColon(ParserState& state) {
   if (atToken(state, TokenKind::LeftBrace)) {
     reportParseError(state, "a block begins with ':', not with '{', and stands on indented lines");
     return false;
+  }
+  if (atToken(state, TokenKind::DotDot)) {
+    reportParseError(state, "'..' stands in 'case' lines only; a loop goes over range(first, end)");
+    return false;
+  }
+  if (atToken(state, TokenKind::Name)) {
+    std::string advice = adviceForWord(currentToken(state).text);
+    if (!advice.empty()) {
+      reportParseError(state, joinTexts("unknown word '", currentToken(state).text, "': ", advice));
+      return false;
+    }
   }
   return expectToken(state, TokenKind::Colon);
 }
@@ -256,8 +325,10 @@ void parseModuleItem(ParserState& state, ModuleItems& module) {
       break;
     case TokenKind::CompileTimeKeyword: parseModuleConditional(state, module); break;
     default:
-      if (Id<SyntaxNode> item = parseTopLevelItem(state)) module.items.push_back(item);
-      module.seenDeclaration = true;
+      if (Id<SyntaxNode> item = parseTopLevelItem(state)) {
+        module.items.push_back(item);
+        module.seenDeclaration = true;
+      }
   }
   if (state.panic) recoverTopLevelItem(state, first);
 }

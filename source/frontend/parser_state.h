@@ -16,6 +16,9 @@ namespace rung {
 /// Deeper nesting is an error: later phases follow the tree by recursion.
 constexpr int32_t maximumNesting = 10'000;
 
+constexpr std::string_view continuationHint =
+    "; an expression goes on in the next line inside '(' and ')' only";
+
 struct ParserState {
   DiagnosticStore& diagnostics;
   SyntaxTree& tree;
@@ -74,6 +77,9 @@ bool atNameToken(const ParserState& state, bool allowNull);
 Text takeNameText(ParserState& state);
 /// The current token as messages name it: "name 'total'", "':'".
 std::string describeToken(const ParserState& state);
+/// Whether two tokens stand side by side without a blank, like an operator of another language. The
+/// second one is at the position.
+bool areJoined(const ParserState& state, int32_t position, TokenKind first, TokenKind second);
 
 // --- Errors ---
 
@@ -91,6 +97,9 @@ bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view
 /// The empty text when there is no name.
 Text expectName(ParserState& state, std::string_view description, bool allowNull = false);
 bool expectEndOfStatement(ParserState& state);
+/// Reports the word before the current token when it explains why the statement does not go on: one
+/// of another language, or a misspelt keyword. False when it explains nothing.
+bool reportForeignWord(ParserState& state);
 /// The bracket behind the last element of a list.
 bool expectListEnd(ParserState& state, TokenKind kind);
 bool expectColon(ParserState& state);
@@ -179,6 +188,9 @@ void parseMemberBlockItem(ParserState& state, NodeList& list);
 Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration);
 /// Names joined by full stops; the empty text when one is missing.
 Text parseDottedName(ParserState& state);
+
+/// Reports a "when" among lines that cannot depend on one. False when there is none.
+bool rejectConditional(ParserState& state);
 
 /// Where a compile-time conditional stands, and so what its bodies hold.
 enum class ConditionalContext : uint8_t { Statements, Module, DeclarationMembers, MemberBlock };

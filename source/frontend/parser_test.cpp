@@ -304,8 +304,7 @@ TEST(Parser, ReportsEveryBrokenStatementOnce) {
       "13:14 expected an expression, but found end of line\n"
       "15:10 the parameter 'h' needs a type or a default: 'h=int' or 'h=0'\n"
       "16:1 imports must stand before all declarations\n"
-      "17:1 expected a declaration, but found name 'x'; statements belong in the functions of "
-      "a record\n"
+      "17:1 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'\n"
       "20:8 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
 }
 

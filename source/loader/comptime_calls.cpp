@@ -32,42 +32,35 @@ Text stringLiteralArgument(ComptimeState& state, Id<SyntaxNode> call, std::strin
   std::span<const Id<SyntaxNode>> arguments = argumentsOf(state, call);
   Id<SyntaxNode> value =
       arguments.empty() ? Id<SyntaxNode>{} : positionalValue(state, arguments[0]);
-  if (value && state.tree.nodes[value].kind == NodeKind::StringExpr) {
-    return state.tree.nodes[value].text;
-  }
+  bool isString = value && state.tree.nodes[value].kind == NodeKind::StringExpr;
+  if (isString && !state.tree.nodes[value].text.empty()) return state.tree.nodes[value].text;
   comptimeError(state, call, joinTexts("comptime.", callName, " needs a name in quotes first"));
   return {};
 }
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-/// An integer as programs read it from a text: blanks around it and single underscores between
-/// digits are allowed.
-std::optional<int64_t> parseInteger(std::string_view text) {
+/// A number as programs read it from a text: blanks around it, one sign, and single underscores
+/// between digits are allowed. Every full stop stands between digits, too.
+template <typename Number>
+std::optional<Number> parseNumber(std::string_view text) {
   constexpr std::string_view blanks = " \t\r\n";
   size_t first = text.find_first_not_of(blanks);
   if (first == std::string_view::npos) return {};
   text = text.substr(first, text.find_last_not_of(blanks) + 1 - first);
-  std::string digits;
-  if (text[0] == '-') digits = "-";
+  std::string plain;
+  if (text[0] == '-') plain = "-";
   if (text[0] == '-' || text[0] == '+') text.remove_prefix(1);
   for (size_t i = 0; i < text.size(); i++) {
-    bool isSeparator = text[i] == '_' && i > 0 && i + 1 < text.size() && isDigit(text[i - 1]) &&
-                       isDigit(text[i + 1]);
-    if (!isDigit(text[i]) && !isSeparator) return {};
-    if (!isSeparator) digits += text[i];
+    bool isMark = text[i] == '_' || text[i] == '.';
+    bool isBetweenDigits =
+        i > 0 && i + 1 < text.size() && isDigit(text[i - 1]) && isDigit(text[i + 1]);
+    if ((i == 0 && !isDigit(text[0])) || (isMark && !isBetweenDigits)) return {};
+    if (text[i] != '_') plain += text[i];
   }
-  int64_t value = 0;
-  const char* end = digits.data() + digits.size();
-  auto [last, error] = std::from_chars(digits.data(), end, value);
-  if (error != std::errc() || last != end) return {};
-  return value;
-}
-
-std::optional<double> parseFloat(std::string_view text) {
-  double value = 0;
-  const char* end = text.data() + text.size();
-  auto [last, error] = std::from_chars(text.data(), end, value);
+  Number value{};
+  const char* end = plain.data() + plain.size();
+  auto [last, error] = std::from_chars(plain.data(), end, value);
   if (error != std::errc() || last != end) return {};
   return value;
 }
@@ -79,7 +72,7 @@ bool setLiteralFromDefine(ComptimeState& state, Id<SyntaxNode> id, Text text, Te
   std::string_view expected;
   switch (literal.kind) {
     case NodeKind::IntegerExpr:
-      if (std::optional<int64_t> value = parseInteger(text)) {
+      if (std::optional<int64_t> value = parseNumber<int64_t>(text)) {
         literal.flags = 0;
         literal.intValue = *value < 0 ? negateWrapping(*value) : *value;
         if (*value < 0) negateLiteralNode(state, id);
@@ -88,7 +81,7 @@ bool setLiteralFromDefine(ComptimeState& state, Id<SyntaxNode> id, Text text, Te
       expected = "a whole number";
       break;
     case NodeKind::FloatExpr:
-      if (std::optional<double> value = parseFloat(text)) {
+      if (std::optional<double> value = parseNumber<double>(text)) {
         literal.setFloatValue(*value < 0 ? -*value : *value);
         if (*value < 0) negateLiteralNode(state, id);
         return true;

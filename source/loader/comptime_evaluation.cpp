@@ -26,12 +26,30 @@ ComptimeValue evalCall(ComptimeState& state, Id<SyntaxNode> node) {
   return literal ? evalComptime(state, literal) : ComptimeValue{};
 }
 
+/// The lowest integer is written as a minus before a number that is too large alone.
+bool isLowestInteger(const ComptimeState& state, Id<SyntaxNode> minus) {
+  const SyntaxNode& operand = state.tree.nodes[state.tree.nodes[minus].childA];
+  return operand.kind == NodeKind::IntegerExpr && operand.intValue == INT64_MIN &&
+         !hasNodeFlag(operand, NodeFlag::IntegerOverflow);
+}
+
+ComptimeValue evalInteger(ComptimeState& state, Id<SyntaxNode> id) {
+  const SyntaxNode& node = state.tree.nodes[id];
+  // Numbers such as 0xffffffffffffffff stand for their bits.
+  bool fits = node.intValue >= 0 || hasNodeFlag(node, NodeFlag::PrefixedBase);
+  if (fits && !hasNodeFlag(node, NodeFlag::IntegerOverflow)) return comptimeInteger(node.intValue);
+  comptimeError(state, id, "the number does not fit into int");
+  return {};
+}
+
 ComptimeValue evalUnary(ComptimeState& state, Id<SyntaxNode> node) {
+  bool isMinus = state.tree.nodes[node].operation == TokenKind::Minus;
+  if (isMinus && isLowestInteger(state, node)) return comptimeInteger(INT64_MIN);
   ComptimeValue value = evalComptime(state, state.tree.nodes[node].childA);
+  if (!value) return {};
   if (state.tree.nodes[node].kind == NodeKind::NotExpr) {
     if (value.kind == ComptimeValueKind::Bool) return comptimeBool(!value.isTrue());
-  } else if (value.kind == ComptimeValueKind::Integer &&
-             state.tree.nodes[node].operation == TokenKind::Minus) {
+  } else if (value.kind == ComptimeValueKind::Integer && isMinus) {
     return comptimeInteger(negateWrapping(value.integer));
   }
   return reportNotEvaluable(state, node);
@@ -41,6 +59,7 @@ ComptimeValue evalUnary(ComptimeState& state, Id<SyntaxNode> node) {
 ComptimeValue evalConnective(ComptimeState& state, Id<SyntaxNode> node) {
   ComptimeValue left = evalComptime(state, state.tree.nodes[node].childA);
   ComptimeValue right = evalComptime(state, state.tree.nodes[node].childB);
+  if (!left || !right) return {};
   if (left.kind != ComptimeValueKind::Bool || right.kind != ComptimeValueKind::Bool) {
     return reportNotEvaluable(state, node);
   }
@@ -114,7 +133,7 @@ std::string comptimeValueText(const ComptimeValue& value) {
 ComptimeValue evalComptime(ComptimeState& state, Id<SyntaxNode> id) {
   const SyntaxNode& node = state.tree.nodes[id];
   switch (node.kind) {
-    case NodeKind::IntegerExpr: return comptimeInteger(node.intValue);
+    case NodeKind::IntegerExpr: return evalInteger(state, id);
     case NodeKind::BoolExpr: return comptimeBool(node.intValue == 1);
     case NodeKind::StringExpr: return {ComptimeValueKind::String, 0, node.text};
     case NodeKind::FormatStringExpr: return evalFormatString(state, id);

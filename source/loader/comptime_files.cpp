@@ -2,6 +2,7 @@
 
 #include "loader/comptime_passes.h"
 #include "loader/comptime_state.h"
+#include "platform/regular_files.h"
 #include "support/hash.h"
 
 namespace rung {
@@ -15,6 +16,12 @@ std::string withSlashes(std::string_view path) {
   std::string result(path);
   std::replace(result.begin(), result.end(), '\\', '/');
   return result;
+}
+
+/// The contents of a file. Pipes and devices are no files here: reading them could take for ever.
+std::optional<std::string> readFile(VirtualFileSystem& files, const std::string& path) {
+  bool isFile = path.starts_with(builtinPrefix) || platform::isRegularFile(path);
+  return isFile ? readVfsFile(files, path) : std::nullopt;
 }
 
 /// Relative paths count from the directory of the source file.
@@ -152,7 +159,7 @@ std::optional<std::string> readComptimeFile(ComptimeState& state, Id<SyntaxNode>
                   "comptime.embed_directory reads the files of a directory");
     return {};
   }
-  std::optional<std::string> contents = readVfsFile(files, path);
+  std::optional<std::string> contents = readFile(files, path);
   if (!contents) {
     comptimeError(state, call,
                   joinTexts("comptime.", callName, ": '", written, "' cannot be read (looked for ",
@@ -198,7 +205,7 @@ void comptimeFileCall(ComptimeState& state, Id<SyntaxNode> call, std::string_vie
   SourceLocation location = state.tree.nodes[call].location;
   for (const std::string& match : matches) {
     std::string path = joinTexts(directory, '/', match);
-    std::optional<std::string> contents = readVfsFile(files, path);
+    std::optional<std::string> contents = readFile(files, path);
     if (!contents) {
       comptimeError(state, call, joinTexts("'", path, "' cannot be read"));
       return;

@@ -36,7 +36,9 @@ void scanMember(ComptimeState& state, Id<SyntaxNode> id, uint8_t uses) {
     ComptimeValue value = comptimeProperty(state, path, id);
     if (value) replaceWithLiteral(state, id, value);
   } else if (!isComptimeCall(path)) {
-    comptimeError(state, id, joinTexts("there is no function 'comptime.", path, "'"));
+    comptimeError(state, id, joinTexts("there is no function 'comptime.", path, "'"),
+                  "the functions are defined, value, error, read_text, read_bytes and "
+                  "embed_directory; properties such as comptime.platform stand without '()'");
   }
 }
 

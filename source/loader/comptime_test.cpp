@@ -19,6 +19,7 @@ struct LoadedFile {
     define("level", "-3");
     define("name", "Ada");
     define("flag", {});
+    define("number", " +1_0.5e1 ");
   }
   void define(std::string_view name, std::optional<std::string_view> value) {
     context.target.defineValues[Text(name)] = Text(value.value_or(""));
@@ -87,6 +88,7 @@ TEST(Comptime, PutsValuesIntoTheTree) {
       {"comptime.value(\"level\", 5)", "-3"},
       {"comptime.value(\"level\", 5.0)", "-3.0"},
       {"comptime.value(\"level\", i8(5))", "i8(-3)"},
+      {"comptime.value(\"number\", 0.5)", "105.0"},
       {"comptime.value(\"other\", -5)", "-5"},
       {"comptime.value(\"name\", \"\")", "\"Ada\""},
   };
@@ -179,6 +181,11 @@ TEST(Comptime, ReportsEachFaultOnce) {
        "'comptime.virtual_machine' is reserved for the library"},
       {"when comptime.platform == \"linus\":\n    A:\n        x = 1\n",
        "'linus' is never the value of comptime.platform"},
+      {"when not comptime.colour or comptime.is_linux:\n    A:\n        x = 1\n",
+       "there is no property 'comptime.colour'"},
+      {"when comptime.pointer_bits < 18446744073709551615:\n    A:\n        x = 1\n",
+       "the number does not fit into int"},
+      {"A:\n    x = comptime.defined(\"\")\n", "comptime.defined needs a name in quotes first"},
       {"when comptime.pointer_bits:\n    A:\n        x = 1\n",
        "the condition must be true or false"},
       {"when comptime.pointer_bits == \"64\":\n    A:\n        x = 1\n",

@@ -5,6 +5,7 @@
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
 #include "support/product.h"
+#include "support/spelling.h"
 
 namespace rung {
 namespace {
@@ -153,6 +154,23 @@ void recordMissedPaths(LoaderState& state, Id<Module> module, const PackageSearc
   record(localFile);
 }
 
+/// A module beside the missing one, or of the library, whose name is like the written one.
+std::string findSimilarModule(LoaderState& state, std::string_view name,
+                              std::string_view localFile) {
+  std::string own = directoryOf(localFile);
+  for (std::string_view directory : {std::string_view(own), libraryFilePrefix}) {
+    std::optional<std::vector<std::string>> entries =
+        listVfsDirectory(state.context.vfs, directory);
+    if (!entries) continue;
+    for (std::string_view entry : *entries) {
+      if (!entry.ends_with(sourceSuffix)) continue;
+      entry.remove_suffix(sourceSuffix.size());
+      if (isMisspelling(name, entry)) return std::string(entry);
+    }
+  }
+  return {};
+}
+
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
@@ -165,7 +183,13 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   addHelp(diagnostics, error,
           joinTexts("looked for the file ", displayPathOf(state, localFile),
                     " and for a package in ", places));
-  if (name.find('.') == std::string_view::npos) {
+  std::string similar = findSimilarModule(state, name, localFile);
+  if (!similar.empty()) {
+    addNote(diagnostics, error, joinTexts("did you mean '", similar, "'?"));
+  } else if (name.ends_with(sourceSuffix)) {
+    addNote(diagnostics, error,
+            joinTexts("the name of a module is written without '", sourceSuffix, '\''));
+  } else if (name.find('.') == std::string_view::npos) {
     addNote(diagnostics, error,
             joinTexts("a module is a file ", name, sourceSuffix, " beside this one, or a package ",
                       packageDirectoryName, '/', name, '/', name, sourceSuffix));

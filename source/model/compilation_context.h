@@ -26,6 +26,7 @@ struct FileNames {
   Map<Text, Id<Module>> moduleAliases;       // import a.b: b, or the name behind "as"
   Map<Text, Id<Module>> modulePaths;         // import a.b: a.b
   Set<Text> usedNames;
+  Set<Text> missingNames;  // that an import could not bind, which has been reported
 };
 
 /// The program as all phases of a pass know it. The loader fills the tables of declarations and

@@ -28,6 +28,7 @@
 #include <filesystem>
 
 #include "platform/broken_pipe.h"
+#include "platform/regular_files.h"
 
 extern char** environ;
 
@@ -457,6 +458,11 @@ FileCode informationOf(const std::string& path, FileInformation& result) {
   result.modifiedMillis = std::max<int64_t>(millis, 0);
   result.identity = {information.st_dev, information.st_ino};
   return FileCode::Ok;
+}
+
+bool isRegularFile(const std::string& path) {
+  struct stat information {};
+  return isPathText(path) && stat(path.c_str(), &information) == 0 && S_ISREG(information.st_mode);
 }
 
 FileCode createDirectory(const std::string& path) {

@@ -17,7 +17,7 @@ def main():  # error: leave out 'def': a function begins with its name, as in 'm
     pass
 main():  # error: 'main(...)' cannot stand alone: functions and statements belong in a record, such as 'Main:'
     pass
-x = 5  # error: expected a declaration, but found name 'x'; statements belong in the functions of a record
+x = 5  # error: 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'
 if x:  # error: expected a declaration, but found 'if'; statements belong in the functions of a record
     pass
 extend Foo  # error: expected a declaration, but found name 'extend'; statements belong in the functions of a record
@@ -26,7 +26,7 @@ package a "1"  # error: the 'package' line must be the first line of its file
 requires a "1"  # error: a 'requires' line must stand directly below the 'package' line
 enum Color: red, green  # error: a new line must follow the ':'; the body stands below it, indented by 4 spaces
 enum Color:
-    red,  # error: found ',' where the statement should end with its line
+    red,  # error: each member of an enumeration stands on a line of its own
     green =  # error: expected an expression, but found end of line
     5  # error: expected the name of a member, but found whole number
 interface Shape:

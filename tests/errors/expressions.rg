@@ -9,7 +9,7 @@ Main:
         x = !a  # error: '!' has no meaning alone; write 'not'
         x = 1 < a < 5  # error: comparisons cannot be chained; join two of them with 'and'
         x = a if b  # error: a value with 'if' needs an 'else' too: a if condition else b
-        x = a ? 1 : 2  # error: '?' has no meaning here
+        x = a ? 1 : 2  # error: '?' has no meaning here; a choice is written 'a if condition else b'
         x = 'hello world'  # error: a string stands between double quotes: "text"
         x = {"a": 1}  # error: '{' begins no value; a map is written [key: value]
         x = [1 2 3]  # error: expected ',' or ']', but found whole number

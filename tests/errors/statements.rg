@@ -19,11 +19,11 @@ Main:
         while true {  # error: a block begins with ':', not with '{', and stands on indented lines
             pass
         }
-        for i = 0; i < 10; i += 1:  # error: expected 'in', but found '='  # error: a ';' is not needed: every statement stands on a line of its own
+        for i = 0; i < 10; i += 1:  # error: a loop over numbers is written 'for i in range(first, end):'  # error: a ';' is not needed: every statement stands on a line of its own
             pass
         for i, in range(10):  # error: expected the name of a second variable, but found 'in'
             pass
-        for self in x:  # error: expected the name of a variable behind 'for', but found 'self'
+        for self in x:  # error: the keyword 'self' cannot be the name of a variable behind 'for'
             pass
         x++  # error: there is no '++'; write '+= 1'
         x--  # error: there is no '--'; write '-= 1'
@@ -36,9 +36,9 @@ Main:
             pass
         pause now  # error: nothing may follow 'pause' on its line
         return return  # error: expected an expression, but found 'return'
-        try:  # error: 'try' is no statement that begins a block
+        try:  # error: unknown word 'try': there are no exceptions; a function that can fail returns an outcome(T)
             pass
-        switch x:  # error: found name 'x' behind 'switch'; a call needs parentheses: switch(...)
+        switch x:  # error: unknown word 'switch': write 'match' with 'case' lines
             pass
         elif x:  # error: this 'elif' follows no 'if'; both must be indented alike
             pass

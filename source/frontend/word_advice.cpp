@@ -1,0 +1,99 @@
+#include "frontend/word_advice.h"
+
+#include "frontend/token_kind.h"
+#include "support/spelling.h"
+#include "support/text.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view aboutFailures =
+    "there are no exceptions; a function that can fail returns an outcome(T)";
+constexpr std::string_view aboutLoops = "loops begin with 'for' or 'while'";
+constexpr std::string_view aboutFunctions =
+    "functions stand in records and begin with their name, as in 'area() -> float:'";
+constexpr std::string_view aboutImports = "write 'import'";
+constexpr std::string_view aboutNull = "write 'null', or null(int) for an int that is missing";
+constexpr std::string_view aboutRemoval = "lists have remove_at(position), maps have remove(key)";
+constexpr std::string_view aboutPrinting = "write print(...)";
+constexpr std::string_view aboutMaps =
+    "a map is written [string: int], with the types of its parts";
+constexpr std::string_view aboutTexts = "the type is 'string'; to_text(value) makes one";
+
+struct WordAdvice {
+  std::string_view word;
+  std::string_view advice;
+};
+constexpr WordAdvice wordAdvice[] = {
+    {"assert", "write 'if not ...:' and fail(\"text\") below it"},
+    {"boolean", "the type is 'bool'"},
+    {"catch", aboutFailures},
+    {"default", "write 'case _:'"},
+    {"del", aboutRemoval},
+    {"delete", aboutRemoval},
+    {"dict", aboutMaps},
+    {"do", aboutLoops},
+    {"double", "the type is 'float'"},
+    {"echo", aboutPrinting},
+    {"elseif", "write 'elif'"},
+    {"elsif", "write 'elif'"},
+    {"end", "a block ends where its indentation ends"},
+    {"except", aboutFailures},
+    {"finally", aboutFailures},
+    {"fn", aboutFunctions},
+    {"foreach", aboutLoops},
+    {"function", aboutFunctions},
+    {"include", aboutImports},
+    {"input", "'import console' gives console.Console().read_line()"},
+    {"integer", "the type is 'int'"},
+    {"lambda", aboutFunctions},
+    {"len", "write length(value)"},
+    {"list", "a list is written [int], with the type of its elements"},
+    {"loop", aboutLoops},
+    {"map", aboutMaps},
+    {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
+    {"nil", aboutNull},
+    {"None", aboutNull},
+    {"pow", "write a ** b"},
+    {"printf", aboutPrinting},
+    {"println", aboutPrinting},
+    {"puts", aboutPrinting},
+    {"raise", aboutFailures},
+    {"repeat", aboutLoops},
+    {"str", aboutTexts},
+    {"String", aboutTexts},
+    {"switch", "write 'match' with 'case' lines"},
+    {"then", "leave it out"},
+    {"this", "write 'self'"},
+    {"throw", aboutFailures},
+    {"try", aboutFailures},
+    {"undefined", aboutNull},
+    {"until", aboutLoops},
+    {"using", aboutImports},
+    {"void", "a function without a result has no '->'"},
+};
+
+bool holds(std::string_view word, std::string_view character) {
+  return word.find(character) != std::string_view::npos;
+}
+
+}  // namespace
+
+std::string adviceForWord(std::string_view word) {
+  // Characters that texts copied from elsewhere bring along. Names may hold them.
+  if (holds(word, "\u00a0")) return "it holds a no-break space; write a plain one";
+  if (holds(word, "\u201c") || holds(word, "\u201d") || holds(word, "\u201e")) {
+    return "a string stands between plain double quotes: \"text\"";
+  }
+  for (const WordAdvice& row : wordAdvice) {
+    if (row.word == word) return std::string(row.advice);
+  }
+  for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
+       kind++) {
+    std::string_view keyword = keywordText(TokenKind(kind));
+    if (isMisspelling(word, keyword)) return joinTexts("did you mean '", keyword, "'?");
+  }
+  return {};
+}
+
+}  // namespace rung

@@ -1,0 +1,60 @@
+# What people write who know another language.
+
+include files  # error: unknown word 'include': write 'import'
+import tools/files  # error: write '.' for '/' in the name of a module
+import "files"  # error: the name of a module is written without quotes
+Dog extends Animal:  # error: the interfaces of a record stand in parentheses: 'Dog(Animal):'
+    x = 0
+Main:
+    def init(self):  # error: leave out 'def': a function begins with its name, as in 'init(...):'
+        pass
+    case = 1  # error: the keyword 'case' cannot name a field
+    f(from=int):  # error: the keyword 'from' cannot be the name of a parameter
+        pass
+    g(): int:  # error: write '-> int:' for ': int:'
+        pass
+    h():
+        // a comment  # error: a comment begins with '#', not with '//'
+        x = 1 // a comment  # error: found name 'comment' where the statement should end with its line; a comment begins with '#'
+        /* a comment */  # error: a comment begins with '#' and ends with its line
+        x: int = 1  # error: leave out ': int': the first assignment 'x = ...' declares a variable
+        match = 1  # error: the keyword 'match' cannot name a variable
+        x = new Point(1, 2)  # error: unknown word 'new': leave it out; the name of a record makes an object, as in Point(1, 2)
+        x = lambda a: a  # error: unknown word 'lambda': functions stand in records and begin with their name, as in 'area() -> float:'
+        x = (a) => a  # error: '=>' has no meaning here: functions stand in records and begin with their name
+        If true:  # error: unknown word 'If': did you mean 'if'?
+            pass
+        whlie true:  # error: unknown word 'whlie': did you mean 'while'?
+            pass
+        while true then:  # error: unknown word 'then': leave it out
+            pass
+        if x <> 1:  # error: write '!=' for '<>'
+            pass
+        if x === 1:  # error: write '==' for '==='
+            pass
+        if x => 1:  # error: write '>=' for '=>'
+            pass
+        for (i = 0):  # error: a loop is written 'for name in values:', without parentheses
+            pass
+        for i in 0..10:  # error: '..' stands in 'case' lines only; a loop goes over range(first, end)
+            pass
+        x = [i for i in y]  # error: fill a list in a loop with push(...); a 'for' stands in brackets only behind 'parallel'
+        x = y[1:2]  # error: brackets hold one position; slice(start, end) gives a part of a string
+        x = [:]  # error: an empty map needs the types of its keys and values: [string: int]
+        x = 5.  # error: a digit must follow the '.' of a number, as in 5.0
+        x = f(a: 1)  # error: the value of a named argument follows a '=': name=value
+        x = f"{a:.2f}"  # error: between '{' and '}' stands an expression only, no format
+        x = 1 +  # error: expected an expression, but found end of line; an expression goes on in the next line inside '(' and ')' only
+            2
+        x = 1
+            + 2  # error: this line is indented, but no block begins here; an expression goes on in the next line inside '(' and ')' only
+        match x:
+            default:  # error: the branch for all other values is written 'case _:'
+                pass
+        print("a  # error: this string is not closed in its line; one over several lines needs triple quotes
+        x = f(f"{a", 1)  # error: the '{' is not closed in this line; write '{{' for the brace itself
+        print(“a” b)  # error: unknown word '“a”': a string stands between plain double quotes: "text"
+        x = 1 2  # error: this line is indented with no-break spaces; write plain ones, which look the same  # error: found whole number where the statement should end with its line
+        x = 1
+	x = 1 3  # error: this line is indented with a tab; indent with 4 spaces for each level  # error: found whole number where the statement should end with its line
+	x = 1 4  # error: found whole number where the statement should end with its line
