@@ -428,7 +428,7 @@ size_t registerCount(const RegisterLists& lists) {
        {&lists.savedIntegers, &lists.savedFloats, &lists.scratchIntegers, &lists.scratchFloats}) {
     for (int number : *list) last = std::max(last, number);
   }
-  return size_t(last + 1);
+  return size_t(last) + 1;
 }
 
 }  // namespace

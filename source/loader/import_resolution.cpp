@@ -51,8 +51,7 @@ bool importLibraryModule(LoaderState& state, const Import& import, std::string_v
                 joinTexts("the library has no module named '", shortName, '\''));
     return false;
   }
-  return loadTarget(state, import,
-                    addStandardModule(state, name, std::move(path), std::move(*contents)));
+  return loadTarget(state, import, addStandardModule(state, name, path, std::move(*contents)));
 }
 
 bool importCoreModule(LoaderState& state, const Import& import, std::string_view fullName) {
@@ -69,7 +68,7 @@ bool importCoreModule(LoaderState& state, const Import& import, std::string_view
                 joinTexts("the run-time library has no file ", path));
     return false;
   }
-  Id<Module> target = addStandardModule(state, name, std::move(path), std::move(contents));
+  Id<Module> target = addStandardModule(state, name, path, std::move(contents));
   if (target) state.context.modules[target].searchRoot = state.implicitImport;
   return loadTarget(state, import, target);
 }

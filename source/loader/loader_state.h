@@ -62,7 +62,8 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
 Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<SearchRoot> root,
                              Text name);
 /// A module of the built-in library from the text of its file.
-Id<Module> addStandardModule(LoaderState& state, Text name, std::string path, std::string contents);
+Id<Module> addStandardModule(LoaderState& state, Text name, const std::string& path,
+                             std::string contents);
 /// Parses the module and loads all that it imports. False when an import failed.
 bool loadModule(LoaderState& state, Id<Module> module);
 

@@ -210,7 +210,7 @@ Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<Sea
   return module;
 }
 
-Id<Module> addStandardModule(LoaderState& state, Text name, std::string path,
+Id<Module> addStandardModule(LoaderState& state, Text name, const std::string& path,
                              std::string contents) {
   Id<SourceFile> file = registerModuleSource(state, path, path, std::move(contents));
   if (!file) return {};
