@@ -12,6 +12,8 @@
 #include "lir/lower/value_primitives.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/builtin_names.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -249,9 +251,19 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
   const Declaration& declaration = context.declarations[context.types[type].declaration];
   const IrRecord* record = recordOf(state, type);
   if (record != nullptr && record->toText) {
-    Id<LirNode> text = callIrFunction(state, record->toText, {address});
+    // A function that changes its receiver works on a value of its own.
+    Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
+    bool needsCopy = method && context.functions[method].writesReceiver;
+    Id<LirNode> value = address;
+    if (needsCopy) {
+      value = lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+      copyValue(state, value, address, type);
+      retainValueAt(state, type, value);
+    }
+    Id<LirNode> text = callIrFunction(state, record->toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
     callRuntimeFunction(state, RuntimeFunction::Release, {text});
+    if (needsCopy) releaseValueAt(state, type, value);
     return;
   }
   bool isTuple = isTupleType(context, type);

@@ -29,6 +29,14 @@ Tools:
     sum(more=int, numbers=[Counter(); 2]) -> int:
         return numbers[0].count + more
 
+# Its text changes only the value that it is made from: a copy.
+Teller:
+    calls = 0
+
+    to_text() -> string:
+        self.calls += 1
+        return f"told {self.calls}"
+
 Main:
     field = Counter()
 
@@ -45,3 +53,5 @@ Main:
         counters = [counter; 2]
         print(counters, counters[0].grow(), counters)
         print(Tools.sum(counters[0].grow(), counters), length(args))
+        tellers = [Teller(), Teller()]
+        print(tellers, tellers, tellers[0], (tellers[1], 1))
