@@ -268,8 +268,9 @@ Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type) {
 void shareChannelAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   Id<Type> element = typeElementOf(state.context, type);
   if (!needsRefCounting(state, element)) return;
-  callRuntimeFunction(state, RuntimeFunction::ChannelShare,
-                      {lirLoad(state.module, Pointer, address), deepCopyHelperAddress(state, element)});
+  callRuntimeFunction(
+      state, RuntimeFunction::ChannelShare,
+      {lirLoad(state.module, Pointer, address), deepCopyHelperAddress(state, element)});
 }
 
 void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,

@@ -69,8 +69,8 @@ Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
     }
     Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
     copyValue(state, result, value, resultType);
-    // The result must not share anything with what stays on this thread: a parallel object, or tasks
-    // that the function has started.
+    // The result must not share anything with what stays on this thread: a parallel object, or
+    // tasks that the function has started.
     if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
       if (isInMemory) {
         cloneValueAt(state, resultType, result);
