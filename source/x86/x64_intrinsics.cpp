@@ -15,9 +15,6 @@ constexpr int archPrctl = 158;
 constexpr int setThreadPointer = 0x1002;
 constexpr int getThreadPointer = 0x1003;
 
-constexpr int loadOpcode = 0x8b;
-constexpr int storeOpcode = 0x89;
-
 void selectRounding(X64Generator& generator, Id<LirNode> id, int mode) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
@@ -35,11 +32,11 @@ void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
     if (i < operands.size()) {
       emitPushX64(emitter, integerIn(generator, operands[i], rax));
     } else {
-      emitBytes(emitter, {0x6a, 0});
+      emitPushImmX64(emitter, 0);
     }
   }
   for (int reg : {rax, rdi, rsi, rdx, r10, r8, r9}) emitPopX64(emitter, reg);
-  emitBytes(emitter, {0x0f, 0x05});
+  emitSyscallX64(emitter);
   emitPopX64(emitter, rdi);
   emitPopX64(emitter, rsi);
   storeResult(generator, id, rax);
@@ -49,7 +46,7 @@ void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
   emitMovImmX64(emitter, rdi, operation);
   emitLeaX64(emitter, rsi, {.base = r10, .displacement = word});
   emitMovImmX64(emitter, rax, archPrctl);
-  emitBytes(emitter, {0x0f, 0x05});
+  emitSyscallX64(emitter);
 }
 
 /// In a function that foreign code called: gives a thread without a block the main one, or the new
@@ -57,7 +54,7 @@ void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
 void selectEnterContext(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
-  emitThreadSlotX64(generator, loadOpcode, rax);
+  loadThreadSlotX64(generator, rax);
   emitTestRegRegX64(emitter, rax, rax, true);
   int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
   if (node.operands.empty()) {
@@ -73,7 +70,7 @@ void selectEnterContext(X64Generator& generator, const LirNode& node) {
     emitLeaX64(emitter, rcx, {.symbol = module.mainRuntimeBlock});
     emitStoreX64(emitter, rcx, {.base = rax, .displacement = mainBlockWord}, 8);
   }
-  emitThreadSlotX64(generator, storeOpcode, rax);
+  storeThreadSlotX64(generator, rax);
   patchRel32X64(emitter, done, emitter.position());
 }
 
@@ -81,11 +78,11 @@ void selectEnterContext(X64Generator& generator, const LirNode& node) {
 void selectLeaveContext(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   loadInteger(generator, r10, lirOperand(generator.module, node, 0));
-  emitThreadSlotX64(generator, loadOpcode, rax);
+  loadThreadSlotX64(generator, rax);
   emitAluRegRegX64(emitter, X64Alu::Compare, rax, r10, true);
   int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
   emitMovImmX64(emitter, rax, 0);
-  emitThreadSlotX64(generator, storeOpcode, rax);
+  storeThreadSlotX64(generator, rax);
   patchRel32X64(emitter, done, emitter.position());
 }
 
@@ -105,7 +102,7 @@ void emitSetContextX64(X64Generator& generator) {
     emitMovRegRegX64(emitter, r15, r10);
     return emitStoreImmX64(emitter, {.base = r10, .displacement = threadPointerOwner}, 8, 1);
   }
-  if (generator.isWindows()) return emitThreadSlotX64(generator, storeOpcode, r10);
+  if (generator.isWindows()) return storeThreadSlotX64(generator, r10);
   // A program without the C library has no thread pointer yet.
   emitPushX64(emitter, rdi);
   emitPushX64(emitter, rsi);
@@ -121,7 +118,7 @@ void emitSetContextX64(X64Generator& generator) {
   patchRel32X64(emitter, done, emitter.position());
   emitPopX64(emitter, rsi);
   emitPopX64(emitter, rdi);
-  emitThreadSlotX64(generator, storeOpcode, r10);
+  storeThreadSlotX64(generator, r10);
 }
 
 void selectIntrinsicX64(X64Generator& generator, Id<LirNode> id) {
@@ -163,16 +160,15 @@ void selectIntrinsicX64(X64Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::AtomicAdd:
       loadInteger(generator, r10, operand(0));
       loadInteger(generator, rax, operand(1));
-      emitBytes(emitter, {0xf0, 0x49, 0x0f, 0xc1, 0x02});  // lock xadd [r10], rax
+      emitLockXaddX64(emitter, {.base = r10}, rax);
       return storeResult(generator, id, rax);
     case LirIntrinsicKind::AtomicCompareAndSwap:
       loadInteger(generator, r10, operand(0));
       loadInteger(generator, rax, operand(1));
       loadInteger(generator, r11, operand(2));
-      emitBytes(emitter, {0xf0, 0x4d, 0x0f, 0xb1, 0x1a});  // lock cmpxchg [r10], r11
+      emitLockCmpxchgX64(emitter, {.base = r10}, r11);
       return storeResult(generator, id, rax);
-    case LirIntrinsicKind::MemoryFence:
-      return emitBytes(emitter, {0x0f, 0xae, 0xf0, 0xf3, 0x90});  // mfence, pause
+    case LirIntrinsicKind::MemoryFence: emitMfenceX64(emitter); return emitPauseX64(emitter);
   }
 }
 
