@@ -74,7 +74,7 @@ struct X64Generator {
   LowIrModule& module;
   Platform platform = Platform::Linux;
   X64Emitter emitter;
-  RegisterAllocator allocator{module};
+  RegisterAllocator allocator{module, {.parametersCross = false, .lastUsesCross = false}};
 
   // For the whole module.
   Map<int64_t, Id<LirFunction>> growthThunks{};  // by frame size and bytes of stack arguments
