@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "support/text.h"
 #include "vm/vm_context.h"
 
@@ -10,15 +12,23 @@ const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress ad
   return index < context.functions.size() ? &context.functions[index] : nullptr;
 }
 
+namespace {
+
+bool isGuestThread(const VmContext& context, size_t index, int64_t handle) {
+  return context.threads[index]->inUse && context.threads[index]->handle == handle;
+}
+
+}  // namespace
+
 size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
                       GuestAddress stackLimit, const FunctionEntry* startFunction) {
   size_t index = context.threads.size();
-  while (index > 0 && context.threads[index - 1]->inUse) index--;
-  if (index == 0) {
-    index = context.threads.size();
+  if (context.freeThreads.empty()) {
     context.threads.push_back(std::make_unique<GuestThread>());
   } else {
-    index--;
+    std::pop_heap(context.freeThreads.begin(), context.freeThreads.end());
+    index = context.freeThreads.back();
+    context.freeThreads.pop_back();
   }
   GuestThread& thread = *context.threads[index];
   if (thread.callStack == nullptr) {
@@ -32,21 +42,27 @@ size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase
   thread.startFunction = startFunction;
   thread.started = false;
   thread.inUse = true;
+  size_t& known = context.threadsByHandle[handle];
+  if (index < known || !isGuestThread(context, known, handle)) known = index;
   return index;
 }
 
 void releaseGuestThread(VmContext& context, size_t index) {
   if (index == 0 || index == context.currentThread || index >= context.threads.size()) return;
-  context.threads[index]->inUse = false;
-  context.threads[index]->handle = 0;
+  GuestThread& thread = *context.threads[index];
+  if (!thread.inUse) return;
+  context.threadsByHandle.remove(thread.handle);
+  thread.inUse = false;
+  thread.handle = 0;
+  context.freeThreads.push_back(index);
+  std::push_heap(context.freeThreads.begin(), context.freeThreads.end());
 }
 
 size_t findGuestThread(const VmContext& context, int64_t handle) {
+  const size_t* known = context.threadsByHandle.find(handle);
+  if (known != nullptr && isGuestThread(context, *known, handle)) return *known;
   size_t index = 0;
-  while (index < context.threads.size() &&
-         !(context.threads[index]->inUse && context.threads[index]->handle == handle)) {
-    index++;
-  }
+  while (index < context.threads.size() && !isGuestThread(context, index, handle)) index++;
   return index;
 }
 

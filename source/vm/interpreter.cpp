@@ -95,7 +95,10 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
 /// this handle.
 bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle) {
   GuestThread& running = *context.threads[context.currentThread];
-  if (running.handle == 0) running.handle = ownHandle;
+  if (running.handle == 0) {
+    running.handle = ownHandle;
+    context.threadsByHandle.add(ownHandle, context.currentThread);
+  }
   size_t index = findGuestThread(context, targetHandle);
   if (index == context.threads.size()) return false;
   GuestThread& target = *context.threads[index];

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "support/map.h"
 #include "vm/host_functions.h"
 #include "vm/program_image.h"
 
@@ -111,6 +112,8 @@ struct VmContext {
   std::vector<HostFunction> imports;
 
   std::vector<std::unique_ptr<GuestThread>> threads;  // the first is the main thread
+  std::vector<size_t> freeThreads;                    // a heap: the highest index comes first
+  Map<int64_t, size_t> threadsByHandle;               // a short cut, which may lack some
   size_t currentThread = 0;
   GuestAddress stackLimit = 0;
   const CallRecord* callStackLimit = nullptr;
