@@ -1,9 +1,15 @@
-#include <algorithm>
+#include <new>
 
 #include "support/text.h"
 #include "vm/vm_context.h"
 
 namespace rung {
+namespace {
+
+/// More than fit into the memory of the program with the smallest stacks that are of use.
+constexpr size_t maximumThreads = 1 << 20;
+
+}  // namespace
 
 const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress address) {
   GuestAddress offset = address - guestAddress(context.functions.data());
@@ -12,68 +18,67 @@ const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress ad
   return index < context.functions.size() ? &context.functions[index] : nullptr;
 }
 
-namespace {
-
-bool isGuestThread(const VmContext& context, size_t index, int64_t handle) {
-  return context.threads[index]->inUse && context.threads[index]->handle == handle;
-}
-
-}  // namespace
-
-size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
-                      GuestAddress stackLimit, const FunctionEntry* startFunction) {
-  size_t index = context.threads.size();
-  if (context.freeThreads.empty()) {
+GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
+                            GuestAddress stackLimit, const FunctionEntry* startFunction) {
+  if (context.endedThreads.empty()) {
+    if (context.threads.size() == maximumThreads) return nullptr;
+    std::unique_ptr<CallRecord[]> callStack(new (std::nothrow) CallRecord[callDepth + 2]);
+    if (callStack == nullptr) return nullptr;
     context.threads.push_back(std::make_unique<GuestThread>());
-  } else {
-    std::pop_heap(context.freeThreads.begin(), context.freeThreads.end());
-    index = context.freeThreads.back();
-    context.freeThreads.pop_back();
+    context.threads.back()->callStack = std::move(callStack);
+    context.endedThreads.push_back(context.threads.back().get());
   }
-  GuestThread& thread = *context.threads[index];
-  if (thread.callStack == nullptr) {
-    thread.callStack = std::make_unique_for_overwrite<CallRecord[]>(callDepth + 2);
-  }
-  thread.handle = handle;
-  thread.stackBase = stackBase;
-  thread.stackLimit = stackLimit;
-  thread.callStackPointer = thread.callStack.get();
-  thread.savedFrame = guestPointer(stackBase);
-  thread.startFunction = startFunction;
-  thread.started = false;
-  thread.inUse = true;
-  size_t& known = context.threadsByHandle[handle];
-  if (index < known || !isGuestThread(context, known, handle)) known = index;
-  return index;
+  GuestThread* thread = context.endedThreads.back();
+  context.endedThreads.pop_back();
+  thread->handle = handle;
+  thread->stackBase = stackBase;
+  thread->stackLimit = stackLimit;
+  thread->startFunction = startFunction;
+  thread->started = false;
+  context.threadsByHandle[handle] = thread;
+  return thread;
 }
 
-void releaseGuestThread(VmContext& context, size_t index) {
-  if (index == 0 || index == context.currentThread || index >= context.threads.size()) return;
-  GuestThread& thread = *context.threads[index];
-  if (!thread.inUse) return;
-  context.threadsByHandle.remove(thread.handle);
-  thread.inUse = false;
-  thread.handle = 0;
-  context.freeThreads.push_back(index);
-  std::push_heap(context.freeThreads.begin(), context.freeThreads.end());
-}
-
-size_t findGuestThread(const VmContext& context, int64_t handle) {
-  const size_t* known = context.threadsByHandle.find(handle);
-  if (known != nullptr && isGuestThread(context, *known, handle)) return *known;
-  size_t index = 0;
-  while (index < context.threads.size() && !isGuestThread(context, index, handle)) index++;
-  return index;
+void endGuestThread(VmContext& context, int64_t handle) {
+  GuestThread* thread = context.threadsByHandle.valueOr(handle, nullptr);
+  if (thread == nullptr || thread == context.currentThread || thread == context.threads[0].get()) {
+    return;
+  }
+  context.threadsByHandle.remove(handle);
+  context.endedThreads.push_back(thread);
 }
 
 bool spawnGuestThread(VmContext& context, int64_t handle, GuestAddress stackLow,
                       GuestAddress stackHigh, GuestAddress startFunction) {
   const FunctionEntry* entry = findFunctionEntry(context, startFunction);
-  if (handle == 0 || stackHigh <= stackLow || entry == nullptr || entry->code == nullptr ||
-      !context.memory.holds(stackLow, stackHigh - stackLow)) {
+  if (handle == 0 || context.threadsByHandle.contains(handle) || stackHigh <= stackLow ||
+      !context.memory.holds(stackLow, stackHigh - stackLow) || entry == nullptr ||
+      entry->code == nullptr || entry->totalFrameBytes > stackHigh - stackLow) {
     return false;
   }
-  newGuestThread(context, handle, stackLow, stackHigh, entry);
+  return newGuestThread(context, handle, stackLow, stackHigh, entry) != nullptr;
+}
+
+bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle) {
+  GuestThread& running = *context.currentThread;
+  if (running.handle == 0) {  // the main thread gets its name
+    context.threadsByHandle.remove(0);
+    running.handle = ownHandle;
+    context.threadsByHandle[ownHandle] = &running;
+  }
+  GuestThread* target = context.threadsByHandle.valueOr(targetHandle, nullptr);
+  if (target == nullptr) return false;
+  context.currentThread = target;
+  context.stackLimit = target->stackLimit;
+  context.callStackLimit = target->callStack.get() + callDepth;
+  if (!target->started) {
+    target->started = true;
+    target->callStack[0] = {};
+    target->callStackPointer = target->callStack.get() + 1;
+    target->savedFrame = guestPointer(target->stackBase);
+    target->savedFunction = target->startFunction;
+    target->savedPosition = target->startFunction->code;
+  }
   return true;
 }
 
@@ -81,7 +86,7 @@ int64_t raiseVmTrap(VmContext& context, std::string_view text, const uint64_t* p
   if (!context.error.empty()) return -1;
   const FunctionEntry* holder = nullptr;
   for (const FunctionEntry& function : context.functions) {
-    if (function.code == nullptr || function.code > position) continue;
+    if (function.code == nullptr || function.code >= position) continue;
     if (holder == nullptr || function.code > holder->code) holder = &function;
   }
   context.error =
