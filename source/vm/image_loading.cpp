@@ -120,8 +120,10 @@ std::string loadProgramImage(VmContext& context) {
   if (!error.empty()) return error;
   placeCode(context);
   placeData(context);
-  newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
-  context.threads[0]->started = true;
+  GuestThread& thread =
+      *newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
+  thread.started = true;
+  setCurrentThread(context, thread);
   context.loaded = true;
   return {};
 }

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "support/map.h"
 #include "vm/host_functions.h"
 #include "vm/program_image.h"
 
@@ -42,12 +43,18 @@ struct FunctionEntry {
 static_assert(sizeof(FunctionEntry) == 32);
 
 struct CallRecord {
-  const uint64_t* returnAddress;  // null at the bottom of the call stack
+  const uint64_t* returnAddress;  // null at the bottom and where a piece of stack begins
   uint8_t* callerFrame;
   int64_t destination;  // the slot in the caller's frame that gets the result
   const FunctionEntry* callerFunction;
 };
 static_assert(sizeof(CallRecord) == 32);
+
+/// A further piece of a thread's stack, for calls that do not fit any more.
+struct StackSegment {
+  GuestAddress memory = 0;
+  GuestAddress previousLimit = 0;
+};
 
 /// How deep calls can nest.
 constexpr int64_t callDepth = 65536;
@@ -56,15 +63,15 @@ constexpr int64_t callDepth = 65536;
 struct GuestThread {
   int64_t handle = 0;  // the program's name for it; 0: the main thread before its first switch
   GuestAddress stackBase = 0;
-  GuestAddress stackLimit = 0;
-  std::unique_ptr<CallRecord[]> callStack;  // `callDepth` records and two to spare
-  CallRecord* callStackPointer = nullptr;   // the next free record
+  GuestAddress stackLimit = 0;             // of the piece that is in use
+  std::vector<StackSegment> segments;      // behind the first piece, the newest last
+  std::vector<CallRecord> callStack;       // grows up to `callDepth` records, has two to spare
+  CallRecord* callStackPointer = nullptr;  // the next free record
   uint8_t* savedFrame = nullptr;
   const uint64_t* savedPosition = nullptr;
   const FunctionEntry* savedFunction = nullptr;
   const FunctionEntry* startFunction = nullptr;
   bool started = false;
-  bool inUse = false;
 };
 
 /// What the program has open in the world outside, and what it may do there.
@@ -104,14 +111,17 @@ struct VmContext {
   GuestAddress mainStackBase = 0;
   GuestAddress heapStart = 0;  // also the end of the main stack
   GuestAddress heapTop = 0;
-  std::vector<GuestAddress> freeBlocks[sizeClassCount];
+  GuestAddress freeBlocks[sizeClassCount] = {};  // 0: none; each block leads to the next
 
   std::vector<uint64_t> code;  // with all addresses filled in
   std::vector<FunctionEntry> functions;
   std::vector<HostFunction> imports;
 
   std::vector<std::unique_ptr<GuestThread>> threads;  // the first is the main thread
-  size_t currentThread = 0;
+  Map<int64_t, GuestThread*> threadsByHandle;
+  std::vector<GuestThread*> endedThreads;  // to be used again
+  GuestThread* currentThread = nullptr;
+  size_t callRecordCount = 0;  // of all threads
   GuestAddress stackLimit = 0;
   const CallRecord* callStackLimit = nullptr;
 };
@@ -132,15 +142,26 @@ GuestAddress resizeGuestMemory(VmContext& context, GuestAddress address, int64_t
 
 // Threads
 
-size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
-                      GuestAddress stackLimit, const FunctionEntry* startFunction);
-void releaseGuestThread(VmContext& context, size_t index);
-/// None: the number of threads.
-size_t findGuestThread(const VmContext& context, int64_t handle);
+/// Null when there is no memory for one more.
+GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
+                            GuestAddress stackLimit, const FunctionEntry* startFunction);
+void setCurrentThread(VmContext& context, GuestThread& thread);
+/// Does nothing to the main thread, to the running one, and when there is none of this handle.
+void endGuestThread(VmContext& context, int64_t handle);
 /// Makes a thread that starts when the program first switches to it. False when an argument is
 /// invalid.
 bool spawnGuestThread(VmContext& context, int64_t handle, GuestAddress stackLow,
                       GuestAddress stackHigh, GuestAddress startFunction);
+/// Lets the thread of this handle run next. It goes on at its `savedPosition`. False when there is
+/// none.
+bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle);
+/// Makes room for more calls of the running thread, whose records move. False at the limit.
+bool growCallStack(VmContext& context);
+/// Takes a new piece of stack for a frame of the running thread. The frame, or null when there is
+/// no memory.
+uint8_t* addStackSegment(VmContext& context, uint64_t frameBytes);
+/// Gives the newest piece back. False when the running thread has none.
+bool removeStackSegment(VmContext& context);
 /// The function whose entry has this address; null when there is none.
 const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress address);
 
