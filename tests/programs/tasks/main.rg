@@ -38,6 +38,26 @@ Clock:
     destroy():
         self.log.push("stopped")
 
+Sensor:
+    read() -> int:
+        sleep(0.001)
+        return 20
+
+Reading:
+    value = Sensor().read()
+
+Station:
+    log = [string]
+    init(log=[string]):
+        self.log = log
+    run():
+        start:
+            while true:
+                reading = Reading()
+                self.log.push(f"read {reading.value}")
+    destroy():
+        self.log.push("closed")
+
 Main:
     init(args=[string]):
         numbers = channel(int)
@@ -75,3 +95,12 @@ Main:
         count = length(log)
         sleep(0.01)
         print(length(log) == count)
+
+        readings = [string]
+        if length(args) == 0:
+            station = &Station(readings)
+            station.run()
+            while length(readings) < 2:
+                sleep(0.001)
+        sleep(0.01)
+        print(readings[1], readings[length(readings) - 1])
