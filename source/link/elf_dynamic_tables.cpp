@@ -136,12 +136,6 @@ void appendRelocations(ElfWriter& writer) {
   writer.tables.relocationsSize = int64_t(bytes.size()) - writer.tables.relocations;
 }
 
-bool hasCodeRelocations(const ElfDynamicTables& tables) {
-  return std::ranges::any_of(tables.movingAddresses, [](const auto& address) {
-    return address.section == SectionKind::Code;
-  });
-}
-
 void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   ElfDynamicTables& tables = writer.tables;
   bool is64 = writer.width.is64();
@@ -159,7 +153,7 @@ void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   add(is64 ? RelocationsWithAddendSize : RelocationsSize, tables.relocationsSize);
   add(is64 ? RelocationWithAddendSize : RelocationSize, writer.width.relocationSize());
   add(BindNow, 0);
-  bool changesCode = hasCodeRelocations(tables);
+  bool changesCode = movesAddressesIn(tables, SectionKind::Code);
   if (changesCode) add(TextRelocations, 0);
   add(Flags, changesCode ? bindNowFlag | textRelocationsFlag : bindNowFlag);
   if (!writer.isSharedObject) add(Debug, 0);
