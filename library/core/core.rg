@@ -112,8 +112,6 @@ PoolObject:
     plain = 32
     first_chunk = 40
     last_chunk = 48
-    loop_chunk = 56
-    chunk_size = 64
     count = 72
     description = 80
     size = 88
