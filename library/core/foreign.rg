@@ -64,18 +64,7 @@ extend Runtime:
     rt_string_from_c(start=int, plain=bool) -> null(string):
         if start == 0:
             return self.text_for_nothing(plain)
-        builder = self.open_builder()
-        end = start + self.c_length(start)
-        at = start
-        while at < end:
-            size = self.valid_size(at, end)
-            if size == 0:
-                self.append_character(builder, 0xfffd)
-                at += 1
-            else:
-                self.append_bytes(builder, at, size)
-                at += size
-        return self.take_text(builder)
+        return Machine.text_at(self.text_from_outside(start, self.c_length(start)))
 
     rt_string_from_c_wide(start=int, plain=bool) -> null(string):
         if start == 0:

@@ -130,6 +130,14 @@ extend RuntimeServices:
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
+    # A new file that the same people may use as the other one.
+    file_create_like(path=string, other=string) -> int:
+        status = Runtime.rt_memory_alloc(256)
+        result = Runtime.read_status(other, 0, status)
+        mode = Memory.load_u16(status + 28) & 0x1ff
+        Runtime.rt_memory_free(status)
+        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode) if result == 0 else result)
+
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
 
@@ -180,7 +188,7 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result if result != 0 or is_directory else 1
 
-    # Adds the names in a directory, in the order of the system.
+    # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:
         handle = Runtime.open_path(path, OpenFlag.directory_only, 0)
         if handle < 0:
@@ -190,7 +198,7 @@ extend RuntimeServices:
         while size > 0:
             at = buffer
             while at < buffer + size:
-                name = Runtime.rt_string_from_c(at + 19, true).or_default("")
+                name = Runtime.raw_text(at + 19)
                 if name != "." and name != "..":
                     names.push(name)
                 at += Memory.load_u16(at + 16)

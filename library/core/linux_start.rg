@@ -25,7 +25,7 @@ extend Runtime:
         list = self.rt_list_new(text_description)
         for i in range(1, self.load_pointer(arguments)):
             start = self.load_pointer(arguments + (i + 1) * self.pointer_size())
-            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+            self.rt_list_push8(list, self.text_from_outside(start, self.c_length(start)))
         return list
 
     # For programs that use the C library: its own exit writes what it still holds.

@@ -38,7 +38,7 @@ extend Runtime:
         words = Memory.load_i64(System.arguments())
         for i in range(1, Memory.load_i32(System.argument_count())):
             start = Memory.load_i64(words + i * 8)
-            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+            self.rt_list_push8(list, self.text_from_outside(start, self.c_length(start)))
         return list
 
     end_process(code=int):
