@@ -1,10 +1,6 @@
 # What calls of foreign functions need: buffers that end with the call, texts in the form of C, and
 # callbacks.
 
-ForeignBuffer:
-    next = 0
-    header_size = 8
-
 extend Runtime:
     # Buffers lie behind a word that links those of one call; the token is the first link.
     rt_foreign_begin() -> int:
@@ -104,7 +100,7 @@ extend Runtime:
             slot += 1
         if slot == Callback.slots:
             self.rt_fail("too many callbacks of one type", location)
-        description = Machine.static_name_address(3)
+        description = Machine.static_name_address(BuiltinObject.registration)
         registration = Memory.load_i64(holder)
         if registration == 0:
             registration = self.rt_object_alloc(Callback.size, description)

@@ -227,10 +227,12 @@ extend RuntimeServices:
 
     # Address of the first environment entry: it stands behind the arguments and a zero.
     environment() -> int:
-        start = Memory.load_i64(Machine.runtime_block() + ThreadBlock.argument_pointer)
+        start = Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer)
         return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
 
     environment_variable(name=string) -> null(string):
+        if not self.is_variable_name(name):
+            return null
         size = Runtime.rt_string_byte_length(name)
         at = self.environment()
         entry = Runtime.load_pointer(at)
@@ -254,6 +256,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        if size == 0 or self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+        if self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
             return false
         return self.same_bytes(entry, self.rt_string_data(name), size)

@@ -138,7 +138,7 @@ extend RuntimeServices:
         return Runtime.host_text(HostServices.executable_path())
 
     environment_variable(name=string) -> null(string):
-        return Runtime.host_text(HostServices.environment_variable(name)) if self.is_path(name) else null
+        return Runtime.host_text(HostServices.environment_variable(name)) if self.is_variable_name(name) else null
 
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:

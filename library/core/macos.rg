@@ -22,16 +22,11 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     find_function(library=word, name=word) -> word = "dlsym"
 
 extend Runtime:
-    # The last 64 KiB of the stack are kept for the report of an overflow.
     set_stack_bounds(block=int, arguments=int):
         thread = System.this_thread()
         high = System.stack_end(thread)
         low = high - System.stack_size(thread)
-        Memory.store_64(block + ThreadBlock.main_stack_low, low)
-        Memory.store_64(block + ThreadBlock.main_stack_high, high)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
-        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+        self.use_stack(block, low, high, Machine.stack_pointer())
 
     program_arguments(text_description=int, arguments=int) -> int:
         list = self.rt_list_new(text_description)

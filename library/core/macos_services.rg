@@ -169,7 +169,7 @@ extend RuntimeServices:
         return result
 
     environment_variable(name=string) -> null(string):
-        return Files.variable(name) if self.is_path(name) else null
+        return Files.variable(name) if self.is_variable_name(name) else null
 
     random_bytes(bytes=[u8]) -> bool:
         Files.random(Machine.list_data(bytes), length(bytes))

@@ -6,6 +6,9 @@ extend RuntimeServices:
     is_path(path=string) -> bool:
         return not (char("\0") in path) and length(path) > 0
 
+    is_variable_name(name=string) -> bool:
+        return self.is_path(name) and not ("=" in name)
+
     output_flush():
         Runtime.flush_output()
 

@@ -184,7 +184,7 @@ extend RuntimeServices:
         return result
 
     environment_variable(name=string) -> null(string):
-        if not self.is_path(name):
+        if not self.is_variable_name(name):
             return null
         size = int(Files.variable(name, 0, 0))
         if size == 0:
