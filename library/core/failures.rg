@@ -15,8 +15,9 @@ extend Runtime:
         thread = Machine.runtime_block()
         failing = self.main_block() + ThreadBlock.failing
         if not self.claim_word(failing, thread):
-            if Memory.load_i64(failing) != thread:
-                self.sleep_thread(1000000)
+            when comptime.extra_pass:
+                if Memory.load_i64(failing) != thread:
+                    self.sleep_thread(1000000)
             self.end_process(101)
         self.flush_output()
 
