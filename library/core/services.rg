@@ -118,6 +118,7 @@ extend RuntimeServices:
         return at - clamp(start, 0, length(bytes))
 
     socket_close(socket=int):
+        Runtime.end_waits_for(socket)
         Runtime.close_socket(socket)
 
 # Standard input comes in large pieces, of which each reader takes what it wants.
