@@ -116,6 +116,6 @@ extend Runtime:
         return i32(self.character_at(self.rt_string_data(text)))
 
     rt_char_from_int(value=int, location=int) -> i32:
-        if value < 0 or value > 0x10ffff or value >> 11 == 27:
+        if value < 0 or value > 0x10ffff or self.is_half_of_pair(value):
             self.rt_fail(f"{value} is not a character", location)
         return i32(value)

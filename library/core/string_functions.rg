@@ -91,8 +91,9 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.part_of_text(object, from_byte, to_byte))
 
+    # The blank, and the characters from the tab to the return.
     is_space(byte=int) -> bool:
-        return byte == 32 or byte >= 9 and byte <= 13
+        return byte == int(char(" ")) or byte >= int(char("\t")) and byte <= int(char("\r"))
 
     rt_string_trim(text=string) -> string:
         data = self.rt_string_data(text)
@@ -105,10 +106,10 @@ extend Runtime:
         return Machine.text_at(self.part_of_text(Machine.text_address(text), start, end))
 
     rt_string_to_upper(text=string) -> string:
-        return self.change_case(text, 97)
+        return self.change_case(text, int(char("a")))
 
     rt_string_to_lower(text=string) -> string:
-        return self.change_case(text, 65)
+        return self.change_case(text, int(char("A")))
 
     # Changes the case of the 26 letters from `first` on.
     change_case(text=string, first=int) -> string:
