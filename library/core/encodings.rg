@@ -68,7 +68,7 @@ extend Runtime:
                 return 0
         character = self.character_at(at)
         if size == 3:
-            return 3 if character >= 0x800 and character >> 11 != 27 else 0
+            return 3 if character >= 0x800 and not self.is_half_of_pair(character) else 0
         if size == 4:
             return 4 if character >= 0x10000 and character <= 0x10ffff else 0
         return 2
