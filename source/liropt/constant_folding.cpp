@@ -123,6 +123,26 @@ bool isAnyOf(LirOpKind kind, std::initializer_list<LirOpKind> kinds) {
   return false;
 }
 
+/// "x >> n" with a mask that keeps just the bits which x had above n is the shift that brings zeros.
+bool foldMaskedShift(FoldState& state, Id<LirNode> id) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  const LirNode& shift = state.at(node.a);
+  if (node.kind != LirOpKind::And || shift.kind != LirOpKind::ArithmeticShiftRight ||
+      bitsOf(node.type) != 64 || !isIntConstant(optimizer, shift.b)) {
+    return false;
+  }
+  int64_t count = signedConstant(optimizer, shift.b);
+  if (count < 1 || count > 63 ||
+      signedConstant(optimizer, node.b) != int64_t(UINT64_MAX >> count)) {
+    return false;
+  }
+  node.kind = LirOpKind::LogicalShiftRight;
+  node.b = shift.b;
+  node.a = shift.a;
+  return true;
+}
+
 bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
   using enum LirOpKind;
   LirOptimizer& optimizer = state.optimizer;
@@ -176,7 +196,7 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     std::swap(node.a, node.b);
     isConstantB = true;
   }
-  return isConstantB && rewritePowerOfTwo(state, id);
+  return isConstantB && (rewritePowerOfTwo(state, id) || foldMaskedShift(state, id));
 }
 
 bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {

@@ -106,6 +106,8 @@ inline int64_t slotOf(const BytecodeCompiler& compiler, Id<LirNode> value) {
 inline int64_t scratchSlot(const BytecodeCompiler& compiler, int index) {
   return compiler.frameBytes + 8 * index;
 }
+/// Whether an integer's slot holds zeros above its width.
+bool isZeroExtended(const LowIrModule& module, Id<LirNode> value);
 /// The slot of the value with all 64 bits in order: slots of narrower values may hold anything
 /// above their width. Extends into the scratch slot when that is needed.
 int64_t widenValue(BytecodeCompiler& compiler, Id<LirNode> value, bool isSigned, int scratch);
