@@ -10,6 +10,7 @@ namespace {
 
 constexpr int scratchSlots = 3;
 constexpr int64_t maximumSlots = 8191;
+constexpr int maximumEntryConstants = 1000;  // each keeps its slot for the whole function
 
 bool isSmallConstant(const LirNode& node) {
   return node.kind == LirOpKind::IntConstant && node.immediate == int16_t(node.immediate);
@@ -54,11 +55,10 @@ void noteUses(BytecodeCompiler& compiler, const LirNode& node) {
 BytecodeValueState stateOf(const LowIrModule& module, const LirNode& node, uint8_t uses) {
   switch (node.kind) {
     case LirOpKind::IntConstant:
-      return uses & UsedFromSlot ? BytecodeValueState::EntryConstant
-                                 : BytecodeValueState::Immediate;
+      return uses & UsedFromSlot ? BytecodeValueState::Computed : BytecodeValueState::Immediate;
     case LirOpKind::FloatConstant:
     case LirOpKind::SymbolAddress:
-      return uses & UsedOnce ? BytecodeValueState::EntryConstant : BytecodeValueState::Immediate;
+      return uses & UsedOnce ? BytecodeValueState::Computed : BytecodeValueState::Immediate;
     case LirOpKind::Add:
     case LirOpKind::Offset:
       return sizeOf(node.type) == 8 && isSmallConstant(module.nodes[node.b]) && uses & UsedOnce &&
@@ -69,15 +69,35 @@ BytecodeValueState stateOf(const LowIrModule& module, const LirNode& node, uint8
   }
 }
 
-template <typename Visit>
-void forEachNode(const LowIrModule& module, const LirFunction& function, Visit visit) {
-  for (Id<LirBlock> block : function.blocks) {
-    for (Id<LirNode> id : module.blocks[block].nodes) visit(id, module.nodes[id]);
-  }
+bool isConstant(LirOpKind kind) {
+  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
+         kind == LirOpKind::SymbolAddress;
 }
 
-void loadEntryConstant(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& node) {
-  if (compiler.values[id].state != BytecodeValueState::EntryConstant) return;
+/// Decides how the instructions get at each value. The constants that move to the start.
+std::vector<Id<LirNode>> decideStates(BytecodeCompiler& compiler, const LirFunction& function,
+                                      const FunctionShape& shape) {
+  const LowIrModule& module = compiler.module;
+  std::vector<Id<LirNode>> entryConstants;
+  for (size_t block = 0; block < function.blocks.size(); block++) {
+    for (Id<LirNode> id : module.blocks[function.blocks[block]].nodes) {
+      const LirNode& node = module.nodes[id];
+      BytecodeValue& value = compiler.values[id];
+      value.state = stateOf(module, node, value.uses);
+      if (value.state == BytecodeValueState::Computed && isConstant(node.kind) &&
+          shape.loopDepth[block] > 0 && entryConstants.size() < maximumEntryConstants) {
+        value.state = BytecodeValueState::EntryConstant;
+        entryConstants.push_back(id);
+      }
+    }
+  }
+  return entryConstants;
+}
+
+}  // namespace
+
+void loadConstant(BytecodeCompiler& compiler, Id<LirNode> id) {
+  const LirNode& node = compiler.module.nodes[id];
   int64_t slot = slotOf(compiler, id);
   if (node.kind == LirOpKind::SymbolAddress) {
     emitBytecodeWord(compiler, BytecodeOpcode::Constant, slot);
@@ -87,8 +107,6 @@ void loadEntryConstant(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode
   }
 }
 
-}  // namespace
-
 void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
   const LowIrModule& module = compiler.module;
   const LirFunction& function = module.functions[id];
@@ -96,13 +114,13 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
   if (function.blocks.empty()) return;
   compiler.currentFunction = id;
   placeObjects(compiler, function, result);
-  forEachNode(module, function,
-              [&](Id<LirNode>, const LirNode& node) { noteUses(compiler, node); });
-  forEachNode(module, function, [&](Id<LirNode> value, const LirNode& node) {
-    compiler.values[value].state = stateOf(module, node, compiler.values[value].uses);
-  });
+  for (Id<LirBlock> block : function.blocks) {
+    for (Id<LirNode> node : module.blocks[block].nodes) noteUses(compiler, module.nodes[node]);
+  }
+  FunctionShape shape = analyzeShape(module, id);
+  std::vector<Id<LirNode>> entryConstants = decideStates(compiler, function, shape);
 
-  int64_t slots = assignBytecodeSlots(compiler);
+  int64_t slots = assignBytecodeSlots(compiler, shape);
   compiler.frameBytes = slots * 8;
   result.slotCount = slots + scratchSlots;
   if (result.slotCount > maximumSlots) {
@@ -111,9 +129,7 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
                             " values at once, the virtual machine has room for ", maximumSlots));
   }
   result.codeStart = int64_t(compiler.code.size());
-  forEachNode(module, function, [&](Id<LirNode> value, const LirNode& node) {
-    loadEntryConstant(compiler, value, node);
-  });
+  for (Id<LirNode> constant : entryConstants) loadConstant(compiler, constant);
   for (size_t i = 0; i < function.blocks.size(); i++) {
     compiler.currentBlock = function.blocks[i];
     compiler.nextBlock = i + 1 < function.blocks.size() ? function.blocks[i + 1] : Id<LirBlock>{};

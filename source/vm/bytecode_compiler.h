@@ -16,7 +16,7 @@ namespace rung {
 enum class BytecodeValueState : uint8_t {
   Computed,       // where it stands, into its slot
   Immediate,      // an integer that only stands in instructions: no code, no slot
-  EntryConstant,  // loaded once at the start of the function
+  EntryConstant,  // of a loop: loaded once at the start of the function
   FoldedAddress,  // a pointer plus a small number, used by loads and stores only: they add it
 };
 
@@ -125,7 +125,8 @@ bool isFusedCompare(const BytecodeCompiler& compiler, Id<LirBlock> block, Id<Lir
 
 /// Gives the values of the current function their slots, of which values with separate lifetimes
 /// share one. The number of slots.
-int64_t assignBytecodeSlots(BytecodeCompiler& compiler);
+int64_t assignBytecodeSlots(BytecodeCompiler& compiler, const FunctionShape& shape);
+void loadConstant(BytecodeCompiler& compiler, Id<LirNode> id);
 void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> node);
 /// The same for terminators.
 void selectTransfer(BytecodeCompiler& compiler, const LirNode& node);

@@ -10,10 +10,10 @@ namespace {
 /// Stands before every block. The program can write here, so nothing is believed without a check.
 struct BlockHeader {
   uint64_t sizeClass = 0;
-  uint64_t marker = 0;  // `blockInUse`, or 0
+  uint64_t state = 0;  // `blockInUse`, or the next free block of this size
 };
 
-constexpr uint64_t blockInUse = 0x6b636f6c;
+constexpr uint64_t blockInUse = 0x6b636f6c;  // no address: blocks lie at multiples of 16
 
 constexpr uint64_t blockSize(uint64_t sizeClass) { return uint64_t(16) << sizeClass; }
 
@@ -27,16 +27,40 @@ bool growCommittedMemory(VmContext& context, uint64_t used) {
   return true;
 }
 
-/// The header of the block in use whose memory begins at the address.
-bool readBlock(const VmContext& context, GuestAddress address, BlockHeader& header) {
-  GuestAddress block = address - sizeof(BlockHeader);
+/// The header at the address; false when no block can be there.
+bool readHeader(const VmContext& context, GuestAddress block, BlockHeader& header) {
   if (block < context.heapStart || block >= context.heapTop ||
       (block - context.heapStart) % 16 != 0) {
     return false;
   }
   std::memcpy(&header, guestPointer(block), sizeof(header));
-  return header.marker == blockInUse && header.sizeClass < sizeClassCount &&
+  return header.sizeClass < sizeClassCount &&
          blockSize(header.sizeClass) <= context.heapTop - block;
+}
+
+/// The header of the block in use whose memory begins at the address.
+bool readBlock(const VmContext& context, GuestAddress address, BlockHeader& header) {
+  return readHeader(context, address - sizeof(BlockHeader), header) && header.state == blockInUse;
+}
+
+void writeHeader(GuestAddress block, BlockHeader header) {
+  std::memcpy(guestPointer(block), &header, sizeof(header));
+}
+
+/// 0 when there is none.
+GuestAddress takeFreeBlock(VmContext& context, uint64_t sizeClass) {
+  GuestAddress& first = context.freeBlocks[sizeClass];
+  BlockHeader header;
+  if (first == 0) return 0;
+  if (!readHeader(context, first, header) || header.sizeClass != sizeClass) return first = 0;
+  return std::exchange(first, header.state);
+}
+
+/// Memory that was never used. 0 when there is none.
+GuestAddress takeNewBlock(VmContext& context, uint64_t sizeClass) {
+  GuestAddress top = context.heapTop + blockSize(sizeClass);
+  if (!growCommittedMemory(context, top - context.memory.base)) return 0;
+  return std::exchange(context.heapTop, top);
 }
 
 }  // namespace
@@ -45,18 +69,10 @@ GuestAddress allocateGuestMemory(VmContext& context, int64_t size) {
   if (size < 0 || uint64_t(size) > context.reservedSize) return 0;
   uint64_t needed = uint64_t(size) + sizeof(BlockHeader);
   auto sizeClass = uint64_t(needed <= 16 ? 0 : std::bit_width(needed - 1) - 4);
-  std::vector<GuestAddress>& freeBlocks = context.freeBlocks[sizeClass];
-  GuestAddress block = context.heapTop;
-  if (!freeBlocks.empty()) {
-    block = freeBlocks.back();
-    freeBlocks.pop_back();
-  } else {
-    GuestAddress top = block + blockSize(sizeClass);
-    if (!growCommittedMemory(context, top - context.memory.base)) return 0;
-    context.heapTop = top;
-  }
-  BlockHeader header{sizeClass, blockInUse};
-  std::memcpy(guestPointer(block), &header, sizeof(header));
+  GuestAddress block = takeFreeBlock(context, sizeClass);
+  if (block == 0) block = takeNewBlock(context, sizeClass);
+  if (block == 0) return 0;
+  writeHeader(block, {sizeClass, blockInUse});
   return block + sizeof(BlockHeader);
 }
 
@@ -64,9 +80,8 @@ bool freeGuestMemory(VmContext& context, GuestAddress address) {
   BlockHeader header;
   if (!readBlock(context, address, header)) return false;
   GuestAddress block = address - sizeof(BlockHeader);
-  context.freeBlocks[header.sizeClass].push_back(block);
-  header.marker = 0;
-  std::memcpy(guestPointer(block), &header, sizeof(header));
+  GuestAddress next = std::exchange(context.freeBlocks[header.sizeClass], block);
+  writeHeader(block, {header.sizeClass, next});
   return true;
 }
 

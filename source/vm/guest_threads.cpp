@@ -1,7 +1,15 @@
+#include <new>
+
 #include "support/text.h"
 #include "vm/vm_context.h"
 
 namespace rung {
+namespace {
+
+/// More than fit into the memory of the program with the smallest stacks that are of use.
+constexpr size_t maximumThreads = 1 << 20;
+
+}  // namespace
 
 const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress address) {
   GuestAddress offset = address - guestAddress(context.functions.data());
@@ -10,54 +18,67 @@ const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress ad
   return index < context.functions.size() ? &context.functions[index] : nullptr;
 }
 
-size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
-                      GuestAddress stackLimit, const FunctionEntry* startFunction) {
-  size_t index = context.threads.size();
-  while (index > 0 && context.threads[index - 1]->inUse) index--;
-  if (index == 0) {
-    index = context.threads.size();
+GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
+                            GuestAddress stackLimit, const FunctionEntry* startFunction) {
+  if (context.endedThreads.empty()) {
+    if (context.threads.size() == maximumThreads) return nullptr;
+    std::unique_ptr<CallRecord[]> callStack(new (std::nothrow) CallRecord[callDepth + 2]);
+    if (callStack == nullptr) return nullptr;
     context.threads.push_back(std::make_unique<GuestThread>());
-  } else {
-    index--;
+    context.threads.back()->callStack = std::move(callStack);
+    context.endedThreads.push_back(context.threads.back().get());
   }
-  GuestThread& thread = *context.threads[index];
-  if (thread.callStack == nullptr) {
-    thread.callStack = std::make_unique_for_overwrite<CallRecord[]>(callDepth + 2);
-  }
-  thread.handle = handle;
-  thread.stackBase = stackBase;
-  thread.stackLimit = stackLimit;
-  thread.callStackPointer = thread.callStack.get();
-  thread.savedFrame = guestPointer(stackBase);
-  thread.startFunction = startFunction;
-  thread.started = false;
-  thread.inUse = true;
-  return index;
+  GuestThread* thread = context.endedThreads.back();
+  context.endedThreads.pop_back();
+  thread->handle = handle;
+  thread->stackBase = stackBase;
+  thread->stackLimit = stackLimit;
+  thread->startFunction = startFunction;
+  thread->started = false;
+  context.threadsByHandle[handle] = thread;
+  return thread;
 }
 
-void releaseGuestThread(VmContext& context, size_t index) {
-  if (index == 0 || index == context.currentThread || index >= context.threads.size()) return;
-  context.threads[index]->inUse = false;
-  context.threads[index]->handle = 0;
-}
-
-size_t findGuestThread(const VmContext& context, int64_t handle) {
-  size_t index = 0;
-  while (index < context.threads.size() &&
-         !(context.threads[index]->inUse && context.threads[index]->handle == handle)) {
-    index++;
+void endGuestThread(VmContext& context, int64_t handle) {
+  GuestThread* thread = context.threadsByHandle.valueOr(handle, nullptr);
+  if (thread == nullptr || thread == context.currentThread || thread == context.threads[0].get()) {
+    return;
   }
-  return index;
+  context.threadsByHandle.remove(handle);
+  context.endedThreads.push_back(thread);
 }
 
 bool spawnGuestThread(VmContext& context, int64_t handle, GuestAddress stackLow,
                       GuestAddress stackHigh, GuestAddress startFunction) {
   const FunctionEntry* entry = findFunctionEntry(context, startFunction);
-  if (handle == 0 || stackHigh <= stackLow || entry == nullptr || entry->code == nullptr ||
-      !context.memory.holds(stackLow, stackHigh - stackLow)) {
+  if (handle == 0 || context.threadsByHandle.contains(handle) || stackHigh <= stackLow ||
+      !context.memory.holds(stackLow, stackHigh - stackLow) || entry == nullptr ||
+      entry->code == nullptr || entry->totalFrameBytes > stackHigh - stackLow) {
     return false;
   }
-  newGuestThread(context, handle, stackLow, stackHigh, entry);
+  return newGuestThread(context, handle, stackLow, stackHigh, entry) != nullptr;
+}
+
+bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle) {
+  GuestThread& running = *context.currentThread;
+  if (running.handle == 0) {  // the main thread gets its name
+    context.threadsByHandle.remove(0);
+    running.handle = ownHandle;
+    context.threadsByHandle[ownHandle] = &running;
+  }
+  GuestThread* target = context.threadsByHandle.valueOr(targetHandle, nullptr);
+  if (target == nullptr) return false;
+  context.currentThread = target;
+  context.stackLimit = target->stackLimit;
+  context.callStackLimit = target->callStack.get() + callDepth;
+  if (!target->started) {
+    target->started = true;
+    target->callStack[0] = {};
+    target->callStackPointer = target->callStack.get() + 1;
+    target->savedFrame = guestPointer(target->stackBase);
+    target->savedFunction = target->startFunction;
+    target->savedPosition = target->startFunction->code;
+  }
   return true;
 }
 
@@ -65,7 +86,7 @@ int64_t raiseVmTrap(VmContext& context, std::string_view text, const uint64_t* p
   if (!context.error.empty()) return -1;
   const FunctionEntry* holder = nullptr;
   for (const FunctionEntry& function : context.functions) {
-    if (function.code == nullptr || function.code > position) continue;
+    if (function.code == nullptr || function.code >= position) continue;
     if (holder == nullptr || function.code > holder->code) holder = &function;
   }
   context.error =

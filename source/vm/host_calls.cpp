@@ -339,9 +339,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
     case HostFunction::SpawnThread:
       return spawnGuestThread(context, arguments[0], GuestAddress(arguments[1]),
                               GuestAddress(arguments[2]), GuestAddress(arguments[3]));
-    case HostFunction::EndThread:
-      releaseGuestThread(context, findGuestThread(context, arguments[0]));
-      return 0;
+    case HostFunction::EndThread: endGuestThread(context, arguments[0]); return 0;
     case HostFunction::EnvironmentVariable: return environmentVariable(call);
     case HostFunction::RunCommand: return call.host.processes ? runCommand(call) : -1;
     case HostFunction::CloseFile: return closeFile(call);

@@ -184,6 +184,35 @@ TEST(GuestHeap, ReusesBlocksAndRefusesForeignAddresses) {
   std::memcpy(&forged[1], guestPointer(larger - 8), 8);
   std::memcpy(guestPointer(larger), forged, 16);
   EXPECT_FALSE(freeGuestMemory(context, larger + 16));
+  // Nor must the link in a free block.
+  GuestAddress last = allocateGuestMemory(context, 100);
+  EXPECT_TRUE(freeGuestMemory(context, last));
+  uint64_t outside = 4096;
+  std::memcpy(guestPointer(last - 8), &outside, 8);
+  EXPECT_EQ(allocateGuestMemory(context, 100), last);
+  EXPECT_GT(allocateGuestMemory(context, 100), last);
+}
+
+TEST(GuestThreads, HaveOneHandleEachAndRoomForTheirFrame) {
+  ProgramImage image = imageWithAllImports();
+  image.functions[0].frameBytes = 64;
+  VmContext context{image};
+  ASSERT_EQ(loadProgramImage(context), "");
+  GuestAddress stack = allocateGuestMemory(context, 64);
+  GuestAddress start = guestAddress(context.functions.data());
+  EXPECT_FALSE(spawnGuestThread(context, 0, stack, stack + 64, start));
+  EXPECT_FALSE(spawnGuestThread(context, 1, stack, stack + 56, start));
+  EXPECT_FALSE(spawnGuestThread(context, 1, stack, stack + (1 << 30), start));
+  EXPECT_FALSE(spawnGuestThread(context, 1, stack, stack + 64, start + 8));
+  EXPECT_TRUE(spawnGuestThread(context, 1, stack, stack + 64, start));
+  EXPECT_FALSE(spawnGuestThread(context, 1, stack, stack + 64, start));
+  EXPECT_FALSE(switchGuestThread(context, 9, 2));
+  EXPECT_TRUE(switchGuestThread(context, 9, 1));
+  endGuestThread(context, 1);
+  endGuestThread(context, 9);
+  EXPECT_TRUE(switchGuestThread(context, 1, 9));
+  endGuestThread(context, 1);
+  EXPECT_FALSE(switchGuestThread(context, 9, 1));
 }
 
 TEST(CommandLine, SplitsIntoWords) {

@@ -120,8 +120,10 @@ std::string loadProgramImage(VmContext& context) {
   if (!error.empty()) return error;
   placeCode(context);
   placeData(context);
-  newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
-  context.threads[0]->started = true;
+  context.currentThread =
+      newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
+  if (context.currentThread == nullptr) return std::string(outOfMemory);
+  context.currentThread->started = true;
   context.loaded = true;
   return {};
 }

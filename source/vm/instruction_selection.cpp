@@ -279,10 +279,10 @@ void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
   bool isFloat32 = node.type == LirValueType::Float32;
   switch (node.kind) {
     case LirOpKind::Parameter:
+    case LirOpKind::Phi: return;
     case LirOpKind::IntConstant:
     case LirOpKind::FloatConstant:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::Phi: return;
+    case LirOpKind::SymbolAddress: return loadConstant(compiler, id);
     case LirOpKind::StackSlot:
       compiler.code.push_back(bytecodeWideWord(BytecodeOpcode::ObjectAddress, slotOf(compiler, id),
                                                compiler.values[id].objectOffset));

@@ -91,28 +91,6 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
                      position);
 }
 
-/// Runs one thread after the other; each stands at `savedPosition`. False when there is none of
-/// this handle.
-bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle) {
-  GuestThread& running = *context.threads[context.currentThread];
-  if (running.handle == 0) running.handle = ownHandle;
-  size_t index = findGuestThread(context, targetHandle);
-  if (index == context.threads.size()) return false;
-  GuestThread& target = *context.threads[index];
-  context.currentThread = index;
-  context.stackLimit = target.stackLimit;
-  context.callStackLimit = target.callStack.get() + callDepth;
-  if (!target.started) {
-    target.started = true;
-    target.callStack[0] = {};
-    target.callStackPointer = target.callStack.get() + 1;
-    target.savedFrame = guestPointer(target.stackBase);
-    target.savedFunction = target.startFunction;
-    target.savedPosition = target.startFunction->code;
-  }
-  return true;
-}
-
 }  // namespace
 
 // Every instruction ends in a jump of its own to the next one, which processors predict far better
@@ -591,13 +569,13 @@ CallImport : {
     arguments[i] = readSlot(frame, int64_t(*slots >> i * 16 & 0xffff));
   }
   if (context.imports[size_t(import)] == HostFunction::SwitchThread) {
-    GuestThread& running = *context.threads[context.currentThread];
+    GuestThread& running = *context.currentThread;
     running.savedPosition = position;
     running.savedFrame = frame;
     running.savedFunction = function;
     running.callStackPointer = callStackPointer;
     if (!switchGuestThread(context, arguments[0], arguments[1])) goto noThread;
-    const GuestThread& next = *context.threads[context.currentThread];
+    const GuestThread& next = *context.currentThread;
     position = next.savedPosition;
     frame = next.savedFrame;
     function = next.savedFunction;
@@ -615,7 +593,7 @@ Return:
 leaveFunction : {
   const CallRecord& record = *--callStackPointer;
   if (record.returnAddress == nullptr) [[unlikely]] {
-    if (context.currentThread == 0) return int64_t(address);
+    if (context.currentThread == context.threads[0].get()) return int64_t(address);
     return raiseVmTrap(context, "a thread returned from its first function", position);
   }
   position = record.returnAddress;

@@ -15,7 +15,7 @@ bool needsSlot(const BytecodeCompiler& compiler, Id<LirBlock> block, Id<LirNode>
 
 }  // namespace
 
-int64_t assignBytecodeSlots(BytecodeCompiler& compiler) {
+int64_t assignBytecodeSlots(BytecodeCompiler& compiler, const FunctionShape& shape) {
   const LirFunction& function = compiler.module.functions[compiler.currentFunction];
   auto slotCount = int32_t(function.parameterTypes.size());
   std::vector<Id<LirNode>> shared;
@@ -45,8 +45,7 @@ int64_t assignBytecodeSlots(BytecodeCompiler& compiler) {
     slots.savedIntegers.push_back(i);
   }
   std::vector<int> result =
-      allocateRegisters(compiler.allocator, compiler.currentFunction,
-                        analyzeShape(compiler.module, compiler.currentFunction), shared, slots);
+      allocateRegisters(compiler.allocator, compiler.currentFunction, shape, shared, slots);
   int32_t sharedCount = 0;
   for (int slot : result) sharedCount = std::max(sharedCount, slot + 1);
   for (size_t i = 0; i < shared.size(); i++) {

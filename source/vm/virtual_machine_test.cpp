@@ -137,6 +137,17 @@ TEST(VirtualMachine, ComparesInBothForms) {
   }
 }
 
+/// Each is needed for a moment only, so that they all find room in the frame.
+TEST(VirtualMachine, LoadsThousandsOfConstants) {
+  Program program;
+  Id<LirNode> place = lirNewStackSlot(program.module, 8, 8);
+  for (int i = 0; i <= 9000; i++) {
+    lirStore(program.module, int64Type, program.number(100'000 + i), place);
+  }
+  lirReturn(program.module, lirLoad(program.module, int64Type, place));
+  EXPECT_EQ(program.run(), 109'000);
+}
+
 /// a, b = b, a in a loop: its phis exchange their slots.
 TEST(VirtualMachine, MovesPhisAllAtOnce) {
   Program program;
@@ -237,6 +248,17 @@ TEST(VirtualMachine, StopsProgramsThatGoAstray) {
   } cases[] = {
       {"division by zero in main",
        [](Program& p) { p.binary(LirOpKind::SignedDivide, p.hidden(1), p.hidden(0)); }},
+      {"never reach in first",  // though the code of another function follows at once
+       [](Program& p) {
+         Id<LirFunction> first = lirNewFunction(p.module, Text("first"), {}, LirValueType::None);
+         lirSetFunction(p.module, first);
+         lirUnreachable(p.module);
+         lirSetFunction(p.module, lirNewFunction(p.module, Text("second"), {}, int64Type));
+         lirReturn(p.module, p.number(0));
+         p.module.currentFunction = p.entry;
+         p.module.currentBlock = p.module.functions[p.entry].blocks[0];
+         lirCallFunction(p.module, first, {});
+       }},
       {"load from address 8",
        [](Program& p) { lirLoad(p.module, int64Type, p.hidden(8, pointerType)); }},
       {"store to address",

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "support/map.h"
 #include "vm/host_functions.h"
 #include "vm/program_image.h"
 
@@ -64,7 +65,6 @@ struct GuestThread {
   const FunctionEntry* savedFunction = nullptr;
   const FunctionEntry* startFunction = nullptr;
   bool started = false;
-  bool inUse = false;
 };
 
 /// What the program has open in the world outside, and what it may do there.
@@ -104,14 +104,16 @@ struct VmContext {
   GuestAddress mainStackBase = 0;
   GuestAddress heapStart = 0;  // also the end of the main stack
   GuestAddress heapTop = 0;
-  std::vector<GuestAddress> freeBlocks[sizeClassCount];
+  GuestAddress freeBlocks[sizeClassCount] = {};  // 0: none; each block leads to the next
 
   std::vector<uint64_t> code;  // with all addresses filled in
   std::vector<FunctionEntry> functions;
   std::vector<HostFunction> imports;
 
   std::vector<std::unique_ptr<GuestThread>> threads;  // the first is the main thread
-  size_t currentThread = 0;
+  Map<int64_t, GuestThread*> threadsByHandle;
+  std::vector<GuestThread*> endedThreads;  // to be used again
+  GuestThread* currentThread = nullptr;
   GuestAddress stackLimit = 0;
   const CallRecord* callStackLimit = nullptr;
 };
@@ -132,15 +134,18 @@ GuestAddress resizeGuestMemory(VmContext& context, GuestAddress address, int64_t
 
 // Threads
 
-size_t newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
-                      GuestAddress stackLimit, const FunctionEntry* startFunction);
-void releaseGuestThread(VmContext& context, size_t index);
-/// None: the number of threads.
-size_t findGuestThread(const VmContext& context, int64_t handle);
+/// Null when there is no memory for one more.
+GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
+                            GuestAddress stackLimit, const FunctionEntry* startFunction);
+/// Does nothing to the main thread, to the running one, and when there is none of this handle.
+void endGuestThread(VmContext& context, int64_t handle);
 /// Makes a thread that starts when the program first switches to it. False when an argument is
 /// invalid.
 bool spawnGuestThread(VmContext& context, int64_t handle, GuestAddress stackLow,
                       GuestAddress stackHigh, GuestAddress startFunction);
+/// Lets the thread of this handle run next. It goes on at its `savedPosition`. False when there is
+/// none.
+bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle);
 /// The function whose entry has this address; null when there is none.
 const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress address);
 
