@@ -8,14 +8,14 @@ struct Opcode {
   int prefix = 0;  // 0: none
   bool wide = false;
   std::initializer_list<int> bytes;
-  bool usesByteRegister = false;  // `reg`, or `rm` when it is a register
+  int byteRegister = -1;  // the register whose low 8 bits are meant; -1: none
 };
 
 void emitRex(X64Emitter& emitter, const Opcode& opcode, int reg, int index, int rm) {
   if (opcode.prefix != 0) emitByte(emitter, opcode.prefix);
   int rex = 0x40 | opcode.wide << 3 | (reg >= 8) << 2 | (index >= 8) << 1 | (rm >= 8);
-  bool needsPlain = opcode.usesByteRegister && (reg >= 4 || rm >= 4);
-  if (rex != 0x40 || needsPlain) emitByte(emitter, rex);
+  // Without this byte, 4 to 7 mean the second bytes of the first four registers.
+  if (rex != 0x40 || opcode.byteRegister >= 4) emitByte(emitter, rex);
   emitBytes(emitter, opcode.bytes);
 }
 
@@ -49,6 +49,14 @@ void emitMemOperand(X64Emitter& emitter, const Opcode& opcode, int reg, const X6
   }
   if (mode == 0x40) emitByte(emitter, memory.displacement);
   if (mode == 0x80) emitWord32(emitter, memory.displacement);
+}
+
+/// A word at a fixed place in a segment.
+void emitSegmentOperand(X64Emitter& emitter, X64Segment segment, int opcode, int reg,
+                        int32_t displacement) {
+  emitRex(emitter, {int(segment), true, {opcode}}, reg, -1, 0);
+  emitBytes(emitter, {(reg & 7) << 3 | 4, 0x25});
+  emitWord32(emitter, displacement);
 }
 
 int floatPrefix(int size) { return size == 4 ? 0xf3 : 0xf2; }
@@ -135,21 +143,27 @@ void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide) {
 }
 
 void emitTestByteRegX64(X64Emitter& emitter, int reg) {
-  emitRegOperand(emitter, {.bytes = {0x84}, .usesByteRegister = true}, reg, reg);
+  emitRegOperand(emitter, {.bytes = {0x84}, .byteRegister = reg}, reg, reg);
+}
+
+void emitTestMemRegX64(X64Emitter& emitter, const X64Memory& a, int b) {
+  emitMemOperand(emitter, {.wide = true, .bytes = {0x85}}, b, a);
 }
 
 void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide) {
   bool isByte = value >= 0 && value < 256;
   emitRegOperand(
       emitter,
-      {.wide = wide && !isByte, .bytes = {isByte ? 0xf6 : 0xf7}, .usesByteRegister = isByte}, 0,
-      reg);
+      {.wide = wide && !isByte, .bytes = {isByte ? 0xf6 : 0xf7}, .byteRegister = isByte ? reg : -1},
+      0, reg);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
 
 void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xf7}}, int(operation), reg);
 }
+
+void emitCqoX64(X64Emitter& emitter) { emitBytes(emitter, {0x48, 0x99}); }
 
 void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xc1}}, int(operation), reg);
@@ -194,7 +208,7 @@ void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSi
     case 1:
       return emitRegOperand(
           emitter,
-          {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}, .usesByteRegister = true}, to,
+          {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}, .byteRegister = from}, to,
           from);
     case 2:
       return emitRegOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbf : 0xb7}},
@@ -211,8 +225,7 @@ void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from
 }
 
 void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg) {
-  emitRegOperand(emitter, {.bytes = {0x0f, 0x90 + int(condition)}, .usesByteRegister = true}, 0,
-                 reg);
+  emitRegOperand(emitter, {.bytes = {0x0f, 0x90 + int(condition)}, .byteRegister = reg}, 0, reg);
 }
 
 void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size, bool isSigned) {
@@ -232,7 +245,7 @@ void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size, b
 
 void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) {
   if (size == 1) {
-    emitMemOperand(emitter, {.bytes = {0x88}, .usesByteRegister = true}, from, to);
+    emitMemOperand(emitter, {.bytes = {0x88}, .byteRegister = from}, from, to);
   } else {
     emitMemOperand(emitter, {size == 2 ? 0x66 : 0, size == 8, {0x89}}, from, to);
   }
@@ -257,6 +270,31 @@ void emitPopX64(X64Emitter& emitter, int reg) {
   emitRex(emitter, {.bytes = {0x58 + (reg & 7)}}, 0, -1, reg);
 }
 
+void emitPushImmX64(X64Emitter& emitter, int8_t value) { emitBytes(emitter, {0x6a, value}); }
+
+void emitSegmentLoadX64(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement) {
+  emitSegmentOperand(emitter, segment, 0x8b, to, displacement);
+}
+
+void emitSegmentStoreX64(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement) {
+  emitSegmentOperand(emitter, segment, 0x89, from, displacement);
+}
+
+void emitRepMovsbX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xa4}); }
+void emitRepStosbX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xaa}); }
+
+void emitLockXaddX64(X64Emitter& emitter, const X64Memory& to, int reg) {
+  emitMemOperand(emitter, {0xf0, true, {0x0f, 0xc1}}, reg, to);
+}
+
+void emitLockCmpxchgX64(X64Emitter& emitter, const X64Memory& to, int reg) {
+  emitMemOperand(emitter, {0xf0, true, {0x0f, 0xb1}}, reg, to);
+}
+
+void emitMfenceX64(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0xae, 0xf0}); }
+void emitPauseX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0x90}); }
+void emitSyscallX64(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0x05}); }
+
 void emitCallRel32X64(X64Emitter& emitter, Id<LirSymbol> symbol) {
   emitByte(emitter, 0xe8);
   emitRelocatedField(emitter, symbol);
@@ -277,6 +315,16 @@ void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol) {
 
 void emitJmpRegX64(X64Emitter& emitter, int reg) {
   emitRegOperand(emitter, {.bytes = {0xff}}, 4, reg);
+}
+
+void emitRetX64(X64Emitter& emitter) { emitByte(emitter, 0xc3); }
+
+int64_t emitLeaRel32X64(X64Emitter& emitter, int to) {
+  emitRex(emitter, {.wide = true, .bytes = {0x8d}}, to, -1, 0);
+  emitByte(emitter, (to & 7) << 3 | 5);
+  int64_t field = emitter.position();
+  emitWord32(emitter, 0);
+  return field;
 }
 
 int64_t emitJmpRel32X64(X64Emitter& emitter) {
@@ -326,6 +374,15 @@ void emitMovapsX64(X64Emitter& emitter, int to, int from) {
 
 void emitXorpsX64(X64Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
+}
+
+void emitPcmpeqdX64(X64Emitter& emitter, int to, int from) {
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x76}}, to, from);
+}
+
+void emitShiftXmmX64(X64Emitter& emitter, int xmm, int count, int size) {
+  emitRegOperand(emitter, {0x66, false, {0x0f, size == 4 ? 0x72 : 0x73}}, 6, xmm);
+  emitByte(emitter, count);
 }
 
 void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size) {

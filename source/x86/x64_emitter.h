@@ -81,6 +81,9 @@ struct X64Memory {
   Id<LirSymbol> symbol{};
 };
 
+/// Which register the system uses for the data of a thread: its prefix.
+enum class X64Segment : uint8_t { Fs = 0x64, Gs = 0x65 };
+
 /// Where padding stands so that a loop begins at a multiple of the alignment.
 struct AlignmentPoint {
   int64_t position = 0;
@@ -120,8 +123,11 @@ void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to
                       int size);
 void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide);
 void emitTestByteRegX64(X64Emitter& emitter, int reg);
+void emitTestMemRegX64(X64Emitter& emitter, const X64Memory& a, int b);
 void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide);
 void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide);
+/// Fills rdx with the sign of rax.
+void emitCqoX64(X64Emitter& emitter);
 void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide = true);
 /// By the low bits of rcx.
 void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide);
@@ -141,6 +147,24 @@ void emitStoreImmX64(X64Emitter& emitter, const X64Memory& to, int size, int32_t
 void emitLeaX64(X64Emitter& emitter, int to, const X64Memory& address);
 void emitPushX64(X64Emitter& emitter, int reg);
 void emitPopX64(X64Emitter& emitter, int reg);
+void emitPushImmX64(X64Emitter& emitter, int8_t value);
+/// A word of the thread, at a displacement from the start of its segment.
+void emitSegmentLoadX64(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement);
+void emitSegmentStoreX64(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement);
+/// Copies or fills rcx bytes at rdi, from rsi or with al.
+void emitRepMovsbX64(X64Emitter& emitter);
+void emitRepStosbX64(X64Emitter& emitter);
+
+// --- Threads and the system ---
+
+/// These two leave the value before in a register: `reg`, or rax, which also holds the value that
+/// memory has to have for the exchange.
+void emitLockXaddX64(X64Emitter& emitter, const X64Memory& to, int reg);
+void emitLockCmpxchgX64(X64Emitter& emitter, const X64Memory& to, int reg);
+void emitMfenceX64(X64Emitter& emitter);
+void emitPauseX64(X64Emitter& emitter);
+/// Changes rcx and r11.
+void emitSyscallX64(X64Emitter& emitter);
 
 // --- Calls and jumps ---
 
@@ -150,6 +174,9 @@ void emitCallMemRipX64(X64Emitter& emitter, Id<LirSymbol> symbol);
 void emitCallRegX64(X64Emitter& emitter, int reg);
 void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol);
 void emitJmpRegX64(X64Emitter& emitter, int reg);
+void emitRetX64(X64Emitter& emitter);
+/// The address of a place in this code. Returns its field, for `patchRel32X64`.
+int64_t emitLeaRel32X64(X64Emitter& emitter, int to);
 /// These two return the place of their field, for `patchRel32X64`. They may become shorter.
 int64_t emitJmpRel32X64(X64Emitter& emitter);
 int64_t emitJccRel32X64(X64Emitter& emitter, X64Condition condition);
@@ -167,6 +194,10 @@ void emitCvtIntToFloatX64(X64Emitter& emitter, int to, int from, int size);
 void emitCvttFloatToIntX64(X64Emitter& emitter, int to, int from, int size);
 void emitMovapsX64(X64Emitter& emitter, int to, int from);
 void emitXorpsX64(X64Emitter& emitter, int to, int from);
+/// Sets every bit when both are the same register.
+void emitPcmpeqdX64(X64Emitter& emitter, int to, int from);
+/// Shifts each piece of `size` bytes to the left.
+void emitShiftXmmX64(X64Emitter& emitter, int xmm, int count, int size);
 void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size);
 void emitMovXmmToGprX64(X64Emitter& emitter, int reg, int xmm, int size);
 /// Rounds downwards (9), upwards (10) or towards zero (11).

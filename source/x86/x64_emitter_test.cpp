@@ -3,16 +3,13 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <functional>
+
 #include "platform/platform.h"
 #include "support/text.h"
 
 namespace rung {
 namespace {
-
-struct EncodedInstruction {
-  const char* text;  // as objdump writes it
-  void (*emit)(X64Emitter&);
-};
 
 /// The instructions that an independent disassembler reads in the code, blanks made single.
 std::vector<std::string> disassemble(const Bytes& code) {
@@ -41,97 +38,326 @@ std::vector<std::string> disassemble(const Bytes& code) {
   return lines;
 }
 
-constexpr EncodedInstruction instructions[] = {
-    {"add rax,r9", [](X64Emitter& e) { emitAluRegRegX64(e, X64Alu::Add, rax, r9, true); }},
-    {"xor r12d,ecx", [](X64Emitter& e) { emitAluRegRegX64(e, X64Alu::Xor, r12, rcx, false); }},
-    {"sub rsp,0x7f", [](X64Emitter& e) { emitAluImmX64(e, X64Alu::Subtract, rsp, 127, true); }},
-    {"cmp r8,0x80", [](X64Emitter& e) { emitAluImmX64(e, X64Alu::Compare, r8, 128, true); }},
-    {"and rbp,0xffffffffffffff7f",
-     [](X64Emitter& e) { emitAluImmX64(e, X64Alu::And, rbp, -129, true); }},
-    {"cmp rsp,QWORD PTR [r11+0x258]",
-     [](X64Emitter& e) {
-       emitAluRegMemX64(e, X64Alu::Compare, rsp, {.base = r11, .displacement = 600}, true);
-     }},
-    {"add QWORD PTR [rax],0x1",
-     [](X64Emitter& e) { emitAluMemImmX64(e, X64Alu::Add, {.base = rax}, 1, 8); }},
-    {"add WORD PTR [rax],0x1234",
-     [](X64Emitter& e) { emitAluMemImmX64(e, X64Alu::Add, {.base = rax}, 0x1234, 2); }},
-    {"add BYTE PTR [r13+0x0],0xff",
-     [](X64Emitter& e) { emitAluMemImmX64(e, X64Alu::Add, {.base = r13}, -1, 1); }},
-    {"test r10,rbx", [](X64Emitter& e) { emitTestRegRegX64(e, r10, rbx, true); }},
-    {"test sil,sil", [](X64Emitter& e) { emitTestByteRegX64(e, rsi); }},
-    {"test dil,0x80", [](X64Emitter& e) { emitTestImmX64(e, rdi, 128, true); }},
-    {"test r9,0x100", [](X64Emitter& e) { emitTestImmX64(e, r9, 256, true); }},
-    {"idiv rcx", [](X64Emitter& e) { emitGroup3X64(e, X64Group3::SignedDivide, rcx, true); }},
-    {"not r15", [](X64Emitter& e) { emitGroup3X64(e, X64Group3::Not, r15, true); }},
-    {"shl rdx,0x3", [](X64Emitter& e) { emitShiftImmX64(e, X64Shift::Left, rdx, 3); }},
-    {"sar r8d,cl", [](X64Emitter& e) { emitShiftClX64(e, X64Shift::ArithmeticRight, r8, false); }},
-    {"imul r9,rsi", [](X64Emitter& e) { emitImulRegRegX64(e, r9, rsi); }},
-    {"imul rbx,r14,0x3e8", [](X64Emitter& e) { emitImulImmX64(e, rbx, r14, 1000); }},
-    {"imul rbx,rbx,0xfffffffffffffffd", [](X64Emitter& e) { emitImulImmX64(e, rbx, rbx, -3); }},
-    {"mov r13,rsp", [](X64Emitter& e) { emitMovRegRegX64(e, r13, rsp); }},
-    {"xor r9d,r9d", [](X64Emitter& e) { emitMovImmX64(e, r9, 0); }},
-    {"mov eax,0xffffffff", [](X64Emitter& e) { emitMovImmX64(e, rax, 0xffffffff); }},
-    {"mov rax,0xffffffffffffffff", [](X64Emitter& e) { emitMovImmX64(e, rax, -1); }},
-    {"movabs r10,0x100000000", [](X64Emitter& e) { emitMovImmX64(e, r10, 0x100000000); }},
-    {"movsx rax,sil", [](X64Emitter& e) { emitExtendRegX64(e, rax, rsi, 1, true); }},
-    {"movzx r8d,cl", [](X64Emitter& e) { emitExtendRegX64(e, r8, rcx, 1, false); }},
-    {"movsx r9,ax", [](X64Emitter& e) { emitExtendRegX64(e, r9, rax, 2, true); }},
-    {"movsxd rdx,edi", [](X64Emitter& e) { emitExtendRegX64(e, rdx, rdi, 4, true); }},
-    {"mov edx,r11d", [](X64Emitter& e) { emitExtendRegX64(e, rdx, r11, 4, false); }},
-    {"cmovge rax,r12",
-     [](X64Emitter& e) { emitCmovccX64(e, X64Condition::GreaterOrEqual, rax, r12); }},
-    {"setne bpl", [](X64Emitter& e) { emitSetccX64(e, X64Condition::NotEqual, rbp); }},
-    {"movzx ecx,BYTE PTR [rdx+rax*1]",
-     [](X64Emitter& e) { emitLoadX64(e, rcx, {.base = rdx, .index = rax}, 1); }},
-    {"movsxd r9,DWORD PTR [r12+r14*4-0x80]",
-     [](X64Emitter& e) {
-       emitLoadX64(e, r9, {.base = r12, .displacement = -128, .index = r14, .scale = 2}, 4, true);
-     }},
-    {"mov rax,QWORD PTR [rsp+0x80]",
-     [](X64Emitter& e) { emitLoadX64(e, rax, {.base = rsp, .displacement = 128}, 8); }},
-    {"mov BYTE PTR [rbp+0x0],sil", [](X64Emitter& e) { emitStoreX64(e, rsi, {.base = rbp}, 1); }},
-    {"mov WORD PTR [r8],r9w", [](X64Emitter& e) { emitStoreX64(e, r9, {.base = r8}, 2); }},
-    {"mov DWORD PTR [rcx],0xfffffffe",
-     [](X64Emitter& e) { emitStoreImmX64(e, {.base = rcx}, 4, -2); }},
-    {"mov QWORD PTR [rcx+r8*8],0x5",
-     [](X64Emitter& e) { emitStoreImmX64(e, {.base = rcx, .index = r8, .scale = 3}, 8, 5); }},
-    {"lea rdi,[rbx+r13*2+0x10]",
-     [](X64Emitter& e) {
-       emitLeaX64(e, rdi, {.base = rbx, .displacement = 16, .index = r13, .scale = 1});
-     }},
-    {"push r15", [](X64Emitter& e) { emitPushX64(e, r15); }},
-    {"pop rbx", [](X64Emitter& e) { emitPopX64(e, rbx); }},
-    {"call r10", [](X64Emitter& e) { emitCallRegX64(e, r10); }},
-    {"jmp rax", [](X64Emitter& e) { emitJmpRegX64(e, rax); }},
-    {"ud2", [](X64Emitter& e) { emitUd2(e); }},
-    {"movss xmm9,DWORD PTR [rax]", [](X64Emitter& e) { emitSseLoadX64(e, 9, {.base = rax}, 4); }},
-    {"movsd QWORD PTR [r10],xmm3", [](X64Emitter& e) { emitSseStoreX64(e, 3, {.base = r10}, 8); }},
-    {"divsd xmm8,xmm1", [](X64Emitter& e) { emitSseArithX64(e, X64Sse::Divide, 8, 1, 8); }},
-    {"addss xmm0,DWORD PTR [rbp-0x8]",
-     [](X64Emitter& e) {
-       emitSseArithMemX64(e, X64Sse::Add, 0, {.base = rbp, .displacement = -8}, 4);
-     }},
-    {"ucomisd xmm2,xmm10", [](X64Emitter& e) { emitUcomisX64(e, 2, 10, 8); }},
-    {"cvtsi2sd xmm4,r9", [](X64Emitter& e) { emitCvtIntToFloatX64(e, 4, r9, 8); }},
-    {"cvttss2si r8,xmm5", [](X64Emitter& e) { emitCvttFloatToIntX64(e, r8, 5, 4); }},
-    {"movaps xmm15,xmm0", [](X64Emitter& e) { emitMovapsX64(e, 15, 0); }},
-    {"movq xmm1,r11", [](X64Emitter& e) { emitMovGprToXmmX64(e, 1, r11, 8); }},
-    {"movd eax,xmm12", [](X64Emitter& e) { emitMovXmmToGprX64(e, rax, 12, 4); }},
-    {"roundsd xmm1,xmm9,0x9", [](X64Emitter& e) { emitRoundX64(e, 1, 9, 8, 9); }},
-    {"movups XMMWORD PTR [rsp+0x90],xmm15",
-     [](X64Emitter& e) { emitMovupsStoreX64(e, 15, {.base = rsp, .displacement = 144}); }},
+// --- Names as objdump writes them ---
+
+std::string hex(int64_t value) {
+  char text[32];
+  snprintf(text, sizeof text, "0x%llx", static_cast<unsigned long long>(value));
+  return text;
+}
+
+/// `width`: q, d, w or b for 64 to 8 bits, x for the float registers.
+std::string registerName(int number, char width) {
+  static constexpr const char* names[] = {"ax", "cx", "dx", "bx", "sp", "bp", "si", "di"};
+  if (width == 'x') return joinTexts("xmm", number);
+  if (number >= 8) return joinTexts('r', number, width == 'q' ? "" : std::string(1, width));
+  std::string name = names[number];
+  if (width == 'q') return "r" + name;
+  if (width == 'd') return "e" + name;
+  if (width == 'w') return name;
+  return number < 4 ? name.substr(0, 1) + 'l' : name + 'l';
+}
+
+std::string memoryName(const X64Memory& memory) {
+  if (memory.symbol) return "[rip+0x0]";
+  std::string text = '[' + registerName(memory.base, 'q');
+  if (memory.index >= 0) {
+    text += joinTexts('+', registerName(memory.index, 'q'), '*', 1 << memory.scale);
+  }
+  int displacement = memory.displacement;
+  bool isWritten = displacement != 0 || (memory.base & 7) == rbp;
+  if (isWritten) text += displacement < 0 ? '-' + hex(-displacement) : '+' + hex(displacement);
+  return text + ']';
+}
+
+// --- The forms ---
+
+/// In the texts, %aq is operand a as a register of 64 bits, %m the memory operand, %n the address
+/// behind the instruction.
+struct Form {
+  std::string text;
+  std::function<void(X64Emitter&, int a, int b)> emit;
+};
+struct MemoryForm {
+  std::string text;
+  std::function<void(X64Emitter&, int a, const X64Memory&)> emit;
+};
+
+constexpr std::pair<X64Alu, const char*> aluOperations[] = {
+    {X64Alu::Add, "add"},      {X64Alu::Or, "or"},   {X64Alu::And, "and"},
+    {X64Alu::Subtract, "sub"}, {X64Alu::Xor, "xor"}, {X64Alu::Compare, "cmp"}};
+constexpr std::pair<X64Shift, const char*> shifts[] = {
+    {X64Shift::Left, "shl"}, {X64Shift::LogicalRight, "shr"}, {X64Shift::ArithmeticRight, "sar"}};
+constexpr std::pair<X64Group3, const char*> group3Operations[] = {
+    {X64Group3::Not, "not"},      {X64Group3::Negate, "neg"},
+    {X64Group3::Multiply, "mul"}, {X64Group3::SignedMultiply, "imul"},
+    {X64Group3::Divide, "div"},   {X64Group3::SignedDivide, "idiv"}};
+constexpr std::pair<X64Condition, const char*> conditions[] = {
+    {X64Condition::Overflow, "o"},      {X64Condition::Below, "b"},
+    {X64Condition::AboveOrEqual, "ae"}, {X64Condition::Equal, "e"},
+    {X64Condition::NotEqual, "ne"},     {X64Condition::BelowOrEqual, "be"},
+    {X64Condition::Above, "a"},         {X64Condition::Sign, "s"},
+    {X64Condition::Parity, "p"},        {X64Condition::NoParity, "np"},
+    {X64Condition::Less, "l"},          {X64Condition::GreaterOrEqual, "ge"},
+    {X64Condition::LessOrEqual, "le"},  {X64Condition::Greater, "g"}};
+constexpr std::pair<X64Sse, const char*> sseOperations[] = {{X64Sse::SquareRoot, "sqrt"},
+                                                            {X64Sse::Add, "add"},
+                                                            {X64Sse::Multiply, "mul"},
+                                                            {X64Sse::Subtract, "sub"},
+                                                            {X64Sse::Divide, "div"}};
+
+std::vector<Form> registerForms() {
+  std::vector<Form> forms = {
+      {"test %aq,%bq", [](auto& e, int a, int b) { emitTestRegRegX64(e, a, b, true); }},
+      {"test %ad,%bd", [](auto& e, int a, int b) { emitTestRegRegX64(e, a, b, false); }},
+      {"test %ab,%ab", [](auto& e, int a, int) { emitTestByteRegX64(e, a); }},
+      {"test %ab,0x80", [](auto& e, int a, int) { emitTestImmX64(e, a, 128, true); }},
+      {"test %aq,0x100", [](auto& e, int a, int) { emitTestImmX64(e, a, 256, true); }},
+      {"test %ad,0xfffffffe", [](auto& e, int a, int) { emitTestImmX64(e, a, -2, false); }},
+      {"cqo", [](auto& e, int, int) { emitCqoX64(e); }},
+      {"imul %aq,%bq", [](auto& e, int a, int b) { emitImulRegRegX64(e, a, b); }},
+      {"imul %aq,%bq,0x3e8", [](auto& e, int a, int b) { emitImulImmX64(e, a, b, 1000); }},
+      {"imul %aq,%bq,0xfffffffffffffffd",
+       [](auto& e, int a, int b) { emitImulImmX64(e, a, b, -3); }},
+      {"mov %aq,%bq", [](auto& e, int a, int b) { emitMovRegRegX64(e, a, b); }},
+      {"xor %ad,%ad", [](auto& e, int a, int) { emitMovImmX64(e, a, 0); }},
+      {"mov %ad,0xffffffff", [](auto& e, int a, int) { emitMovImmX64(e, a, 0xffffffff); }},
+      {"mov %aq,0xffffffff80000000", [](auto& e, int a, int) { emitMovImmX64(e, a, INT32_MIN); }},
+      {"movabs %aq,0x100000000", [](auto& e, int a, int) { emitMovImmX64(e, a, 0x100000000); }},
+      {"movabs %aq,0xffffffff7fffffff",
+       [](auto& e, int a, int) { emitMovImmX64(e, a, int64_t(INT32_MIN) - 1); }},
+      {"movsx %aq,%bb", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 1, true); }},
+      {"movzx %ad,%bb", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 1, false); }},
+      {"movsx %aq,%bw", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 2, true); }},
+      {"movzx %ad,%bw", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 2, false); }},
+      {"movsxd %aq,%bd", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 4, true); }},
+      {"mov %ad,%bd", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 4, false); }},
+      {"push %aq", [](auto& e, int a, int) { emitPushX64(e, a); }},
+      {"pop %aq", [](auto& e, int a, int) { emitPopX64(e, a); }},
+      {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImmX64(e, -1); }},
+      {"mov %aq,QWORD PTR fs:0xfffffffffffffff8",
+       [](auto& e, int a, int) { emitSegmentLoadX64(e, a, X64Segment::Fs, -8); }},
+      {"mov QWORD PTR gs:0x28,%aq",
+       [](auto& e, int a, int) { emitSegmentStoreX64(e, a, X64Segment::Gs, 0x28); }},
+      {"rep movs BYTE PTR es:[rdi],BYTE PTR ds:[rsi]",
+       [](auto& e, int, int) { emitRepMovsbX64(e); }},
+      {"rep stos BYTE PTR es:[rdi],al", [](auto& e, int, int) { emitRepStosbX64(e); }},
+      {"mfence", [](auto& e, int, int) { emitMfenceX64(e); }},
+      {"pause", [](auto& e, int, int) { emitPauseX64(e); }},
+      {"syscall", [](auto& e, int, int) { emitSyscallX64(e); }},
+      {"call %n", [](auto& e, int, int) { emitCallRel32X64(e, {1}); }},
+      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallMemRipX64(e, {1}); }},
+      {"call %aq", [](auto& e, int a, int) { emitCallRegX64(e, a); }},
+      {"jmp %n", [](auto& e, int, int) { emitJmpSymbolX64(e, {1}); }},
+      {"jmp %n", [](auto& e, int, int) { emitJmpRel32X64(e); }},
+      {"jmp %aq", [](auto& e, int a, int) { emitJmpRegX64(e, a); }},
+      {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32X64(e, a); }},
+      {"ret", [](auto& e, int, int) { emitRetX64(e); }},
+      {"ud2", [](auto& e, int, int) { emitUd2(e); }},
+      {"cvtss2sd %ax,%bx",
+       [](auto& e, int a, int b) { emitSseArithX64(e, X64Sse::Convert, a, b, 4); }},
+      {"cvtsd2ss %ax,%bx",
+       [](auto& e, int a, int b) { emitSseArithX64(e, X64Sse::Convert, a, b, 8); }},
+      {"ucomiss %ax,%bx", [](auto& e, int a, int b) { emitUcomisX64(e, a, b, 4); }},
+      {"ucomisd %ax,%bx", [](auto& e, int a, int b) { emitUcomisX64(e, a, b, 8); }},
+      {"cvtsi2ss %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloatX64(e, a, b, 4); }},
+      {"cvtsi2sd %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloatX64(e, a, b, 8); }},
+      {"cvttss2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToIntX64(e, a, b, 4); }},
+      {"cvttsd2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToIntX64(e, a, b, 8); }},
+      {"movaps %ax,%bx", [](auto& e, int a, int b) { emitMovapsX64(e, a, b); }},
+      {"xorps %ax,%bx", [](auto& e, int a, int b) { emitXorpsX64(e, a, b); }},
+      {"pcmpeqd %ax,%bx", [](auto& e, int a, int b) { emitPcmpeqdX64(e, a, b); }},
+      {"pslld %ax,0x1f", [](auto& e, int a, int) { emitShiftXmmX64(e, a, 31, 4); }},
+      {"psllq %ax,0x3f", [](auto& e, int a, int) { emitShiftXmmX64(e, a, 63, 8); }},
+      {"movd %ax,%bd", [](auto& e, int a, int b) { emitMovGprToXmmX64(e, a, b, 4); }},
+      {"movq %ax,%bq", [](auto& e, int a, int b) { emitMovGprToXmmX64(e, a, b, 8); }},
+      {"movd %ad,%bx", [](auto& e, int a, int b) { emitMovXmmToGprX64(e, a, b, 4); }},
+      {"movq %aq,%bx", [](auto& e, int a, int b) { emitMovXmmToGprX64(e, a, b, 8); }},
+      {"roundss %ax,%bx,0xa", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 4, 10); }},
+      {"roundsd %ax,%bx,0xb", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 8, 11); }},
+  };
+  for (const auto& [operation, name] : aluOperations) {
+    auto add = [&forms, name](const char* operands, auto emit) {
+      forms.push_back({joinTexts(name, ' ', operands), emit});
+    };
+    X64Alu op = operation;
+    add("%aq,%bq", [op](auto& e, int a, int b) { emitAluRegRegX64(e, op, a, b, true); });
+    add("%ad,%bd", [op](auto& e, int a, int b) { emitAluRegRegX64(e, op, a, b, false); });
+    add("%aq,0x7f", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 127, true); });
+    add("%ad,0x7f", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 127, false); });
+    // rax has a shorter form with a large constant, which is read as the same text.
+    add("%aq,0x80", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 128, true); });
+    add("%aq,0xffffffffffffff7f",
+        [op](auto& e, int a, int) { emitAluImmX64(e, op, a, -129, true); });
+  }
+  for (const auto& [shift, name] : shifts) {
+    X64Shift op = shift;
+    forms.push_back(
+        {joinTexts(name, " %aq,0x3"), [op](auto& e, int a, int) { emitShiftImmX64(e, op, a, 3); }});
+    forms.push_back({joinTexts(name, " %ad,cl"),
+                     [op](auto& e, int a, int) { emitShiftClX64(e, op, a, false); }});
+    forms.push_back({joinTexts(name, " %aq,cl"),
+                     [op](auto& e, int a, int) { emitShiftClX64(e, op, a, true); }});
+  }
+  for (const auto& [operation, name] : group3Operations) {
+    X64Group3 op = operation;
+    forms.push_back(
+        {joinTexts(name, " %aq"), [op](auto& e, int a, int) { emitGroup3X64(e, op, a, true); }});
+    forms.push_back(
+        {joinTexts(name, " %ad"), [op](auto& e, int a, int) { emitGroup3X64(e, op, a, false); }});
+  }
+  for (const auto& [condition, name] : conditions) {
+    X64Condition cc = condition;
+    forms.push_back({joinTexts("cmov", name, " %aq,%bq"),
+                     [cc](auto& e, int a, int b) { emitCmovccX64(e, cc, a, b); }});
+    forms.push_back(
+        {joinTexts("set", name, " %ab"), [cc](auto& e, int a, int) { emitSetccX64(e, cc, a); }});
+    forms.push_back(
+        {joinTexts('j', name, " %n"), [cc](auto& e, int, int) { emitJccRel32X64(e, cc); }});
+  }
+  for (const auto& [operation, name] : sseOperations) {
+    X64Sse op = operation;
+    forms.push_back({joinTexts(name, "ss %ax,%bx"),
+                     [op](auto& e, int a, int b) { emitSseArithX64(e, op, a, b, 4); }});
+    forms.push_back({joinTexts(name, "sd %ax,%bx"),
+                     [op](auto& e, int a, int b) { emitSseArithX64(e, op, a, b, 8); }});
+  }
+  return forms;
+}
+
+std::vector<MemoryForm> memoryForms() {
+  std::vector<MemoryForm> forms = {
+      {"lea %aq,%m", [](auto& e, int a, auto& m) { emitLeaX64(e, a, m); }},
+      {"movzx %ad,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 1); }},
+      {"movsx %aq,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 1, true); }},
+      {"movzx %ad,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 2); }},
+      {"movsx %aq,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 2, true); }},
+      {"mov %ad,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 4); }},
+      {"movsxd %aq,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 4, true); }},
+      {"mov %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 8); }},
+      {"mov BYTE PTR %m,%ab", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 1); }},
+      {"mov WORD PTR %m,%aw", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 2); }},
+      {"mov DWORD PTR %m,%ad", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 4); }},
+      {"mov QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 8); }},
+      {"mov BYTE PTR %m,0xfe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 1, -2); }},
+      {"mov WORD PTR %m,0xfffe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 2, -2); }},
+      {"mov DWORD PTR %m,0xfffffffe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 4, -2); }},
+      {"mov QWORD PTR %m,0xfffffffffffffffe",
+       [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 8, -2); }},
+      {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemRegX64(e, m, a); }},
+      {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXaddX64(e, m, a); }},
+      {"lock cmpxchg QWORD PTR %m,%aq",
+       [](auto& e, int a, auto& m) { emitLockCmpxchgX64(e, m, a); }},
+      {"movss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoadX64(e, a, m, 4); }},
+      {"movsd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoadX64(e, a, m, 8); }},
+      {"movss DWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStoreX64(e, a, m, 4); }},
+      {"movsd QWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStoreX64(e, a, m, 8); }},
+      {"movups %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitMovupsLoadX64(e, a, m); }},
+      {"movups XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitMovupsStoreX64(e, a, m); }},
+  };
+  for (const auto& [operation, name] : aluOperations) {
+    auto add = [&forms, name](const char* operands, auto emit) {
+      forms.push_back({joinTexts(name, ' ', operands), emit});
+    };
+    X64Alu op = operation;
+    add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMemX64(e, op, a, m, true); });
+    add("%ad,DWORD PTR %m",
+        [op](auto& e, int a, auto& m) { emitAluRegMemX64(e, op, a, m, false); });
+    add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 1); });
+    add("WORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 2); });
+    add("WORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 2); });
+    add("DWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 4); });
+    add("QWORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 8); });
+    add("QWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 8); });
+  }
+  for (const auto& [operation, name] : sseOperations) {
+    X64Sse op = operation;
+    forms.push_back({joinTexts(name, "ss %ax,DWORD PTR %m"),
+                     [op](auto& e, int a, auto& m) { emitSseArithMemX64(e, op, a, m, 4); }});
+    forms.push_back({joinTexts(name, "sd %ax,QWORD PTR %m"),
+                     [op](auto& e, int a, auto& m) { emitSseArithMemX64(e, op, a, m, 8); }});
+  }
+  return forms;
+}
+
+/// Collects code and the text that it has to have.
+struct Encoded {
+  ObjectModule object{};
+  X64Emitter emitter{object};
+  std::vector<std::string> texts{};
+
+  template <typename Emit>
+  void add(std::string_view text, int a, int b, const X64Memory& memory, Emit emit) {
+    int64_t before = emitter.position();
+    emit();
+    if (emitter.position() == before) return;  // a move of a register to itself
+    std::string& expected = texts.emplace_back();
+    for (size_t i = 0; i < text.size(); i++) {
+      if (text[i] != '%') {
+        expected += text[i];
+        continue;
+      }
+      char what = text[++i];
+      if (what == 'm') {
+        expected += memoryName(memory);
+      } else if (what == 'n') {
+        expected += hex(emitter.position());
+      } else {
+        expected += registerName(what == 'a' ? a : b, text[++i]);
+      }
+    }
+  }
+
+  void expectTexts() {
+    std::vector<std::string> lines = disassemble(object.code);
+    ASSERT_EQ(lines.size(), texts.size());
+    for (size_t i = 0; i < lines.size(); i++) ASSERT_EQ(lines[i], texts[i]);
+  }
 };
 
 }  // namespace
 
-TEST(X64Emitter, EncodesWhatTheDisassemblerReads) {
-  ObjectModule object;
-  X64Emitter emitter{object};
-  for (const EncodedInstruction& instruction : instructions) instruction.emit(emitter);
-  std::vector<std::string> lines = disassemble(object.code);
-  ASSERT_EQ(lines.size(), std::size(instructions));
-  for (size_t i = 0; i < lines.size(); i++) EXPECT_EQ(lines[i], instructions[i].text);
+TEST(X64Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
+  Encoded encoded;
+  for (const Form& form : registerForms()) {
+    bool hasA = form.text.find("%a") != std::string::npos;
+    bool hasB = form.text.find("%b") != std::string::npos;
+    for (int a = 0; a < (hasA ? 16 : 1); a++) {
+      for (int b = 0; b < (hasB ? 16 : 1); b++) {
+        encoded.add(form.text, a, b, {}, [&] { form.emit(encoded.emitter, a, b); });
+      }
+    }
+  }
+  encoded.expectTexts();
+}
+
+TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
+  Encoded encoded;
+  std::vector<MemoryForm> forms = memoryForms();
+  auto add = [&encoded](const MemoryForm& form, int a, const X64Memory& memory) {
+    encoded.add(form.text, a, 0, memory, [&] { form.emit(encoded.emitter, a, memory); });
+  };
+  for (const MemoryForm& form : forms) {
+    for (int a = 0; a < 16; a++) {
+      for (const X64Memory& memory :
+           {X64Memory{.base = rsi}, X64Memory{.base = r9, .displacement = -8},
+            X64Memory{.base = rbp, .displacement = 300, .index = r14, .scale = 3},
+            X64Memory{.symbol = {1}}}) {
+        add(form, a, memory);
+      }
+    }
+  }
+  // Every address once.
+  for (int base = 0; base < 16; base++) {
+    for (int displacement : {0, 1, 127, -128, 128, -129}) {
+      add(forms[0], rax, {.base = base, .displacement = displacement});
+      for (int index = 0; index < 16; index++) {
+        if (index == rsp) continue;  // cannot be an index
+        add(forms[0], rax, {base, displacement, index, (base + index) % 4});
+      }
+    }
+  }
+  encoded.expectTexts();
 }
 
 TEST(X64Emitter, RefersToSymbols) {

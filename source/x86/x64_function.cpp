@@ -56,7 +56,7 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   int64_t stackArguments = std::max<int64_t>(int64_t(function.parameterTypes.size()) - 4, 0);
   Id<LirFunction> thunk = growthThunk(generator, generator.frame.size + 8, stackArguments * 8);
   emitCallRel32X64(emitter, generator.module.functions[thunk].symbol);
-  emitByte(emitter, 0xc3);
+  emitRetX64(emitter);
   resumeJump = emitJmpRel32X64(emitter);
 }
 

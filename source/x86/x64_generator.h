@@ -74,7 +74,7 @@ struct X64Generator {
   LowIrModule& module;
   Platform platform = Platform::Linux;
   X64Emitter emitter;
-  RegisterAllocator allocator{module};
+  RegisterAllocator allocator{module, {.parametersCross = false, .lastUsesCross = false}};
 
   // For the whole module.
   Map<int64_t, Id<LirFunction>> growthThunks{};  // by frame size and bytes of stack arguments
@@ -130,8 +130,9 @@ void emitEpilogueX64(X64Generator& generator);
 /// The thunk that grows the stack for the current function.
 Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes);
 void loadRuntimeBlockAddressX64(X64Generator& generator, int reg);
-/// Applies an instruction with this opcode to the thread's word for the address of its block.
-void emitThreadSlotX64(X64Generator& generator, int opcode, int reg);
+/// The thread's word for the address of its block.
+void loadThreadSlotX64(X64Generator& generator, int to);
+void storeThreadSlotX64(X64Generator& generator, int from);
 
 // --- Values ---
 

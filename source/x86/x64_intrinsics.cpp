@@ -7,6 +7,7 @@ namespace {
 constexpr int32_t mainBlockWord = 848;
 constexpr int32_t threadPointerTarget = 2440;
 constexpr int32_t threadPointerOwner = 2448;
+constexpr int32_t threadLookupKey = 2456;  // plus 1; 0 when there is none
 constexpr int32_t temporaryBlockWord = 2520;
 constexpr int32_t runtimeBlockSize = 4096;
 
@@ -14,9 +15,6 @@ constexpr int32_t runtimeBlockSize = 4096;
 constexpr int archPrctl = 158;
 constexpr int setThreadPointer = 0x1002;
 constexpr int getThreadPointer = 0x1003;
-
-constexpr int loadOpcode = 0x8b;
-constexpr int storeOpcode = 0x89;
 
 void selectRounding(X64Generator& generator, Id<LirNode> id, int mode) {
   const LirNode& node = generator.at(id);
@@ -35,11 +33,11 @@ void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
     if (i < operands.size()) {
       emitPushX64(emitter, integerIn(generator, operands[i], rax));
     } else {
-      emitBytes(emitter, {0x6a, 0});
+      emitPushImmX64(emitter, 0);
     }
   }
   for (int reg : {rax, rdi, rsi, rdx, r10, r8, r9}) emitPopX64(emitter, reg);
-  emitBytes(emitter, {0x0f, 0x05});
+  emitSyscallX64(emitter);
   emitPopX64(emitter, rdi);
   emitPopX64(emitter, rsi);
   storeResult(generator, id, rax);
@@ -49,43 +47,82 @@ void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
   emitMovImmX64(emitter, rdi, operation);
   emitLeaX64(emitter, rsi, {.base = r10, .displacement = word});
   emitMovImmX64(emitter, rax, archPrctl);
-  emitBytes(emitter, {0x0f, 0x05});
+  emitSyscallX64(emitter);
 }
 
-/// In a function that foreign code called: gives a thread without a block the main one, or the new
-/// one that the operand names.
-void selectEnterContext(X64Generator& generator, const LirNode& node) {
+/// Makes rax the block for a thread without one: the main block, or the new one that the operand
+/// names.
+void emitFirstBlock(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
-  emitThreadSlotX64(generator, loadOpcode, rax);
+  if (node.operands.empty()) {
+    return emitLeaX64(emitter, rax, {.symbol = module.mainRuntimeBlock});
+  }
+  Id<LirNode> block = lirOperand(module, node, 0);
+  loadInteger(generator, r10, block);
+  emitMovImmX64(emitter, r11, 0);
+  emitMovImmX64(emitter, rcx, runtimeBlockSize);
+  emitBlockRoutineCall(generator, BlockRoutine::Fill);
+  loadInteger(generator, rax, block);
+  emitStoreImmX64(emitter, {.base = rax, .displacement = temporaryBlockWord}, 8, 1);
+  emitLeaX64(emitter, rcx, {.symbol = module.mainRuntimeBlock});
+  emitStoreX64(emitter, rcx, {.base = rax, .displacement = mainBlockWord}, 8);
+}
+
+/// Asks the C library for the block of this thread: rax, 0 when there is none.
+void emitThreadLookup(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  constexpr int integers[] = {rdi, rsi, r8, r9};  // hold values, and the library destroys them
+  constexpr int firstFloat = 4;                   // so do all from here on
+  constexpr int32_t savedBytes = 32 + (16 - firstFloat) * 16;
+  emitLeaX64(emitter, rax, {.symbol = module.mainRuntimeBlock});
+  emitLoadX64(emitter, rax, {.base = rax, .displacement = threadLookupKey}, 8);
+  emitTestRegRegX64(emitter, rax, rax, true);
+  int64_t hasNoKey = emitJccRel32X64(emitter, X64Condition::Equal);
+  emitAluImmX64(emitter, X64Alu::Subtract, rsp, savedBytes, true);
+  auto integerSlot = [](int i) { return X64Memory{.base = rsp, .displacement = 8 * i}; };
+  auto floatSlot = [](int xmm) {
+    return X64Memory{.base = rsp, .displacement = 32 + 16 * (xmm - firstFloat)};
+  };
+  for (int i = 0; i < 4; i++) emitStoreX64(emitter, integers[i], integerSlot(i), 8);
+  for (int i = firstFloat; i < 16; i++) emitMovupsStoreX64(emitter, i, floatSlot(i));
+  emitLeaX64(emitter, rdi, {.base = rax, .displacement = -1});
+  emitCallMemRipX64(emitter, module.threadLookup);
+  for (int i = 0; i < 4; i++) emitLoadX64(emitter, integers[i], integerSlot(i), 8);
+  for (int i = firstFloat; i < 16; i++) emitMovupsLoadX64(emitter, i, floatSlot(i));
+  emitAluImmX64(emitter, X64Alu::Add, rsp, savedBytes, true);
+  patchRel32X64(emitter, hasNoKey, emitter.position());
+}
+
+/// In a function that foreign code called: finds the block of the thread, or gives it one.
+void selectEnterContext(X64Generator& generator, const LirNode& node) {
+  X64Emitter& emitter = generator.emitter;
+  bool usesRegister = generator.keepsBlockInRegister();
+  if (!usesRegister) {
+    loadThreadSlotX64(generator, rax);
+  } else if (generator.module.threadLookup) {
+    emitThreadLookup(generator);
+  } else {
+    emitMovImmX64(emitter, rax, 0);
+  }
   emitTestRegRegX64(emitter, rax, rax, true);
   int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
-  if (node.operands.empty()) {
-    emitLeaX64(emitter, rax, {.symbol = module.mainRuntimeBlock});
-  } else {
-    Id<LirNode> block = lirOperand(module, node, 0);
-    loadInteger(generator, r10, block);
-    emitMovImmX64(emitter, r11, 0);
-    emitMovImmX64(emitter, rcx, runtimeBlockSize);
-    emitBlockRoutineCall(generator, BlockRoutine::Fill);
-    loadInteger(generator, rax, block);
-    emitStoreImmX64(emitter, {.base = rax, .displacement = temporaryBlockWord}, 8, 1);
-    emitLeaX64(emitter, rcx, {.symbol = module.mainRuntimeBlock});
-    emitStoreX64(emitter, rcx, {.base = rax, .displacement = mainBlockWord}, 8);
-  }
-  emitThreadSlotX64(generator, storeOpcode, rax);
+  emitFirstBlock(generator, node);
+  if (!usesRegister) storeThreadSlotX64(generator, rax);
   patchRel32X64(emitter, done, emitter.position());
+  if (usesRegister) emitMovRegRegX64(emitter, r15, rax);
 }
 
 /// Takes back the block that `selectEnterContext` put in place.
 void selectLeaveContext(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   loadInteger(generator, r10, lirOperand(generator.module, node, 0));
-  emitThreadSlotX64(generator, loadOpcode, rax);
+  loadThreadSlotX64(generator, rax);
   emitAluRegRegX64(emitter, X64Alu::Compare, rax, r10, true);
   int64_t done = emitJccRel32X64(emitter, X64Condition::NotEqual);
   emitMovImmX64(emitter, rax, 0);
-  emitThreadSlotX64(generator, storeOpcode, rax);
+  storeThreadSlotX64(generator, rax);
   patchRel32X64(emitter, done, emitter.position());
 }
 
@@ -105,7 +142,7 @@ void emitSetContextX64(X64Generator& generator) {
     emitMovRegRegX64(emitter, r15, r10);
     return emitStoreImmX64(emitter, {.base = r10, .displacement = threadPointerOwner}, 8, 1);
   }
-  if (generator.isWindows()) return emitThreadSlotX64(generator, storeOpcode, r10);
+  if (generator.isWindows()) return storeThreadSlotX64(generator, r10);
   // A program without the C library has no thread pointer yet.
   emitPushX64(emitter, rdi);
   emitPushX64(emitter, rsi);
@@ -121,7 +158,7 @@ void emitSetContextX64(X64Generator& generator) {
   patchRel32X64(emitter, done, emitter.position());
   emitPopX64(emitter, rsi);
   emitPopX64(emitter, rdi);
-  emitThreadSlotX64(generator, storeOpcode, r10);
+  storeThreadSlotX64(generator, r10);
 }
 
 void selectIntrinsicX64(X64Generator& generator, Id<LirNode> id) {
@@ -154,25 +191,23 @@ void selectIntrinsicX64(X64Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::SetContext:
       loadInteger(generator, r10, operand(0));
       return emitSetContextX64(generator);
-    case LirIntrinsicKind::EnterContext:
-      if (!generator.keepsBlockInRegister()) selectEnterContext(generator, node);
-      return;
+    case LirIntrinsicKind::EnterContext: return selectEnterContext(generator, node);
     case LirIntrinsicKind::LeaveContext:
+      // The register belongs to the caller again when the function returns.
       if (!generator.keepsBlockInRegister()) selectLeaveContext(generator, node);
       return;
     case LirIntrinsicKind::AtomicAdd:
       loadInteger(generator, r10, operand(0));
       loadInteger(generator, rax, operand(1));
-      emitBytes(emitter, {0xf0, 0x49, 0x0f, 0xc1, 0x02});  // lock xadd [r10], rax
+      emitLockXaddX64(emitter, {.base = r10}, rax);
       return storeResult(generator, id, rax);
     case LirIntrinsicKind::AtomicCompareAndSwap:
       loadInteger(generator, r10, operand(0));
       loadInteger(generator, rax, operand(1));
       loadInteger(generator, r11, operand(2));
-      emitBytes(emitter, {0xf0, 0x4d, 0x0f, 0xb1, 0x1a});  // lock cmpxchg [r10], r11
+      emitLockCmpxchgX64(emitter, {.base = r10}, r11);
       return storeResult(generator, id, rax);
-    case LirIntrinsicKind::MemoryFence:
-      return emitBytes(emitter, {0x0f, 0xae, 0xf0, 0xf3, 0x90});  // mfence, pause
+    case LirIntrinsicKind::MemoryFence: emitMfenceX64(emitter); return emitPauseX64(emitter);
   }
 }
 

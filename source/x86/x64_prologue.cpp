@@ -11,6 +11,15 @@ constexpr int32_t smallFrame = 256;        // the limit leaves room for that muc
 constexpr int32_t uncheckedFrame = 128;    // of functions that call nothing
 constexpr int32_t pageSize = 4096;
 
+struct ThreadSlot {
+  X64Segment segment = X64Segment::Fs;
+  int32_t displacement = 0;
+};
+
+ThreadSlot threadSlot(const X64Generator& generator) {
+  return generator.isWindows() ? ThreadSlot{X64Segment::Gs, 0x28} : ThreadSlot{X64Segment::Fs, -8};
+}
+
 /// Compares the end of the new frame with the limit of the stack.
 void emitStackLimitCheck(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
@@ -30,10 +39,7 @@ void emitStackLimitCheck(X64Generator& generator) {
     emitLeaX64(emitter, r11, {.base = rsp, .displacement = -needed});
     emitAluRegMemX64(emitter, X64Alu::Compare, r11, limit, true);
   }
-  emitBytes(emitter, {0x0f, 0x82});
-  generator.checkJump = emitter.position();
-  emitter.jumpFixups.push_back(generator.checkJump);
-  emitWord32(emitter, 0);
+  generator.checkJump = emitJccRel32X64(emitter, X64Condition::Below);
 }
 
 /// Touches each new page in order, so that the system can put memory there.
@@ -42,10 +48,9 @@ void emitFrameAllocation(X64Emitter& emitter, int32_t size) {
     emitMovImmX64(emitter, r11, size / pageSize);
     int64_t loop = emitter.position();
     emitAluImmX64(emitter, X64Alu::Subtract, rsp, pageSize, true);
-    emitBytes(emitter, {0x48, 0x85, 0x04, 0x24});  // test [rsp], rax
+    emitTestMemRegX64(emitter, {.base = rsp}, rax);
     emitAluImmX64(emitter, X64Alu::Add, r11, -1, true);
-    emitByte(emitter, 0x75);
-    emitByte(emitter, loop - (emitter.position() + 1));
+    patchRel32X64(emitter, emitJccRel32X64(emitter, X64Condition::NotEqual), loop);
     size %= pageSize;
   }
   if (size > 0) emitAluImmX64(emitter, X64Alu::Subtract, rsp, size, true);
@@ -103,11 +108,14 @@ void placeParameters(X64Generator& generator) {
 
 }  // namespace
 
-void emitThreadSlotX64(X64Generator& generator, int opcode, int reg) {
-  X64Emitter& emitter = generator.emitter;
-  emitByte(emitter, generator.isWindows() ? 0x65 : 0x64);
-  emitBytes(emitter, {reg >= 8 ? 0x4c : 0x48, opcode, (reg & 7) << 3 | 4, 0x25});
-  emitWord32(emitter, generator.isWindows() ? 0x28 : -8);
+void loadThreadSlotX64(X64Generator& generator, int to) {
+  ThreadSlot slot = threadSlot(generator);
+  emitSegmentLoadX64(generator.emitter, to, slot.segment, slot.displacement);
+}
+
+void storeThreadSlotX64(X64Generator& generator, int from) {
+  ThreadSlot slot = threadSlot(generator);
+  emitSegmentStoreX64(generator.emitter, from, slot.segment, slot.displacement);
 }
 
 void loadRuntimeBlockAddressX64(X64Generator& generator, int reg) {
@@ -116,7 +124,7 @@ void loadRuntimeBlockAddressX64(X64Generator& generator, int reg) {
   } else if (generator.keepsBlockInRegister()) {
     emitMovRegRegX64(generator.emitter, reg, r15);
   } else {
-    emitThreadSlotX64(generator, 0x8b, reg);
+    loadThreadSlotX64(generator, reg);
   }
 }
 
@@ -173,7 +181,7 @@ void emitEpilogueX64(X64Generator& generator) {
   std::for_each(frame.pushed.rbegin(), frame.pushed.rend(),
                 [&emitter](int reg) { emitPopX64(emitter, reg); });
   emitPopX64(emitter, rbp);
-  emitByte(emitter, 0xc3);
+  emitRetX64(emitter);
 }
 
 void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,

@@ -67,7 +67,7 @@ struct Routine {
   void call(Id<LirFunction> function) {
     emitCallRel32X64(emitter, generator.module.functions[function].symbol);
   }
-  void ret() { emitByte(emitter, 0xc3); }
+  void ret() { emitRetX64(emitter); }
   void alignStack() {
     emitAluImmX64(emitter, X64Alu::And, rsp, -16, true);
     subtract(rsp, 32);
@@ -147,7 +147,7 @@ void emitCloneStart(Routine r) {
   emitMovImmX64(r.emitter, rdx, 0);
   emitMovImmX64(r.emitter, r10, 0);
   emitMovImmX64(r.emitter, rax, cloneCall);
-  emitBytes(r.emitter, {0x0f, 0x05});
+  emitSyscallX64(r.emitter);
   emitTestRegRegX64(r.emitter, rax, rax, true);
   int64_t child = r.jumpIf(X64Condition::Equal);
   emitPopX64(r.emitter, rsi);
@@ -334,7 +334,7 @@ void emitProcessorLoop(Routine r, bool copies) {
     emitPushX64(r.emitter, rsi);
     r.move(rsi, r11);
   }
-  emitBytes(r.emitter, {0xf3, copies ? 0xa4 : 0xaa});
+  copies ? emitRepMovsbX64(r.emitter) : emitRepStosbX64(r.emitter);
   if (copies) emitPopX64(r.emitter, rsi);
   emitPopX64(r.emitter, rdi);
   r.ret();

@@ -190,7 +190,7 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {
-    emitBytes(emitter, {0x48, 0x99});  // rdx gets the sign of rax
+    emitCqoX64(emitter);
     emitGroup3X64(emitter, X64Group3::SignedDivide, rcx, true);
   } else {
     emitMovImmX64(emitter, rdx, 0);
@@ -246,12 +246,9 @@ void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
-  emitBytes(emitter, {0x66, 0x0f, 0x76, 0xc9});  // xmm1: all ones
-  if (node.type == LirValueType::Float32) {
-    emitBytes(emitter, {0x66, 0x0f, 0x72, 0xf1, 31});
-  } else {
-    emitBytes(emitter, {0x66, 0x0f, 0x73, 0xf1, 63});
-  }
+  int size = sizeOf(node.type);
+  emitPcmpeqdX64(emitter, 1, 1);
+  emitShiftXmmX64(emitter, 1, size * 8 - 1, size);
   emitXorpsX64(emitter, place, 1);
   storeResult(generator, id, place);
 }
@@ -458,10 +455,8 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
   }
   emitAluImmX64(emitter, X64Alu::Compare, rax, int32_t(cases.size()), true);
   emitBranchFixup(generator, emitJccRel32X64(emitter, X64Condition::AboveOrEqual), node.target);
-  emitBytes(emitter, {0x4c, 0x8d, 0x1d});  // lea r11, [rip + table]
-  int64_t field = emitter.position();
-  emitWord32(emitter, 0);
-  emitBytes(emitter, {0x49, 0x63, 0x04, 0x83});  // movsxd rax, dword [r11 + rax * 4]
+  int64_t field = emitLeaRel32X64(emitter, r11);
+  emitLoadX64(emitter, rax, {.base = r11, .index = rax, .scale = 2}, 4, true);
   emitAluRegRegX64(emitter, X64Alu::Add, rax, r11, true);
   emitJmpRegX64(emitter, rax);
   int64_t table = emitter.position();
