@@ -65,8 +65,11 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
   if (leftAdapts && rightAdapts) {
     bool hasFloat =
         containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
-    if (hasFloat && !isBitOperation(row.operation) && !takesFloat(state, expected))
+    if (isBitOperation(row.operation)) {
+      if (takesFloat(state, expected)) expected = {};  // float(1 << 3)
+    } else if (hasFloat && !takesFloat(state, expected)) {
       expected = floatType;  // 2 * 1.5
+    }
     Id<Type> left = checkExpression(state, row.childA, expected);
     checkExpression(state, row.childB, left);
   } else if (leftAdapts) {

@@ -111,9 +111,11 @@ Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type>
   }
   if (row.operation == TokenKind::Minus && isKind(state, operand, NodeKind::IntegerExpr))
     return checkIntegerLiteral(state, operand, expected, true);
+  bool isNegation = row.operation == TokenKind::Minus;
+  if (!isNegation && expected && isFloatType(context, expected)) expected = {};  // float(~0)
   Id<Type> type = checkExpression(state, operand, expected);
   if (isInvalid(state, type)) return type;
-  if (row.operation == TokenKind::Minus) return checkNegation(state, node, type);
+  if (isNegation) return checkNegation(state, node, type);
   if (isIntegerType(context, type)) return type;
   reportCheckError(state, row.location,
                    joinTexts("'~' needs a whole number, not ", typeName(context, type)));

@@ -11,7 +11,7 @@
 namespace rung {
 namespace {
 
-RelocationKind pointerRelocation(const CodegenUnit& unit) {
+RelocationKind pointerRelocationKind(const CodegenUnit& unit) {
   return unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
                                               : RelocationKind::Absolute64;
 }
@@ -63,15 +63,26 @@ void compileFunctions(CodegenUnit& unit) {
 }
 
 /// The first word of the table holds the address of the code.
-void placeLocationTable(CodegenUnit& unit, Id<LirSymbol> symbol, Id<LirFunction> entry) {
+void emitLocationTable(CodegenUnit& unit, Id<LirSymbol> symbol, Id<LirFunction> entry) {
   ObjectModule& module = unit.module;
   int64_t offset = padToAlignment(module.readOnlyData, 8);
   defineSymbol(module, symbol, SectionKind::ReadOnlyData, offset);
   Bytes table = buildLocationTable(unit.lir, module);
   module.readOnlyData.insert(module.readOnlyData.end(), table.begin(), table.end());
   Id<LirSymbol> entrySymbol = unit.lir.functions[entry].symbol;
-  addRelocation(module, {SectionKind::ReadOnlyData, offset, pointerRelocation(unit), entrySymbol,
-                         -module.symbols[size_t(entrySymbol.index)].offset});
+  addRelocation(module, {SectionKind::ReadOnlyData, offset, pointerRelocationKind(unit),
+                         entrySymbol, -module.symbols[size_t(entrySymbol.index)].offset});
+}
+
+/// Adds what is known only once all code and data have their place.
+void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
+  for (const LirGlobal& global : unit.lir.globals) {
+    if (global.name == locationTableName) emitLocationTable(unit, global.symbol, entry);
+  }
+  for (Text library : unit.lir.libraries) {
+    unit.errors.push_back(
+        joinTexts("cannot link ", library, ": static libraries are not supported yet"));
+  }
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
@@ -107,7 +118,7 @@ std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
   return library;
 }
 
-std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit) {
+std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
   const LowIrModule& lir = unit.lir;
   GlobalOrder globals{.lir = lir, .isPlaced = {lir.globals.size(), false}};
   if (lir.compactCalls) {
@@ -125,7 +136,7 @@ std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit) {
   return std::move(globals.order);
 }
 
-void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
+void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
   const LirGlobal& global = unit.lir.globals[id];
   int64_t alignment = std::max<int64_t>(global.alignment, 1);
   if (!global.readOnly && global.bytes.empty() && global.relocations.empty()) {
@@ -140,7 +151,7 @@ void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
   bytes.insert(bytes.end(), global.bytes.begin(), global.bytes.end());
   bytes.resize(bytes.size() + size_t(global.zeroFill));
   for (const LirRelocation& relocation : global.relocations) {
-    addRelocation(unit.module, {section, offset + relocation.offset, pointerRelocation(unit),
+    addRelocation(unit.module, {section, offset + relocation.offset, pointerRelocationKind(unit),
                                 relocation.target, relocation.addend});
   }
 }
@@ -152,16 +163,10 @@ void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
     return;
   }
   compileFunctions(unit);
-  Id<LirSymbol> locationTable;
-  for (Id<LirGlobal> id : globalOrder(unit)) {
-    const LirGlobal& global = unit.lir.globals[id];
-    if (global.name == locationTableName) {
-      locationTable = global.symbol;
-    } else {
-      placeGlobal(unit, id);
-    }
+  for (Id<LirGlobal> global : orderGlobals(unit)) {
+    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
   }
-  if (locationTable) placeLocationTable(unit, locationTable, entry);
+  linkProgram(unit, entry);
 }
 
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
@@ -177,6 +182,7 @@ Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
                    .width = {unit.codeTarget->pointerBits()}};
   writer.entryOffset = unit.codeTarget->emitEntryThunk(entry);
   Bytes image = writeElfImage(writer);
+  unit.codeOffset = elfSectionAddress(writer, SectionKind::Code) - writer.baseAddress;
   unit.errors.insert(unit.errors.end(), writer.errors.begin(), writer.errors.end());
   return image;
 }

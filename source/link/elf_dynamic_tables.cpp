@@ -197,7 +197,7 @@ void appendElfImportSlots(ElfWriter& writer) {
   }
 }
 
-void appendElfDynamicTables(ElfWriter& writer) {
+void buildElfDynamicTables(ElfWriter& writer) {
   appendElfImportSlots(writer);
   Bytes& readOnly = writer.module.readOnlyData;
   ElfDynamicTables& tables = writer.tables;
@@ -233,9 +233,7 @@ void patchElfDynamicTables(ElfWriter& writer) {
     patchLittleEndian(readOnly, relocation,
                       elfSectionAddress(writer, address.section) + address.offset, word);
     if (writer.width.is64()) {
-      const Bytes& section = address.section == SectionKind::Code           ? writer.module.code
-                             : address.section == SectionKind::ReadOnlyData ? readOnly
-                                                                            : data;
+      const Bytes& section = sectionBytes(writer.module, address.section);
       patchU64(readOnly, relocation + 16, readRecord<uint64_t>(section, size_t(address.offset)));
     }
     relocation += writer.width.relocationSize();

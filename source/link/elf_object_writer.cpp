@@ -242,7 +242,7 @@ Bytes writeFile(const ElfObject& object, int64_t firstGlobal) {
   file.resize(size_t(alignUp(int64_t(file.size()), 8)));
   int64_t headerOffset = int64_t(file.size());
   for (size_t i = 0; i < headers.size(); i++) {
-    appendSection(file, width, headers[i], nameOffsets[i]);
+    appendElfSectionHeader(file, width, headers[i], nameOffsets[i]);
   }
 
   bool is64 = width.is64();

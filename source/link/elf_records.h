@@ -80,7 +80,8 @@ void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size
 /// The text and a zero byte.
 void appendCString(Bytes& bytes, std::string_view text);
 
-void appendSegment(Bytes& bytes, ElfWidth width, const ElfSegment& segment);
-void appendSection(Bytes& bytes, ElfWidth width, const ElfSection& section, int64_t nameOffset);
+void appendElfProgramHeader(Bytes& bytes, ElfWidth width, const ElfSegment& segment);
+void appendElfSectionHeader(Bytes& bytes, ElfWidth width, const ElfSection& section,
+                            int64_t nameOffset);
 
 }  // namespace rung

@@ -113,6 +113,18 @@ TEST(Link, MissingSymbolsAreNamed) {
   EXPECT_EQ(unit.errors, std::vector<std::string>{"undefined symbol lost"});
 }
 
+TEST(Link, TellsWhereTheImageHasTheCode) {
+  Program program;
+  program.systemCall(exitCall, program.number(0));
+  lirUnreachable(program.module);
+  CodegenUnit unit(program.module, {Platform::Linux, Architecture::X64});
+  generateNativeCode(unit, program.entry);
+  Bytes image = writeExecutableImage(unit, program.entry);
+  ASSERT_GT(unit.module.code.size(), 0U);
+  EXPECT_TRUE(std::equal(unit.module.code.begin(), unit.module.code.end(),
+                         image.begin() + unit.codeOffset));
+}
+
 TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
   Program program;
   LowIrModule& module = program.module;
@@ -124,7 +136,7 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
   lirGlobalAddress(module, module.globals[used].symbol);
   lirUnreachable(module);
   CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
-  EXPECT_EQ(globalOrder(unit), (std::vector{used, target, unused}));
+  EXPECT_EQ(orderGlobals(unit), (std::vector{used, target, unused}));
 }
 
 TEST(Link, SharedObjectsHaveSectionHeaders) {

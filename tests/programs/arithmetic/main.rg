@@ -49,3 +49,4 @@ Main:
         print((1.5).bits(), float.from_bits(u64(0x3ff8000000000000)), f32(1.5).bits())
         print(not true, true and false, true or false, (5 > 3) == true)
         print(2 * 1.5, 1 + 3 / 2.0, 1 < 1.5)
+        print(float(1 << 24), float(~0), f32(6 & 3))
