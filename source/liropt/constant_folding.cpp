@@ -123,7 +123,22 @@ bool isAnyOf(LirOpKind kind, std::initializer_list<LirOpKind> kinds) {
   return false;
 }
 
-/// "x >> n" with a mask that keeps just the bits which x had above n is the shift that brings zeros.
+/// Shifts of 64 bits take the low 6 bits of the distance on their own.
+bool foldShiftDistance(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  const LirNode& distance = state.at(node.b);
+  if (!isAnyOf(node.kind, {LirOpKind::ShiftLeft, LirOpKind::LogicalShiftRight,
+                           LirOpKind::ArithmeticShiftRight}) ||
+      bitsOf(node.type) != 64 || !state.optimizer.options.rotateLoops ||
+      distance.kind != LirOpKind::And || !isConstant(state.optimizer, distance.b, 63)) {
+    return false;
+  }
+  node.b = distance.a;
+  return true;
+}
+
+/// "x >> n" with a mask that keeps just the bits which x had above n is the shift that brings
+/// zeros.
 bool foldMaskedShift(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -196,7 +211,8 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     std::swap(node.a, node.b);
     isConstantB = true;
   }
-  return isConstantB && (rewritePowerOfTwo(state, id) || foldMaskedShift(state, id));
+  if (isConstantB) return rewritePowerOfTwo(state, id) || foldMaskedShift(state, id);
+  return foldShiftDistance(state, id);
 }
 
 bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {

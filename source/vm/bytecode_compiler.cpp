@@ -197,12 +197,20 @@ int64_t widenValue(BytecodeCompiler& compiler, Id<LirNode> value, bool isSigned,
   return scratchSlot(compiler, scratch);
 }
 
+bool keepsLowHalf(const LowIrModule& module, const LirNode& node) {
+  const LirNode& mask = module.nodes[node.b];
+  return node.kind == LirOpKind::And && mask.kind == LirOpKind::IntConstant &&
+         sizeOf(node.type) == 8 && mask.immediate == int64_t(UINT32_MAX);
+}
+
 int immediateOperand(const LowIrModule& module, const LirNode& node) {
   auto isSmall = [&module](Id<LirNode> value) { return isSmallConstant(module.nodes[value]); };
   switch (node.kind) {
+    case LirOpKind::And:
+      if (keepsLowHalf(module, node)) return 1;
+      [[fallthrough]];
     case LirOpKind::Add:
     case LirOpKind::Multiply:
-    case LirOpKind::And:
     case LirOpKind::Or:
     case LirOpKind::Xor: return isSmall(node.b) ? 1 : isSmall(node.a) ? 0 : noImmediate;
     case LirOpKind::Offset:

@@ -41,6 +41,10 @@ BinaryForm binaryForm(LirOpKind kind) {
 void selectBinary(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& node) {
   BinaryForm form = binaryForm(node.kind);
   int64_t destination = slotOf(compiler, id);
+  if (keepsLowHalf(compiler.module, node)) {
+    return emitBytecodeWord(compiler, BytecodeOpcode::ZeroExtend32, destination,
+                            slotOf(compiler, node.a));
+  }
   auto operandSlot = [&](Id<LirNode> value, bool widens, int scratch) {
     return widens ? widenValue(compiler, value, form.isSigned, scratch) : slotOf(compiler, value);
   };

@@ -4,6 +4,7 @@
 #include "support/arithmetic.h"
 #include "support/text.h"
 #include "vm/bytecode_opcode.h"
+#include "vm/instruction_fusion.h"
 #include "vm/vm_context.h"
 
 namespace rung {
@@ -115,16 +116,32 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     position = (condition) ? std::bit_cast<const uint64_t*>(*position) : position + 1; \
     NEXT                                                                               \
   }
-#define LOAD(Type, convert)                                \
+#define READ(pointer, Type)                                \
   {                                                        \
-    address = GuestAddress(A + immediateB(word));          \
+    address = GuestAddress(pointer + immediateB(word));    \
     if (address - base > size - sizeof(Type)) [[unlikely]] \
       goto badLoad;                                        \
-    RESULT(convert(readGuest<Type>(address)))              \
   }
-#define STORE(value)                                        \
+#define LOAD(pointer, Type, convert)          \
+  {                                           \
+    READ(pointer, Type)                       \
+    RESULT(convert(readGuest<Type>(address))) \
+  }
+// The first part of a fused instruction: the next part finds the result in `link`, too.
+#define LINK(value)                       \
+  {                                       \
+    link = int64_t(value);                \
+    writeSlot(frame, fieldD(word), link); \
+    word = *position++;                   \
+  }
+#define LINK_LOAD(pointer, Type)   \
+  {                                \
+    READ(pointer, Type)            \
+    LINK(readGuest<Type>(address)) \
+  }
+#define STORE(pointer, value)                               \
   {                                                         \
-    address = GuestAddress(A + immediateB(word));           \
+    address = GuestAddress(pointer + immediateB(word));     \
     if (address - base > size - sizeof(value)) [[unlikely]] \
       goto badStore;                                        \
     writeGuest(address, value);                             \
@@ -260,8 +277,27 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
       &&FrameAddress,
       &&Reserved124,
       &&Reserved125,
+      &&AddLoad8,
+      &&AddLoad32,
+      &&AddLoad64,
+      &&AddStore8,
+      &&AddStore64,
+      &&IndexLoad32,
+      &&IndexLoad64,
+      &&ShiftAdd,
+      &&LoadIncrementStore,
+      &&LoadAdd,
+      &&LoadLoad64,
+      &&LoadLoad8,
+      &&MultiplyAddFloat,
+      &&AddJumpLess,
+      &&AddJumpGreaterEqualUnsigned,
+      &&CountJumpLess,
+      &&CountJumpLessImmediate,
+      &&LoadJumpEqualImmediate,
+      &&LoadJumpNotEqualImmediate,
   };
-  static_assert(std::size(labels) == bytecodeOpcodeCount);
+  static_assert(std::size(labels) == bytecodeOpcodeCount + fusedOpcodeCount);
 
   GuestAddress base = context.memory.base;
   uint64_t size = context.memory.size;
@@ -269,6 +305,7 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
   const FunctionEntry* callee = nullptr;
   GuestAddress address = 0;
   uint64_t word = 0;
+  int64_t link = 0;
 
   *callStackPointer++ = {};
   NEXT;
@@ -443,25 +480,25 @@ Select : {
 }
 
 Load8:
-  LOAD(uint8_t, uint64_t);
+  LOAD(A, uint8_t, uint64_t);
 Load16:
-  LOAD(uint16_t, uint64_t);
+  LOAD(A, uint16_t, uint64_t);
 Load32:
-  LOAD(uint32_t, uint64_t);
+  LOAD(A, uint32_t, uint64_t);
 Load64:
-  LOAD(uint64_t, uint64_t);
+  LOAD(A, uint64_t, uint64_t);
 LoadFloat32:
-  LOAD(float, double);
+  LOAD(A, float, double);
 Store8:
-  STORE(uint8_t(D));
+  STORE(A, uint8_t(D));
 Store16:
-  STORE(uint16_t(D));
+  STORE(A, uint16_t(D));
 Store32:
-  STORE(uint32_t(D));
+  STORE(A, uint32_t(D));
 Store64:
-  STORE(D);
+  STORE(A, D);
 StoreFloat32:
-  STORE(float(readFloat(frame, fieldD(word))));
+  STORE(A, float(readFloat(frame, fieldD(word))));
 
 CopyConstant : {
   auto length = int64_t(*position);
@@ -643,6 +680,68 @@ Reserved124:
 Reserved125:
   return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
+// Two or three instructions at once.
+AddLoad8:
+  LINK(A + B);
+  LOAD(link, uint8_t, uint64_t);
+AddLoad32:
+  LINK(A + B);
+  LOAD(link, uint32_t, uint64_t);
+AddLoad64:
+  LINK(A + B);
+  LOAD(link, uint64_t, uint64_t);
+AddStore8:
+  LINK(A + B);
+  STORE(link, uint8_t(D));
+AddStore64:
+  LINK(A + B);
+  STORE(link, D);
+IndexLoad32:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint32_t, uint64_t);
+IndexLoad64:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint64_t, uint64_t);
+ShiftAdd:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  RESULT(link + B);
+LoadIncrementStore:
+  LINK_LOAD(A, uint64_t);
+  LINK(link + immediateB(word));
+  STORE(A, link);
+LoadAdd:
+  LINK_LOAD(A, uint64_t);
+  RESULT(link + B);
+LoadLoad64:
+  LINK_LOAD(A, uint64_t);
+  LOAD(link, uint64_t, uint64_t);
+LoadLoad8:
+  LINK_LOAD(A, uint64_t);
+  LOAD(link, uint8_t, uint64_t);
+MultiplyAddFloat:
+  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
+  RESULT(std::bit_cast<double>(link) + FLOAT_B);
+AddJumpLess:
+  LINK(A + B);
+  JUMP_IF(link < A);
+AddJumpGreaterEqualUnsigned:
+  LINK(A + B);
+  JUMP_IF(uint64_t(link) >= uint64_t(A));
+CountJumpLess:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < A);
+CountJumpLessImmediate:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < immediateA(word));
+LoadJumpEqualImmediate:
+  LINK_LOAD(A, uint64_t);
+  JUMP_IF(link == immediateA(word));
+LoadJumpNotEqualImmediate:
+  LINK_LOAD(A, uint64_t);
+  JUMP_IF(link != immediateA(word));
+
 badLoad:
   return trapAccess(context, "load from address ", address, position);
 badStore:
@@ -677,5 +776,8 @@ stackOverflow:
 #undef JUMP_IF
 #undef LOAD
 #undef STORE
+#undef LINK_LOAD
+#undef LINK
+#undef READ
 
 }  // namespace rung
