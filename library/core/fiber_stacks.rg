@@ -3,9 +3,10 @@
 when comptime.virtual_machine:
     extend Runtime:
         give_stack(fiber=int):
-            low = self.rt_memory_alloc(0x10000)
+            size = 0x4000
+            low = self.rt_memory_alloc(size)
             Memory.store_64(fiber + Fiber.region_low, low)
-            Memory.store_64(fiber + Fiber.region_high, low + 0x10000)
+            Memory.store_64(fiber + Fiber.region_high, low + size)
 
         prepare_stack(fiber=int):
             low = Memory.load_i64(fiber + Fiber.region_low)

@@ -24,6 +24,13 @@ Sorter:
         result.values = copy
         out.send(result)
 
+Climber:
+    climb(height=int, out=channel(int)):
+        out.send(self.steps(height, 1))
+
+    steps(height=int, step=int) -> int:
+        return 0 if height == 0 else step + self.steps(height - 1, step)
+
 Clock:
     public ticks = 0
     log = [string]
@@ -75,3 +82,9 @@ Main:
         count = length(log)
         sleep(0.01)
         print(length(log) == count)
+
+        # The stack of a task grows with its calls.
+        heights = channel(int)
+        for i in range(1, 4):
+            start Climber.climb(i * 20000, heights)
+        print(heights.receive(), heights.receive(), heights.receive())
