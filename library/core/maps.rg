@@ -34,7 +34,7 @@ extend Runtime:
     drop_entries(map=int, entries=int, bound=int):
         key = Memory.load_i64(map + MapObject.key)
         value = Memory.load_i64(map + MapObject.value)
-        if Memory.load_i64(key + TypeDescription.release) != 0 or Memory.load_i64(value + TypeDescription.release) != 0:
+        if self.needs_release(key) or self.needs_release(value):
             size = self.entry_size(map)
             offset = self.value_offset(map)
             for i in range(bound):
@@ -227,7 +227,7 @@ extend Runtime:
         description = Memory.load_i64(map + MapObject.value)
         size = Memory.load_i64(description + TypeDescription.size)
         place = entry + self.value_offset(map)
-        if Memory.load_i64(description + TypeDescription.release) == 0:
+        if not self.needs_release(description):
             Memory.copy_memory(place, value, size)
         else:
             old = self.rt_memory_alloc(size)
@@ -283,7 +283,8 @@ extend Runtime:
         else:
             if borrowed == 0:
                 self.release_value(Memory.load_i64(map + MapObject.key), key)
-            self.release_value(Memory.load_i64(map + MapObject.value), default)
+            if self.needs_release(Memory.load_i64(map + MapObject.value)):
+                self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
     rt_map_at(map=int, key=int, location=int) -> int:

@@ -44,7 +44,7 @@ std::string layOutMemory(VmContext& context) {
   context.reserved = block != nullptr;
   if (context.reserved) {
     context.memory.base = guestAddress(block);
-    if (!platform::commitMemory(block, size + slackBytes)) return std::string(outOfMemory);
+    if (!commitGuestMemory(context, size)) return std::string(outOfMemory);
   } else {
     context.reservedSize = std::max(size + (uint64_t(16) << 20), uint64_t(64) << 20);
     block = std::calloc(context.reservedSize + slackBytes, 1);

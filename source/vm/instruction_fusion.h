@@ -7,35 +7,51 @@
 
 namespace rung {
 
-/// Instructions that the interpreter alone knows: each does the work of the two or three that stand
-/// from there on, where every one uses the result of the one before.
+/// Instructions that the interpreter alone knows. Most do the work of the two or three that stand
+/// from there on.
 enum class FusedOpcode : uint16_t {
-  AddLoad8 = bytecodeOpcodeCount,
-  AddLoad32,
+  CallWithTwo = bytecodeOpcodeCount,  // a `Call` with one or two arguments
+  CallWithFour,                       // with three or four
+  AddLoad8,
   AddLoad64,
   AddStore8,
   AddStore64,
-  IndexLoad32,
-  IndexLoad64,
   ShiftAdd,
-  LoadIncrementStore,
+  ShiftAddLoad32,
+  ShiftAddLoad64,
+  MultiplyAdd,
+  MultiplyImmediateAdd,
+  MultiplyAddImmediate,
   LoadAdd,
-  LoadLoad64,
+  LoadAddImmediateStore,
   LoadLoad8,
-  MultiplyAddFloat,
-  AddJumpLess,
-  AddJumpGreaterEqualUnsigned,
-  CountJumpLess,
-  CountJumpLessImmediate,
+  LoadLoad64,
+  LoadJumpEqual,
+  LoadJumpNotEqual,
+  LoadJumpLessEqualUnsigned,
   LoadJumpEqualImmediate,
   LoadJumpNotEqualImmediate,
+  AddImmediateStore,
+  AddImmediateJumpLess,
+  AddImmediateJumpLessEqual,
+  AddImmediateJumpLessImmediate,
+  AddJumpLess,
+  AddJumpGreaterEqualUnsigned,
+  AddReturn,
+  AddSelect,
+  RemainderLess,
+  ShiftRightXor,
+  ShiftRightAnd,
+  XorJumpGreater,
+  MultiplyAddFloat,
+  LoadMultiplyAddFloat,
   End,
 };
 
 constexpr int fusedOpcodeCount = int(FusedOpcode::End) - bytecodeOpcodeCount;
 
-/// Changes the first opcodes of such sequences. Their words stay as they are otherwise, so that a
-/// jump may still lead into the middle.
+/// Changes the opcodes of calls and the first ones of such sequences. The words stay as they are
+/// otherwise, so that a jump may still lead into the middle. The addresses of callees are in place.
 void fuseInstructions(std::span<uint64_t> code);
 
 }  // namespace rung

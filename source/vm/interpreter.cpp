@@ -136,9 +136,9 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     writeSlot(frame, fieldD(word), link); \
     word = *position++;                   \
   }
-#define LINK_LOAD(pointer, Type)   \
+#define LINK_LOAD(Type)            \
   {                                \
-    READ(pointer, Type)            \
+    READ(A, Type)                  \
     LINK(readGuest<Type>(address)) \
   }
 #define STORE(pointer, value)                               \
@@ -148,6 +148,20 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
       goto badStore;                                        \
     writeGuest(address, value);                             \
     NEXT                                                    \
+  }
+#define PASS(i) writeSlot(argument, 8 * i, readSlot(frame, int64_t(slots >> 16 * i & 0xffff)))
+#define ENTER_CALLEE(passArguments)                                              \
+  {                                                                              \
+    uint8_t* newFrame = frame + function->totalFrameBytes;                       \
+    if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit || \
+        callStackPointer >= context.callStackLimit) [[unlikely]]                 \
+      goto stackIsFull;                                                          \
+    passArguments;                                                               \
+    *callStackPointer++ = {position, frame, fieldD(word), function};             \
+    function = callee;                                                           \
+    frame = newFrame;                                                            \
+    position = callee->code;                                                     \
+    NEXT                                                                         \
   }
 
 int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uint8_t* frame,
@@ -279,25 +293,41 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
       &&FrameAddress,
       &&Reserved124,
       &&Reserved125,
+      &&CallWithTwo,
+      &&CallWithFour,
       &&AddLoad8,
-      &&AddLoad32,
       &&AddLoad64,
       &&AddStore8,
       &&AddStore64,
-      &&IndexLoad32,
-      &&IndexLoad64,
       &&ShiftAdd,
-      &&LoadIncrementStore,
+      &&ShiftAddLoad32,
+      &&ShiftAddLoad64,
+      &&MultiplyAdd,
+      &&MultiplyImmediateAdd,
+      &&MultiplyAddImmediate,
       &&LoadAdd,
-      &&LoadLoad64,
+      &&LoadAddImmediateStore,
       &&LoadLoad8,
-      &&MultiplyAddFloat,
-      &&AddJumpLess,
-      &&AddJumpGreaterEqualUnsigned,
-      &&CountJumpLess,
-      &&CountJumpLessImmediate,
+      &&LoadLoad64,
+      &&LoadJumpEqual,
+      &&LoadJumpNotEqual,
+      &&LoadJumpLessEqualUnsigned,
       &&LoadJumpEqualImmediate,
       &&LoadJumpNotEqualImmediate,
+      &&AddImmediateStore,
+      &&AddImmediateJumpLess,
+      &&AddImmediateJumpLessEqual,
+      &&AddImmediateJumpLessImmediate,
+      &&AddJumpLess,
+      &&AddJumpGreaterEqualUnsigned,
+      &&AddReturn,
+      &&AddSelect,
+      &&RemainderLess,
+      &&ShiftRightXor,
+      &&ShiftRightAnd,
+      &&XorJumpGreater,
+      &&MultiplyAddFloat,
+      &&LoadMultiplyAddFloat,
   };
   static_assert(std::size(labels) == bytecodeOpcodeCount + fusedOpcodeCount);
 
@@ -571,29 +601,39 @@ Switch : {
 
 Call:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
-enterCallee : {
-  uint8_t* newFrame = frame + function->totalFrameBytes;
+enterCallee:
   if (callee->code == nullptr) [[unlikely]]
     goto noCode;
-  if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit ||
-      callStackPointer >= context.callStackLimit) [[unlikely]]
-    goto stackIsFull;
   // The last word of slots is filled up with zeros. What they copy, the callee overwrites.
-  uint8_t* argument = newFrame;
-  for (int64_t count = fieldA(word); count > 0; count -= 4) {
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
+    for (int64_t count = fieldA(word); count > 0; count -= 4) {
+      uint64_t slots = *position++;
+      PASS(0);
+      PASS(1);
+      PASS(2);
+      PASS(3);
+      argument += 32;
+    }
+  });
+CallWithTwo:
+  callee = std::bit_cast<const FunctionEntry*>(*position++);
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
     uint64_t slots = *position++;
-    writeSlot(argument, 0, readSlot(frame, int64_t(slots & 0xffff)));
-    writeSlot(argument, 8, readSlot(frame, int64_t(slots >> 16 & 0xffff)));
-    writeSlot(argument, 16, readSlot(frame, int64_t(slots >> 32 & 0xffff)));
-    writeSlot(argument, 24, readSlot(frame, int64_t(slots >> 48)));
-    argument += 32;
-  }
-  *callStackPointer++ = {position, frame, fieldD(word), function};
-  function = callee;
-  frame = newFrame;
-  position = callee->code;
-  NEXT;
-}
+    PASS(0);
+    PASS(1);
+  });
+CallWithFour:
+  callee = std::bit_cast<const FunctionEntry*>(*position++);
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
+    uint64_t slots = *position++;
+    PASS(0);
+    PASS(1);
+    PASS(2);
+    PASS(3);
+  });
 CallValue:
   address = uint64_t(B);
   callee = findFunctionEntry(context, address);
@@ -687,9 +727,6 @@ Reserved125:
 AddLoad8:
   LINK(A + B);
   LOAD(link, uint8_t, uint64_t);
-AddLoad32:
-  LINK(A + B);
-  LOAD(link, uint32_t, uint64_t);
 AddLoad64:
   LINK(A + B);
   LOAD(link, uint64_t, uint64_t);
@@ -699,51 +736,100 @@ AddStore8:
 AddStore64:
   LINK(A + B);
   STORE(link, D);
-IndexLoad32:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  LINK(link + B);
-  LOAD(link, uint32_t, uint64_t);
-IndexLoad64:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  LINK(link + B);
-  LOAD(link, uint64_t, uint64_t);
 ShiftAdd:
   LINK(uint64_t(A) << (fieldB(word) & 63));
   RESULT(link + B);
-LoadIncrementStore:
-  LINK_LOAD(A, uint64_t);
+ShiftAddLoad32:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint32_t, uint64_t);
+ShiftAddLoad64:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint64_t, uint64_t);
+MultiplyAdd:
+  LINK(uint64_t(A) * uint64_t(B));
+  RESULT(link + B);
+MultiplyImmediateAdd:
+  LINK(uint64_t(A) * uint64_t(immediateB(word)));
+  RESULT(link + B);
+MultiplyAddImmediate:
+  LINK(uint64_t(A) * uint64_t(B));
+  RESULT(link + immediateB(word));
+LoadAdd:
+  LINK_LOAD(uint64_t);
+  RESULT(link + B);
+LoadAddImmediateStore:
+  LINK_LOAD(uint64_t);
   LINK(link + immediateB(word));
   STORE(A, link);
-LoadAdd:
-  LINK_LOAD(A, uint64_t);
-  RESULT(link + B);
-LoadLoad64:
-  LINK_LOAD(A, uint64_t);
-  LOAD(link, uint64_t, uint64_t);
 LoadLoad8:
-  LINK_LOAD(A, uint64_t);
+  LINK_LOAD(uint64_t);
   LOAD(link, uint8_t, uint64_t);
-MultiplyAddFloat:
-  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
-  RESULT(std::bit_cast<double>(link) + FLOAT_B);
+LoadLoad64:
+  LINK_LOAD(uint64_t);
+  LOAD(A, uint64_t, uint64_t);
+LoadJumpEqual:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link == A);
+LoadJumpNotEqual:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link != A);
+LoadJumpLessEqualUnsigned:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(uint64_t(link) <= uint64_t(A));
+LoadJumpEqualImmediate:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link == immediateA(word));
+LoadJumpNotEqualImmediate:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link != immediateA(word));
+AddImmediateStore:
+  LINK(A + immediateB(word));
+  STORE(A, link);
+AddImmediateJumpLess:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < A);
+AddImmediateJumpLessEqual:
+  LINK(A + immediateB(word));
+  JUMP_IF(link <= A);
+AddImmediateJumpLessImmediate:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < immediateA(word));
 AddJumpLess:
   LINK(A + B);
   JUMP_IF(link < A);
 AddJumpGreaterEqualUnsigned:
   LINK(A + B);
   JUMP_IF(uint64_t(link) >= uint64_t(A));
-CountJumpLess:
-  LINK(A + immediateB(word));
-  JUMP_IF(link < A);
-CountJumpLessImmediate:
-  LINK(A + immediateB(word));
-  JUMP_IF(link < immediateA(word));
-LoadJumpEqualImmediate:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link == immediateA(word));
-LoadJumpNotEqualImmediate:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link != immediateA(word));
+AddReturn:
+  address = uint64_t(A + B);
+  goto leaveFunction;
+AddSelect:
+  LINK(A + B);
+  if (A == 0) link = readSlot(frame, int64_t(*position));
+  position++;
+  RESULT(link);
+RemainderLess:
+  if (B == 0) goto divisionByZero;
+  LINK(remainderWrapping(A, B));
+  RESULT(int64_t(link < immediateB(word)));
+ShiftRightXor:
+  LINK(uint64_t(A) >> (fieldB(word) & 63));
+  RESULT(link ^ B);
+ShiftRightAnd:
+  LINK(A >> (B & 63));
+  RESULT(link & immediateB(word));
+XorJumpGreater:
+  LINK(A ^ B);
+  JUMP_IF(link > A);
+MultiplyAddFloat:
+  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
+  RESULT(FLOAT_A + std::bit_cast<double>(link));
+LoadMultiplyAddFloat:
+  LINK_LOAD(uint64_t);
+  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
+  RESULT(FLOAT_A + std::bit_cast<double>(link));
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);
@@ -802,5 +888,7 @@ stackIsFull : {
 #undef LINK_LOAD
 #undef LINK
 #undef READ
+#undef PASS
+#undef ENTER_CALLEE
 
 }  // namespace rung
