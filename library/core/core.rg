@@ -198,6 +198,8 @@ ThreadBlock:
     powers = 1360
     region_size = 1408
     output_lost = 1416       # 1 when something that was printed could not be written
+    call_site = 1424         # a `CallSite`
+    last_message = 1472      # 512 bytes for a message when there is no memory
 
     # For threads.
     number = 1216            # the main thread has 0
