@@ -103,7 +103,7 @@ ChannelObject:
     first = 48
     receivers = 56
     senders = 64
-    home = 72
+    separate = 72
     size = 80
 
 PoolObject:

@@ -72,6 +72,10 @@ extend Runtime:
             Atomic.compare_swap(place, 2, 0)
             self.wake_sleeper_on(place)
 
+    # True for the first thread that gives the word a value.
+    claim_word(place=int, value=int) -> bool:
+        return Memory.load_i64(place) == 0 and Atomic.compare_swap(place, 0, value) == 0
+
     # Lists that several threads add to, and one takes as a whole. `link` is the word of the item
     # that leads to the one before it.
     push_shared(list=int, item=int, link=int):
@@ -93,8 +97,7 @@ Message:
     kind = 48
     call_home = 1
     call_done = 2
-    loop_done = 3
-    value_passed = 4
+    value_passed = 3
 
 extend Runtime:
     post(thread=int, message=int, kind=int):
