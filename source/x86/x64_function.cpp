@@ -78,7 +78,10 @@ void emitBlocks(X64Generator& generator) {
     }
     generator.blockOffsets[block] = emitter.position();
     const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (Id<LirNode> node : nodes) selectInstructionX64(generator, node);
+    for (size_t at = 0; at < nodes.size(); at++) {
+      generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
+      selectInstructionX64(generator, nodes[at]);
+    }
     if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
   }
 }
@@ -138,6 +141,7 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
   generator.epilogue = -1;
+  generator.returnsByJump = false;
   emitter.jumpFixups.clear();
   emitter.alignmentPoints.clear();
 
