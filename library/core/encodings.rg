@@ -70,6 +70,23 @@ extend Runtime:
             at += step
         return true
 
+    # A text that comes from outside. Each byte that belongs to no character becomes U+FFFD.
+    text_from_outside(start=int, size=int) -> int:
+        if self.is_utf8(start, size):
+            return self.text_from_bytes(start, size)
+        builder = self.open_builder()
+        at = start
+        end = start + size
+        while at < end:
+            step = self.valid_size(at, end)
+            if step == 0:
+                self.append_character(builder, 0xfffd)
+                at += 1
+            else:
+                self.append_bytes(builder, at, step)
+                at += step
+        return self.take_text_object(builder)
+
     rt_string_from_utf16(units=int, start=int, end=int, result=int) -> bool:
         count = Memory.load_i64(units + ListObject.count)
         at = clamp(start, 0, count)

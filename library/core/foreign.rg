@@ -1,10 +1,6 @@
 # What calls of foreign functions need: buffers that end with the call, texts in the form of C, and
 # callbacks.
 
-ForeignBuffer:
-    next = 0
-    header_size = 8
-
 extend Runtime:
     # Buffers lie behind a word that links those of one call; the token is the first link.
     rt_foreign_begin() -> int:
@@ -64,18 +60,7 @@ extend Runtime:
     rt_string_from_c(start=int, plain=bool) -> null(string):
         if start == 0:
             return self.text_for_nothing(plain)
-        builder = self.open_builder()
-        end = start + self.c_length(start)
-        at = start
-        while at < end:
-            size = self.valid_size(at, end)
-            if size == 0:
-                self.append_character(builder, 0xfffd)
-                at += 1
-            else:
-                self.append_bytes(builder, at, size)
-                at += size
-        return self.take_text(builder)
+        return Machine.text_at(self.text_from_outside(start, self.c_length(start)))
 
     rt_string_from_c_wide(start=int, plain=bool) -> null(string):
         if start == 0:
@@ -115,7 +100,7 @@ extend Runtime:
             slot += 1
         if slot == Callback.slots:
             self.rt_fail("too many callbacks of one type", location)
-        description = Machine.static_name_address(3)
+        description = Machine.static_name_address(BuiltinObject.registration)
         registration = Memory.load_i64(holder)
         if registration == 0:
             registration = self.rt_object_alloc(Callback.size, description)

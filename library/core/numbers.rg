@@ -56,15 +56,16 @@ extend Runtime:
         if at > start:
             Memory.store_8(start, 48 + rest % 10)
 
+    # The result has the sign of the divisor, also when it is zero.
     rt_float_mod(left=float, right=float) -> float:
-        if right == 0.0 or left - left != 0.0 or right != right:
-            return (left - left) / (right - right)
-        if right - right != 0.0:
-            return left if left == 0.0 or (left < 0.0) == (right < 0.0) else right
-        rest = self.float_remainder(abs(left), abs(right))
-        if left < 0.0:
-            rest = -rest
-        return rest + right if rest != 0.0 and (rest < 0.0) != (right < 0.0) else rest
+        if right == 0.0 or right != right or not self.is_finite(left):
+            return Machine.float_from_bits(0x7ff8000000000000)
+        rest = abs(left)
+        if self.is_finite(right):
+            rest = self.float_remainder(rest, abs(right))
+        if rest != 0.0 and (left < 0.0) != (right < 0.0):
+            rest = abs(right) - rest
+        return -rest if right < 0.0 else rest
 
     # The exact remainder of positive numbers: the divisor is doubled up to the dividend, then taken
     # away on the way back.
