@@ -22,7 +22,7 @@ extend Runtime:
         self.flush_output()
 
     end_failure(builder=int):
-        self.append_byte(builder, 10)
+        self.append_letter(builder, char("\n"))
         self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
         self.end_process(101)
 

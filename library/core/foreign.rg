@@ -41,14 +41,8 @@ extend Runtime:
         if value := text:
             buffer = self.rt_foreign_buffer(self.rt_string_byte_length(value) * 2)
             at = buffer
-            for letter in value:
-                character = int(letter)
-                if character >= 0x10000:
-                    Memory.store_16(at, 0xd7c0 + (character >> 10))
-                    at += 2
-                    character = 0xdc00 + (character & 0x3ff)
-                Memory.store_16(at, character)
-                at += 2
+            for character in value:
+                at = self.write_units(at, int(character))
             return buffer
         return 0
 
@@ -65,15 +59,15 @@ extend Runtime:
     rt_string_from_c_wide(start=int, plain=bool) -> null(string):
         if start == 0:
             return self.text_for_nothing(plain)
+        end = start
+        while Memory.load_u16(end) != 0:
+            end += 2
         builder = self.open_builder()
         at = start
-        while Memory.load_u16(at) != 0:
-            unit = Memory.load_u16(at)
-            at += 2
-            if unit >> 10 == 54 and Memory.load_u16(at) >> 10 == 55:
-                unit = (unit - 0xd7c0 << 10) + Memory.load_u16(at) - 0xdc00
-                at += 2
-            self.append_character(builder, 0xfffd if unit >> 11 == 27 else unit)
+        while at < end:
+            character = self.character_of_units(at, end)
+            self.append_character(builder, 0xfffd if self.is_half_of_pair(character) else character)
+            at += 2 if character < 0x10000 else 4
         return self.take_text(builder)
 
     # A null pointer is the empty text where a text must be.

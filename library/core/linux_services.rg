@@ -256,6 +256,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        if self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+        if self.c_length(entry) <= size or Memory.load_u8(entry + size) != int(char("=")):
             return false
         return self.same_bytes(entry, self.rt_string_data(name), size)

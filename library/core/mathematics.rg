@@ -276,7 +276,7 @@ extend Runtime:
         value = 0
         for i in range(6):
             digit = Memory.load_u8(at + i)
-            value = value << 4 | (digit - 48 if digit < 58 else digit - 87)
+            value = value << 4 | (digit - int(char("0")) if digit <= int(char("9")) else digit - int(char("a")) + 10)
         return value
 
     rt_math_atan2(y=float, x=float) -> float:

@@ -6,11 +6,11 @@ extend Runtime:
         return Machine.runtime_block() + ThreadBlock.output
 
     rt_print_separator():
-        self.append_byte(self.output_builder(), 32)
+        self.append_letter(self.output_builder(), char(" "))
 
     rt_print_line_end():
         output = self.output_builder()
-        self.append_byte(output, 10)
+        self.append_letter(output, char("\n"))
         self.end_piece(output, self.lines_are_awaited())
 
     rt_print_string(text=string):

@@ -118,6 +118,7 @@ extend RuntimeServices:
         return at - clamp(start, 0, length(bytes))
 
     socket_close(socket=int):
+        Runtime.end_waits_for(socket)
         Runtime.close_socket(socket)
 
 # Standard input comes in large pieces, of which each reader takes what it wants.
@@ -171,6 +172,6 @@ extend RuntimeServices:
     line_size(waiting=int) -> int:
         start = Memory.load_i64(Runtime.main_block() + ThreadBlock.input_place)
         for i in range(waiting):
-            if Memory.load_u8(start + i) == 10:
+            if Memory.load_u8(start + i) == int(char("\n")):
                 return i + 1
         return waiting
