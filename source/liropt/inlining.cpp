@@ -8,6 +8,7 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
+constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 4096;  // the caller's frame grows by that of the callee
 
 /// What the current function looks like around a call.
@@ -18,6 +19,16 @@ struct CallPlace {
   bool inLoop = false;
   bool isDoomed = false;  // every path from here ends in a failure
 };
+
+/// Skips blocks that only lead on to another one.
+Id<LirBlock> followBranches(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  for (int i = 0; i < maximumForwarding; i++) {
+    Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::Branch);
+    if (!last || optimizer.module.blocks[block].nodes.size() != 1) break;
+    block = nodeAt(optimizer, last).target;
+  }
+  return block;
+}
 
 bool isBareReturn(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::Return);
@@ -33,7 +44,7 @@ bool isInTailPosition(const LirOptimizer& optimizer, const CallPlace& place) {
   }
   return next.kind == LirOpKind::Branch &&
          optimizer.module.functions[optimizer.function].resultType == LirValueType::None &&
-         isBareReturn(optimizer, next.target);
+         isBareReturn(optimizer, followBranches(optimizer, next.target));
 }
 
 /// Whether a copy leaves nothing behind: no other call, no address, no other unit.
