@@ -15,7 +15,7 @@ extend Runtime:
         channel = self.take_block(ChannelObject.size)
         self.clear_words(channel, channel + ChannelObject.size)
         Memory.store_64(channel, 1)
-        Memory.store_64(channel + Object.description, Machine.static_name_address(4))
+        Memory.store_64(channel + Object.description, Machine.static_name_address(BuiltinObject.channel))
         Memory.store_64(channel + ChannelObject.element, element)
         if capacity > 0:
             size = Memory.load_i64(element + TypeDescription.size)
@@ -24,6 +24,21 @@ extend Runtime:
             Memory.store_64(channel + ChannelObject.capacity, capacity)
             Memory.store_64(channel + ChannelObject.buffer, self.rt_memory_alloc(capacity * size))
         return channel
+
+    # For a channel that goes to another thread. `separate` makes a value independent of all others; it
+    # is called for what waits in the channel already, and from now on before a value is sent.
+    rt_channel_share(channel=int, separate=int):
+        if channel == 0 or not self.claim_word(channel + ChannelObject.separate, separate):
+            return
+        for i in range(Memory.load_i64(channel + ChannelObject.count)):
+            Machine.call_function_1(separate, self.ring_value(channel, i))
+        last = Memory.load_i64(channel + ChannelObject.senders)
+        note = last
+        while note != 0:
+            note = Memory.load_i64(note)
+            Machine.call_function_1(separate, Memory.load_i64(note + ChannelNote.value))
+            if note == last:
+                note = 0
 
     rt_channel_destroy(channel=int):
         element = Memory.load_i64(channel + ChannelObject.element)
@@ -50,6 +65,9 @@ extend Runtime:
         if self.rt_task_exiting():
             self.release_value(element, value)
             return
+        separate = Memory.load_i64(channel + ChannelObject.separate)
+        if separate != 0:
+            Machine.call_function_1(separate, value)
         queue = channel + ChannelObject.senders
         note = 0
         self.lock(self.main_block() + ThreadBlock.channel_lock)

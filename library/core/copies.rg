@@ -2,13 +2,18 @@
 # holder; a detached value takes the original's place, and its memory if nobody else holds it.
 
 extend Runtime:
+    # Constants never change, so everybody may have them.
     rt_string_clone(text=int) -> int:
-        if text == 0:
-            return 0
+        if text == 0 or self.is_constant(text):
+            self.rt_retain(text)
+            return text
         return self.part_of_text(text, 0, Memory.load_i64(text + TextObject.size))
 
+    is_constant(text=int) -> bool:
+        return Memory.load_i64(text) >= Object.count_of_constants
+
     rt_string_detach(text=int) -> int:
-        if text == 0 or Memory.load_i64(text) == 1:
+        if text == 0 or Memory.load_i64(text) == 1 or self.is_constant(text):
             return text
         copy = self.rt_string_clone(text)
         self.rt_release(text)

@@ -20,7 +20,6 @@ when comptime.architecture == "x64":
         clone = 56
         execute = 59
         wait_process = 61
-        exit = 60
         exit_group = 231
         map_memory = 9
         unmap_memory = 11
@@ -45,12 +44,10 @@ when comptime.architecture == "x64":
         send = 44
         receive = 45
         poll = 271
-        set_thread_place = 218
         processor_mask = 204
 
     OpenFlag:
         directory_only = 0x10000
-        no_follow = 0x20000
         large_file = 0x0
 elif comptime.architecture == "arm64":
     KernelCall:
@@ -70,7 +67,6 @@ elif comptime.architecture == "arm64":
         clone = 220
         execute = 221
         wait_process = 260
-        exit = 93
         exit_group = 94
         map_memory = 222
         unmap_memory = 215
@@ -95,12 +91,10 @@ elif comptime.architecture == "arm64":
         send = 206
         receive = 207
         poll = 73
-        set_thread_place = 96
         processor_mask = 123
 
     OpenFlag:
         directory_only = 0x4000
-        no_follow = 0x8000
         large_file = 0x0
 else:
     KernelCall:
@@ -120,7 +114,6 @@ else:
         clone = 120
         execute = 11
         wait_process = 114
-        exit = 1
         exit_group = 252
         map_memory = 192
         unmap_memory = 91
@@ -145,10 +138,8 @@ else:
         send = 369
         receive = 371
         poll = 414
-        set_thread_place = 258
         processor_mask = 242
 
     OpenFlag:
         directory_only = 0x10000
-        no_follow = 0x20000
         large_file = 0x8000

@@ -130,6 +130,14 @@ extend RuntimeServices:
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
+    # A new file that the same people may use as the other one.
+    file_create_like(path=string, other=string) -> int:
+        status = Runtime.rt_memory_alloc(256)
+        result = Runtime.read_status(other, 0, status)
+        mode = Memory.load_u16(status + 28) & 0x1ff
+        Runtime.rt_memory_free(status)
+        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode) if result == 0 else result)
+
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
 
@@ -180,7 +188,7 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result if result != 0 or is_directory else 1
 
-    # Adds the names in a directory, in the order of the system.
+    # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:
         handle = Runtime.open_path(path, OpenFlag.directory_only, 0)
         if handle < 0:
@@ -190,7 +198,7 @@ extend RuntimeServices:
         while size > 0:
             at = buffer
             while at < buffer + size:
-                name = Runtime.rt_string_from_c(at + 19, true).or_default("")
+                name = Runtime.raw_text(at + 19)
                 if name != "." and name != "..":
                     names.push(name)
                 at += Memory.load_u16(at + 16)
@@ -219,10 +227,12 @@ extend RuntimeServices:
 
     # Address of the first environment entry: it stands behind the arguments and a zero.
     environment() -> int:
-        start = Memory.load_i64(Machine.runtime_block() + ThreadBlock.argument_pointer)
+        start = Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer)
         return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
 
     environment_variable(name=string) -> null(string):
+        if not self.is_variable_name(name):
+            return null
         size = Runtime.rt_string_byte_length(name)
         at = self.environment()
         entry = Runtime.load_pointer(at)
@@ -246,6 +256,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        if size == 0 or self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+        if self.c_length(entry) <= size or Memory.load_u8(entry + size) != int(char("=")):
             return false
         return self.same_bytes(entry, self.rt_string_data(name), size)

@@ -21,9 +21,9 @@ extend Runtime:
         name = self.file_name(file)
         if name != 0:
             self.append_bytes(builder, name, self.c_length(name))
-            self.append_byte(builder, 58)
+            self.append_letter(builder, char(":"))
             self.append_unsigned(builder, line)
-            self.append_byte(builder, 58)
+            self.append_letter(builder, char(":"))
             self.append_unsigned(builder, column)
             self.append_text(builder, ": ")
 
@@ -58,9 +58,10 @@ extend Runtime:
             self.read_caller(site)
         return true
 
+    # Their names begin with "<lib>".
     is_library_file(file=int) -> bool:
         name = self.file_name(file)
-        return name == 0 or Memory.load_u8(name) == 60
+        return name == 0 or Memory.load_u8(name) == int(char("<"))
 
     # Finds the call site that returns to `address`; false when the table has none.
     find_call_site(address=int, site=int) -> bool:

@@ -10,6 +10,16 @@ extend Runtime:
             self.rt_fail("the length of the list changed in a parallel loop", 0)
         self.rt_release(list)
 
+    # The elements that a loop has changed in a copy of the list take the place of the old ones.
+    rt_loop_take_elements(list=int, copy=int):
+        data = Memory.load_i64(list + ListObject.data)
+        capacity = Memory.load_i64(list + ListObject.capacity)
+        Memory.store_64(list + ListObject.data, Memory.load_i64(copy + ListObject.data))
+        Memory.store_64(list + ListObject.capacity, Memory.load_i64(copy + ListObject.capacity))
+        Memory.store_64(copy + ListObject.data, data)
+        Memory.store_64(copy + ListObject.capacity, capacity)
+        self.rt_release(copy)
+
     rt_loop_chunk_count(count=int, size=int, location=int) -> int:
         if size < 1:
             self.rt_fail("the chunk size must be at least 1", location)

@@ -90,6 +90,14 @@ extend RuntimeServices:
         handle = self.open_as(path, "wx")
         return self.file_close(handle) if handle >= 0 else handle
 
+    # A new file that the same people may use as the other one.
+    file_create_like(path=string, other=string) -> int:
+        status = Runtime.rt_memory_alloc(144)
+        result = self.result_code(Records.status(other, status))
+        mode = Memory.load_u16(status + 4) & 0x1ff
+        Runtime.rt_memory_free(status)
+        return self.result_code(Files.create(path, u32(mode))) if result == 0 else result
+
     file_delete(path=string) -> int:
         return self.result_code(Files.delete(path)) if self.is_path(path) else -5
 
@@ -127,14 +135,14 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result if result != 0 or is_directory else 1
 
-    # Adds the names in a directory, in the order of the system.
+    # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:
         directory = Records.open_directory(path)
         if directory == 0:
             return self.system_reason()
         entry = Records.next_entry(directory)
         while entry != 0:
-            name = Runtime.rt_string_from_c(entry + 21, true).or_default("")
+            name = Runtime.raw_text(entry + 21)
             if name != "." and name != "..":
                 names.push(name)
             entry = Records.next_entry(directory)
@@ -161,7 +169,7 @@ extend RuntimeServices:
         return result
 
     environment_variable(name=string) -> null(string):
-        return Files.variable(name) if self.is_path(name) else null
+        return Files.variable(name) if self.is_variable_name(name) else null
 
     random_bytes(bytes=[u8]) -> bool:
         Files.random(Machine.list_data(bytes), length(bytes))

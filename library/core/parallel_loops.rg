@@ -4,16 +4,15 @@ when comptime.extra_pass
 
 ParallelLoop:
     done = 0
-    fiber = 8
-    thread = 16
-    worker = 24
-    frame = 32
-    count = 56
-    next = 64
-    unfinished = 72
-    holders = 80
-    step = 88
-    size = 96
+    thread = 8
+    worker = 16
+    frame = 24
+    count = 32
+    next = 40
+    unfinished = 48
+    holders = 56
+    step = 64
+    size = 72
 
 extend Runtime:
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
@@ -24,12 +23,12 @@ extend Runtime:
             Machine.call_function_2(worker, frame, 0)
         self.rt_memory_free(frame)
 
-    # The passes go out in steps, so that threads which finish early take more of them.
+    # The passes go out in steps, so that threads which finish early take more of them. The other tasks
+    # of this thread stand still until the end: they could change what the passes read.
     share_passes(worker=int, frame=int, count=int):
         helpers = min(Memory.load_i64(self.main_block() + ThreadBlock.thread_count), count) - 1
         loop = self.rt_memory_alloc(ParallelLoop.size)
         Memory.store_64(loop, 0)
-        Memory.store_64(loop + ParallelLoop.fiber, self.current_fiber())
         Memory.store_64(loop + ParallelLoop.thread, Machine.runtime_block())
         Memory.store_64(loop + ParallelLoop.worker, worker)
         Memory.store_64(loop + ParallelLoop.frame, frame)
@@ -41,8 +40,8 @@ extend Runtime:
         for _ in range(helpers):
             self.add_job(Job.share_loop, loop)
         self.share_loop(loop)
-        while Memory.load_i64(loop) == 0:
-            self.rt_fiber_suspend()
+        while Atomic.compare_swap(loop, 1, 1) == 0:
+            self.sleep_on(loop, 0, -1)
         self.leave_loop(loop)
 
     # Takes passes until none is left. Who finishes the last one wakes the caller.
@@ -62,12 +61,9 @@ extend Runtime:
         self.leave_loop(loop)
 
     finish_loop(loop=int):
-        thread = Memory.load_i64(loop + ParallelLoop.thread)
-        if thread == Machine.runtime_block():
-            Memory.store_64(loop, 1)
-            self.wake_waiting(Memory.load_i64(loop + ParallelLoop.fiber))
-        else:
-            self.post(thread, loop, Message.loop_done)
+        Atomic.compare_swap(loop, 0, 1)
+        if Memory.load_i64(loop + ParallelLoop.thread) != Machine.runtime_block():
+            self.wake_sleeper_on(loop)
 
     leave_loop(loop=int):
         if Atomic.add(loop + ParallelLoop.holders, -1) == 1:

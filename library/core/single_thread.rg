@@ -40,6 +40,11 @@ extend Runtime:
     unlock(place=int):
         pass
 
+    claim_word(place=int, value=int) -> bool:
+        is_free = Memory.load_i64(place) == 0
+        Memory.store_64(place, value)
+        return is_free
+
     tell_served(note=int):
         Memory.store_64(note + ChannelNote.served, 1)
         self.wake_waiting(Memory.load_i64(note + ChannelNote.fiber))

@@ -45,11 +45,7 @@ extend Runtime:
         Memory.store_64(block + ThreadBlock.foreign_threads, Memory.load_i64(first + ThreadBlock.foreign_threads))
         Memory.store_64(block + ThreadBlock.main_hook, Memory.load_i64(first + ThreadBlock.main_hook))
         if size > 0:
-            Memory.store_64(block + ThreadBlock.main_stack_low, stack)
-            Memory.store_64(block + ThreadBlock.main_stack_high, block)
-            Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
-            Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
-            Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
+            self.use_stack(block, stack, block, block - 0xe00)
         return block
 
     rt_thread_main(block=int):
@@ -72,6 +68,10 @@ extend Runtime:
             Atomic.compare_swap(place, 2, 0)
             self.wake_sleeper_on(place)
 
+    # True for the first thread that gives the word a value.
+    claim_word(place=int, value=int) -> bool:
+        return Memory.load_i64(place) == 0 and Atomic.compare_swap(place, 0, value) == 0
+
     # Lists that several threads add to, and one takes as a whole. `link` is the word of the item
     # that leads to the one before it.
     push_shared(list=int, item=int, link=int):
@@ -93,8 +93,7 @@ Message:
     kind = 48
     call_home = 1
     call_done = 2
-    loop_done = 3
-    value_passed = 4
+    value_passed = 3
 
 extend Runtime:
     post(thread=int, message=int, kind=int):

@@ -113,10 +113,11 @@ Files:
         return success(result)
 
     list(path=string) -> outcome([string]):
-        if names := Services.directory_list(path):
-            if names == "":
-                return success([string])
-            return success(names.split("\n"))
+        if text := Services.directory_list(path):
+            names = text.split("\0")
+            names.pop()
+            names.sort()
+            return success(names)
         code = Services.path_information(path, 0)
         if code >= 0:
             code = Reason.refused

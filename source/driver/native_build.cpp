@@ -53,7 +53,8 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
     return 1;
   }
   if (!options.symbolMapPath.empty() &&
-      !writeOutputText(build, options.symbolMapPath, writeSymbolMap(unit.module))) {
+      !writeOutputText(build, options.symbolMapPath,
+                       writeSymbolMap(unit.module, unit.codeOffset))) {
     return 1;
   }
   if (options.mode == BuildMode::BuildAndRun) return runExecutable(build, textOf(image));

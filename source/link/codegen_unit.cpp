@@ -11,7 +11,7 @@
 namespace rung {
 namespace {
 
-RelocationKind pointerRelocation(const CodegenUnit& unit) {
+RelocationKind pointerRelocationKind(const CodegenUnit& unit) {
   return unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
                                               : RelocationKind::Absolute64;
 }
@@ -63,19 +63,30 @@ void compileFunctions(CodegenUnit& unit) {
 }
 
 /// The first word of the table holds the address of the code.
-void placeLocationTable(CodegenUnit& unit, Id<LirSymbol> symbol, Id<LirFunction> entry) {
+void emitLocationTable(CodegenUnit& unit, Id<LirSymbol> symbol, Id<LirFunction> entry) {
   ObjectModule& module = unit.module;
   int64_t offset = padToAlignment(module.readOnlyData, 8);
   defineSymbol(module, symbol, SectionKind::ReadOnlyData, offset);
   Bytes table = buildLocationTable(unit.lir, module);
   module.readOnlyData.insert(module.readOnlyData.end(), table.begin(), table.end());
   Id<LirSymbol> entrySymbol = unit.lir.functions[entry].symbol;
-  addRelocation(module, {SectionKind::ReadOnlyData, offset, pointerRelocation(unit), entrySymbol,
-                         -module.symbols[size_t(entrySymbol.index)].offset});
+  addRelocation(module, {SectionKind::ReadOnlyData, offset, pointerRelocationKind(unit),
+                         entrySymbol, -module.symbols[size_t(entrySymbol.index)].offset});
+}
+
+/// Adds what is known only once all code and data have their place.
+void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
+  for (const LirGlobal& global : unit.lir.globals) {
+    if (global.name == locationTableName) emitLocationTable(unit, global.symbol, entry);
+  }
+  for (Text library : unit.lir.libraries) {
+    unit.errors.push_back(
+        joinTexts("cannot link ", library, ": static libraries are not supported yet"));
+  }
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
-  if (unit.target.architecture != Architecture::X64) return {};
+  check(unit.target.architecture == Architecture::X64, "the driver refuses other targets");
   return newX64Target(unit.lir, unit.module, unit.target.platform);
 }
 
@@ -88,26 +99,21 @@ CodegenUnit::CodegenUnit(LowIrModule& program, TargetPair pair)
       codeTarget(newCodeTarget(*this)) {}
 
 std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
-  std::vector<Id<LirFunction>> library;
-  std::vector<Id<LirFunction>> own;
-  for (Id<LirFunction> id : unit.lir.functions.ids()) {
-    const LirFunction& function = unit.lir.functions[id];
-    if (unit.lir.compactCalls && function.blocks.empty()) continue;
-    bool isOwn = unit.lir.compactCalls && isOwnFunction(unit, function.linkName);
-    (isOwn ? own : library).push_back(id);
+  const LowIrModule& lir = unit.lir;
+  std::vector<Id<LirFunction>> order;
+  for (Id<LirFunction> id : lir.functions.ids()) {
+    if (!lir.compactCalls || !lir.functions[id].blocks.empty()) order.push_back(id);
   }
-  if (unit.lir.compactCalls) {
-    auto key = [&](Id<LirFunction> id) {
-      return std::pair(unit.lir.functions[id].linkName.view(), id);
-    };
-    std::ranges::sort(library, {}, key);
-    std::ranges::sort(own, {}, key);
-  }
-  library.insert(library.end(), own.begin(), own.end());
-  return library;
+  if (!lir.compactCalls) return order;
+  auto own = std::ranges::partition(
+      order, [&](Id<LirFunction> id) { return !isOwnFunction(unit, lir.functions[id].linkName); });
+  auto key = [&](Id<LirFunction> id) { return std::pair(lir.functions[id].linkName.view(), id); };
+  std::ranges::sort(order.begin(), own.begin(), {}, key);
+  std::ranges::sort(own, {}, key);
+  return order;
 }
 
-std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit) {
+std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
   const LowIrModule& lir = unit.lir;
   GlobalOrder globals{.lir = lir, .isPlaced = {lir.globals.size(), false}};
   if (lir.compactCalls) {
@@ -125,7 +131,7 @@ std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit) {
   return std::move(globals.order);
 }
 
-void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
+void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
   const LirGlobal& global = unit.lir.globals[id];
   int64_t alignment = std::max<int64_t>(global.alignment, 1);
   if (!global.readOnly && global.bytes.empty() && global.relocations.empty()) {
@@ -140,43 +146,28 @@ void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
   bytes.insert(bytes.end(), global.bytes.begin(), global.bytes.end());
   bytes.resize(bytes.size() + size_t(global.zeroFill));
   for (const LirRelocation& relocation : global.relocations) {
-    addRelocation(unit.module, {section, offset + relocation.offset, pointerRelocation(unit),
+    addRelocation(unit.module, {section, offset + relocation.offset, pointerRelocationKind(unit),
                                 relocation.target, relocation.addend});
   }
 }
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
-  if (!unit.codeTarget) {
-    unit.errors.push_back(
-        joinTexts("there is no back end for ", architectureWord(unit.target.architecture), " yet"));
-    return;
-  }
   compileFunctions(unit);
-  Id<LirSymbol> locationTable;
-  for (Id<LirGlobal> id : globalOrder(unit)) {
-    const LirGlobal& global = unit.lir.globals[id];
-    if (global.name == locationTableName) {
-      locationTable = global.symbol;
-    } else {
-      placeGlobal(unit, id);
-    }
+  for (Id<LirGlobal> global : orderGlobals(unit)) {
+    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
   }
-  if (locationTable) placeLocationTable(unit, locationTable, entry);
+  linkProgram(unit, entry);
 }
 
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
   if (!unit.errors.empty()) return {};
-  if (unit.target.platform != Platform::Linux && unit.target.platform != Platform::Android) {
-    unit.errors.push_back(
-        joinTexts("programs for ", platformWord(unit.target.platform), " cannot be written yet"));
-    return {};
-  }
   ElfWriter writer{.lir = unit.lir,
                    .module = unit.module,
                    .machine = unit.codeTarget->elfMachine(),
                    .width = {unit.codeTarget->pointerBits()}};
   writer.entryOffset = unit.codeTarget->emitEntryThunk(entry);
   Bytes image = writeElfImage(writer);
+  unit.codeOffset = elfSectionAddress(writer, SectionKind::Code) - writer.baseAddress;
   unit.errors.insert(unit.errors.end(), writer.errors.begin(), writer.errors.end());
   return image;
 }

@@ -18,9 +18,10 @@ struct CodegenUnit {
   LowIrModule& lir;  // back ends add routines and constants
   TargetPair target;
   ObjectModule module;
-  std::unique_ptr<CodeTarget> codeTarget;  // null: the architecture has no back end
-  std::vector<std::string> errors;         // of the back end and the linker
-  std::vector<std::string> ownModules;     // of the main package; their functions come last
+  std::unique_ptr<CodeTarget> codeTarget;
+  std::vector<std::string> errors;      // of the back end and the linker
+  std::vector<std::string> ownModules;  // of the main package; their functions come last
+  int64_t codeOffset = 0;               // of the code in the image, once that is written
 };
 
 /// Compiles all functions, places the data, and links.
@@ -31,8 +32,8 @@ Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry);
 /// The functions in the order of their code, and the globals in that of their data. Programs
 /// without locations of call sites are sorted, so that small changes move little.
 std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit);
-std::vector<Id<LirGlobal>> globalOrder(const CodegenUnit& unit);
+std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit);
 /// Places the bytes of a global in the section that suits it.
-void placeGlobal(CodegenUnit& unit, Id<LirGlobal> id);
+void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id);
 
 }  // namespace rung

@@ -11,7 +11,8 @@ int64_t usualAlignment(ElfSegmentType type, ElfWidth width) {
 }  // namespace
 
 void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
-  for (int64_t i = 0; i < size; i++) bytes.push_back(i < 8 ? uint8_t(uint64_t(value) >> (i * 8)) : 0);
+  for (int64_t i = 0; i < size; i++)
+    bytes.push_back(i < 8 ? uint8_t(uint64_t(value) >> (i * 8)) : 0);
 }
 
 void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {
@@ -25,7 +26,27 @@ void appendCString(Bytes& bytes, std::string_view text) {
   bytes.push_back(0);
 }
 
-void appendSegment(Bytes& bytes, ElfWidth width, const ElfSegment& segment) {
+void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
+                     int64_t value) {
+  auto appendKind = [&] {
+    appendLittleEndian(bytes, info, 2);
+    appendLittleEndian(bytes, section, 2);
+  };
+  appendLittleEndian(bytes, name, 4);
+  if (width.is64()) appendKind();
+  appendLittleEndian(bytes, value, width.wordSize());
+  appendLittleEndian(bytes, 0, width.wordSize());
+  if (!width.is64()) appendKind();
+}
+
+void appendElfRelocation(Bytes& bytes, ElfWidth width, int64_t offset, int64_t symbol, int64_t type,
+                         int64_t addend) {
+  appendLittleEndian(bytes, offset, width.wordSize());
+  appendLittleEndian(bytes, symbol << (width.is64() ? 32 : 8) | type, width.wordSize());
+  if (width.is64()) appendLittleEndian(bytes, addend, 8);
+}
+
+void appendElfProgramHeader(Bytes& bytes, ElfWidth width, const ElfSegment& segment) {
   int64_t word = width.wordSize();
   appendLittleEndian(bytes, int64_t(segment.type), 4);
   if (width.is64()) appendLittleEndian(bytes, segment.flags, 4);
@@ -40,7 +61,8 @@ void appendSegment(Bytes& bytes, ElfWidth width, const ElfSegment& segment) {
                      word);
 }
 
-void appendSection(Bytes& bytes, ElfWidth width, const ElfSection& section, int64_t nameOffset) {
+void appendElfSectionHeader(Bytes& bytes, ElfWidth width, const ElfSection& section,
+                            int64_t nameOffset) {
   int64_t word = width.wordSize();
   appendLittleEndian(bytes, nameOffset, 4);
   appendLittleEndian(bytes, int64_t(section.type), 4);

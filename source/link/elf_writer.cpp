@@ -31,11 +31,6 @@ struct OwnSizes {
 
 int64_t sizeOf(const Bytes& bytes) { return int64_t(bytes.size()); }
 
-Bytes& sectionBytes(ObjectModule& module, SectionKind section) {
-  if (section == SectionKind::ReadOnlyData) return module.readOnlyData;
-  return section == SectionKind::Data ? module.data : module.code;
-}
-
 /// Whether the program needs the dynamic loader. Marked libraries do not ask for it.
 bool needsLoader(const ElfWriter& writer) {
   return writer.isSharedObject ||
@@ -51,11 +46,6 @@ void listMovingAddresses(ElfWriter& writer) {
       writer.tables.movingAddresses.push_back({relocation.section, relocation.offset});
     }
   }
-}
-
-bool movesAddressesIn(const ElfWriter& writer, SectionKind section) {
-  return std::ranges::any_of(writer.tables.movingAddresses,
-                             [&](const auto& address) { return address.section == section; });
 }
 
 bool hasThreadBlock(const ElfWriter& writer) {
@@ -138,7 +128,9 @@ int64_t dynamicSize(const ElfWriter& writer) {
 
 void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDynamic, Bytes& file) {
   const auto& [code, readOnly, data, zeroInit] = writer.sectionAddresses;
-  auto append = [&](const ElfSegment& segment) { appendSegment(file, writer.width, segment); };
+  auto append = [&](const ElfSegment& segment) {
+    appendElfProgramHeader(file, writer.width, segment);
+  };
   const ElfDynamicTables& tables = writer.tables;
   if (isDynamic && !writer.isSharedObject) {
     int64_t headers = writer.width.fileHeaderSize();
@@ -148,8 +140,9 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
     append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
             readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
   }
-  uint32_t codeFlags = movesAddressesIn(writer, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
-  uint32_t readOnlyFlags = movesAddressesIn(writer, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
+  uint32_t codeFlags = movesAddressesIn(tables, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
+  uint32_t readOnlyFlags =
+      movesAddressesIn(tables, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
   int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
   append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0, writer.baseAddress,
           layout.codeEnd, layout.codeEnd});
@@ -223,12 +216,17 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
   last.size = sizeOf(file) - last.offset;
   int64_t headers = padToAlignment(file, 8);
   for (size_t i = 0; i < std::size(sections); i++) {
-    appendSection(file, width, sections[i], names[i]);
+    appendElfSectionHeader(file, width, sections[i], names[i]);
   }
   patchLittleEndian(file, width.is64() ? 40 : 32, headers, width.wordSize());
 }
 
 }  // namespace
+
+bool movesAddressesIn(const ElfDynamicTables& tables, SectionKind section) {
+  return std::ranges::any_of(tables.movingAddresses,
+                             [&](const auto& address) { return address.section == section; });
+}
 
 int64_t elfSectionAddress(const ElfWriter& writer, SectionKind section) {
   check(section != SectionKind::Undefined, "a place has a section");
@@ -255,7 +253,7 @@ Bytes writeElfImage(ElfWriter& writer) {
   if (writer.isSharedObject) listMovingAddresses(writer);
   bool isDynamic = needsLoader(writer);
   if (isDynamic) {
-    appendElfDynamicTables(writer);
+    buildElfDynamicTables(writer);
   } else if (writer.lir.externals.size() > 0) {
     appendElfImportSlots(writer);
   }

@@ -191,6 +191,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::Exit, {"rt_exit", {Int64}}},
     // Channels and tasks.
     {F::ChannelNew, {"rt_channel_new", {Descriptor, Int64}, Object}},
+    {F::ChannelShare, {"rt_channel_share", {Object, Address}}},
     {F::ChannelSend, {"rt_channel_send", {Object, Address, Location}}},
     {F::ChannelTryReceive, {"rt_channel_try_receive", {Object, Address}, Int8}},
     {F::ChannelReceive, {"rt_channel_receive", {Object, Address, Location}}},
@@ -215,6 +216,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::LoopRangeCount, {"rt_loop_range_count", {Int64, Int64, Int64, Location}, Int64}},
     {F::LoopFrameNew, {"rt_loop_frame_new", {Int64}, Address}},
     {F::LoopRun, {"rt_loop_run", {Address, Address, Int64, Address}}},
+    {F::LoopTakeElements, {"rt_loop_take_elements", {Object, Object}}},
     // Calls into other threads.
     {F::TaskCall, {"rt_task_call", {Int64, Int64, Address, Address}}},
     {F::TaskCallDone, {"rt_task_call_done", {Address}}},

@@ -200,6 +200,7 @@ enum class RuntimeFunction : uint16_t {
 
   // Channels and tasks.
   ChannelNew,
+  ChannelShare,
   ChannelSend,
   ChannelTryReceive,
   ChannelReceive,
@@ -225,6 +226,7 @@ enum class RuntimeFunction : uint16_t {
   LoopRangeCount,
   LoopFrameNew,
   LoopRun,
+  LoopTakeElements,
 
   // Calls into other threads.
   TaskCall,

@@ -27,6 +27,8 @@ bool isProduct(LirOpKind kind) {
 
 void replaceBy(FoldState& state, Id<LirNode> node, Id<LirNode> value) {
   state.optimizer.replacement[node] = value;
+  // The users of the node, however many, now use the value.
+  if (int64_t* uses = state.productUses.find(value)) ++*uses;
 }
 
 void makeNodeConstant(FoldState& state, Id<LirNode> id, int64_t value) {

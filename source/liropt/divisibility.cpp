@@ -54,7 +54,8 @@ CompareBound lowerBoundOf(const LirOptimizer& optimizer, Id<LirNode> compare) {
     case LirCompareCode::UnsignedGreaterOrEqual: return bound;
     case LirCompareCode::SignedGreater:
     case LirCompareCode::UnsignedGreater:
-      if (bound.limit == INT64_MAX) return {};
+      // Nothing is above the largest number; without a sign, that one reads as -1.
+      if (bound.limit == INT64_MAX || (bound.limit == -1 && !bound.isSigned)) return {};
       bound.limit++;
       return bound;
     default: return {};

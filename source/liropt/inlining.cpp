@@ -8,6 +8,7 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
+constexpr int64_t maximumFrameSize = 4096;  // the caller's frame grows by that of the callee
 
 /// What the current function looks like around a call.
 struct CallPlace {
@@ -257,9 +258,14 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
     return -1;
   }
   int64_t cost = 0;
+  int64_t frameSize = 0;
   for (Id<LirBlock> block : function.blocks) {
     for (Id<LirNode> node : module.blocks[block].nodes) {
       switch (module.nodes[node].kind) {
+        case LirOpKind::StackSlot:
+          if (module.nodes[node].immediate > maximumFrameSize - frameSize) return -1;
+          frameSize += module.nodes[node].immediate;
+          break;
         case LirOpKind::Parameter:
         case LirOpKind::IntConstant:
         case LirOpKind::FloatConstant:

@@ -82,7 +82,10 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
       MemoryAccess access{splitAddress(optimizer, node.b), node.type};
       bool isMarked = node.code == 2;
       std::erase_if(known, [&](const KnownMemory& memory) {
-        return (isMarked || !memory.isMarked) && mayOverlap(optimizer, access, memory.access);
+        // An ordinary store to the very place is that of an allocator, which reuses the memory.
+        bool isApart =
+            !isMarked && memory.isMarked && memory.access.address.base != access.address.base;
+        return !isApart && mayOverlap(optimizer, access, memory.access);
       });
       if (nodeAt(optimizer, node.a).type == node.type) remember({access, node.a, false});
     } else if (mayWriteMemory(optimizer, id)) {

@@ -8,7 +8,6 @@ namespace rung {
 namespace {
 
 constexpr size_t entriesPerBlock = 64;
-constexpr int64_t firstCodeAddress = 4096;  // where images place the code
 
 struct ScopeName {
   size_t place = 0;  // in the stream of entries
@@ -120,10 +119,10 @@ Bytes buildLocationTable(const LowIrModule& lir, const ObjectModule& module) {
   return std::move(bytes);
 }
 
-std::string writeSymbolMap(const ObjectModule& module) {
+std::string writeSymbolMap(const ObjectModule& module, int64_t codeOffset) {
   std::string text;
   for (const EmittedFunction& function : module.functions) {
-    text += joinTexts(function.start + firstCodeAddress, ' ', function.end - function.start, ' ',
+    text += joinTexts(codeOffset + function.start, ' ', function.end - function.start, ' ',
                       function.linkName, '\n');
   }
   return text;

@@ -17,7 +17,8 @@ struct LowIrModule;
 /// its first code offset and the place of its data; then the call sites and the names.
 Bytes buildLocationTable(const LowIrModule& lir, const ObjectModule& module);
 
-/// One line for each function: address in the image, size, link name.
-std::string writeSymbolMap(const ObjectModule& module);
+/// One line for each function: where it stands in the image, size, link name. `codeOffset` is where
+/// the image has the code.
+std::string writeSymbolMap(const ObjectModule& module, int64_t codeOffset);
 
 }  // namespace rung

@@ -55,6 +55,30 @@ int64_t padToAlignment(Bytes& bytes, int64_t alignment) {
   return int64_t(bytes.size());
 }
 
+const Bytes& sectionBytes(const ObjectModule& module, SectionKind section) {
+  switch (section) {
+    case SectionKind::Code: return module.code;
+    case SectionKind::ReadOnlyData: return module.readOnlyData;
+    case SectionKind::Data: return module.data;
+    case SectionKind::ZeroInit:
+    case SectionKind::Undefined: break;
+  }
+  failCheck("the section has bytes");
+}
+
+Bytes& sectionBytes(ObjectModule& module, SectionKind section) {
+  return const_cast<Bytes&>(sectionBytes(std::as_const(module), section));
+}
+
+int64_t readSymbolInitialU64(const ObjectModule& module, Id<LirSymbol> symbol) {
+  if (size_t(symbol.index) >= module.symbols.size()) return 0;
+  const auto& [section, offset] = module.symbols[size_t(symbol.index)];
+  if (section == SectionKind::Undefined || section == SectionKind::ZeroInit) return 0;
+  const Bytes& bytes = sectionBytes(module, section);
+  if (offset + 8 > int64_t(bytes.size())) return 0;
+  return readRecord<int64_t>(bytes, size_t(offset));
+}
+
 uint32_t readU32(const Bytes& bytes, int64_t offset) {
   check(offset >= 0 && offset + 4 <= int64_t(bytes.size()), "the word lies in the section");
   return readRecord<uint32_t>(bytes, size_t(offset));

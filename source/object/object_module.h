@@ -102,6 +102,12 @@ int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment);
 /// Appends zeros up to the next multiple of the alignment and returns the new length.
 int64_t padToAlignment(Bytes& bytes, int64_t alignment);
 
+/// The bytes of a section that has some.
+Bytes& sectionBytes(ObjectModule& module, SectionKind section);
+const Bytes& sectionBytes(const ObjectModule& module, SectionKind section);
+/// The eight bytes that the symbol has when the program starts; 0 when it has fewer or none.
+int64_t readSymbolInitialU64(const ObjectModule& module, Id<LirSymbol> symbol);
+
 uint32_t readU32(const Bytes& bytes, int64_t offset);
 void patchU32(Bytes& bytes, int64_t offset, uint32_t value);
 void patchU64(Bytes& bytes, int64_t offset, uint64_t value);

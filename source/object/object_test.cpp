@@ -20,6 +20,31 @@ TEST(ObjectModule, DefinesAndPlaces) {
   EXPECT_EQ(padToAlignment(bytes, 8), 8);
 }
 
+TEST(ObjectModule, ReadsTheFirstValueOfASymbol) {
+  ObjectModule module = newObjectModule(1);
+  module.code = {1, 2, 3, 4, 5, 6, 7, 8};
+  module.readOnlyData = Bytes(12, 0xff);
+  module.data = {9, 0, 0, 0, 0, 0, 0, 0, 0};
+  module.zeroInitSize = 8;
+  const struct {
+    SectionKind section;
+    int64_t offset, value;
+  } cases[] = {
+      {SectionKind::Code, 0, 0x0807060504030201},
+      {SectionKind::ReadOnlyData, 4, -1},
+      {SectionKind::ReadOnlyData, 5, 0},
+      {SectionKind::Data, 0, 9},
+      {SectionKind::ZeroInit, 0, 0},
+      {SectionKind::Undefined, -1, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(int(c.section));
+    defineSymbol(module, {0}, c.section, c.offset);
+    EXPECT_EQ(readSymbolInitialU64(module, {0}), c.value);
+  }
+  EXPECT_EQ(readSymbolInitialU64(module, {1}), 0);
+}
+
 TEST(ObjectModule, PatchesArm64Instructions) {
   using Kind = RelocationKind;
   const struct {
@@ -121,7 +146,7 @@ TEST(LocationTable, FindsEveryCallSite) {
   EXPECT_EQ(findPosition(table, 8 + 199 * 40), (Position{"?", 3, 801, 204}));
   lir.compactCalls = true;
   EXPECT_EQ(buildLocationTable(lir, module), Bytes(24));
-  EXPECT_EQ(writeSymbolMap(module), "4096 4000 app_first\n8096 4000 app_second\n");
+  EXPECT_EQ(writeSymbolMap(module, 4096), "4096 4000 app_first\n8096 4000 app_second\n");
 }
 
 }  // namespace rung

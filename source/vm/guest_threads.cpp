@@ -1,4 +1,4 @@
-#include <new>
+#include <algorithm>
 
 #include "support/text.h"
 #include "vm/vm_context.h"
@@ -6,8 +6,23 @@
 namespace rung {
 namespace {
 
-/// More than fit into the memory of the program with the smallest stacks that are of use.
-constexpr size_t maximumThreads = 1 << 20;
+constexpr size_t firstCallDepth = 64;
+constexpr size_t spareRecords = 2;
+constexpr size_t maximumCallRecords = 1 << 26;  // of all threads together: 2 GiB
+
+/// Each piece of a stack has twice the size of the one before, up to 16 MiB. The heap, which gives
+/// out powers of two, puts 16 bytes in front.
+uint64_t segmentBytes(size_t index) {
+  return (uint64_t(0x10000) << std::min<size_t>(index, 8)) - 16;
+}
+
+bool setCallDepth(VmContext& context, GuestThread& thread, size_t depth) {
+  size_t added = depth + spareRecords - thread.callStack.size();
+  if (context.callRecordCount + added > maximumCallRecords) return false;
+  context.callRecordCount += added;
+  thread.callStack.resize(depth + spareRecords);
+  return true;
+}
 
 }  // namespace
 
@@ -21,12 +36,10 @@ const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress ad
 GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
                             GuestAddress stackLimit, const FunctionEntry* startFunction) {
   if (context.endedThreads.empty()) {
-    if (context.threads.size() == maximumThreads) return nullptr;
-    std::unique_ptr<CallRecord[]> callStack(new (std::nothrow) CallRecord[callDepth + 2]);
-    if (callStack == nullptr) return nullptr;
-    context.threads.push_back(std::make_unique<GuestThread>());
-    context.threads.back()->callStack = std::move(callStack);
-    context.endedThreads.push_back(context.threads.back().get());
+    auto created = std::make_unique<GuestThread>();
+    if (!setCallDepth(context, *created, firstCallDepth)) return nullptr;
+    context.endedThreads.push_back(created.get());
+    context.threads.push_back(std::move(created));
   }
   GuestThread* thread = context.endedThreads.back();
   context.endedThreads.pop_back();
@@ -39,11 +52,19 @@ GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress sta
   return thread;
 }
 
+void setCurrentThread(VmContext& context, GuestThread& thread) {
+  context.currentThread = &thread;
+  context.stackLimit = thread.stackLimit;
+  context.callStackLimit = thread.callStack.data() + thread.callStack.size() - spareRecords;
+}
+
 void endGuestThread(VmContext& context, int64_t handle) {
   GuestThread* thread = context.threadsByHandle.valueOr(handle, nullptr);
   if (thread == nullptr || thread == context.currentThread || thread == context.threads[0].get()) {
     return;
   }
+  for (const StackSegment& segment : thread->segments) freeGuestMemory(context, segment.memory);
+  thread->segments.clear();
   context.threadsByHandle.remove(handle);
   context.endedThreads.push_back(thread);
 }
@@ -68,17 +89,42 @@ bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHand
   }
   GuestThread* target = context.threadsByHandle.valueOr(targetHandle, nullptr);
   if (target == nullptr) return false;
-  context.currentThread = target;
-  context.stackLimit = target->stackLimit;
-  context.callStackLimit = target->callStack.get() + callDepth;
+  setCurrentThread(context, *target);
   if (!target->started) {
     target->started = true;
     target->callStack[0] = {};
-    target->callStackPointer = target->callStack.get() + 1;
+    target->callStackPointer = target->callStack.data() + 1;
     target->savedFrame = guestPointer(target->stackBase);
     target->savedFunction = target->startFunction;
     target->savedPosition = target->startFunction->code;
   }
+  return true;
+}
+
+bool growCallStack(VmContext& context) {
+  GuestThread& thread = *context.currentThread;
+  size_t depth = thread.callStack.size() - spareRecords;
+  if (depth == callDepth || !setCallDepth(context, thread, depth * 2)) return false;
+  setCurrentThread(context, thread);
+  return true;
+}
+
+uint8_t* addStackSegment(VmContext& context, uint64_t frameBytes) {
+  GuestThread& thread = *context.currentThread;
+  uint64_t bytes = std::max(segmentBytes(thread.segments.size()), frameBytes);
+  GuestAddress memory = allocateGuestMemory(context, int64_t(bytes));
+  if (memory == 0) return nullptr;
+  thread.segments.push_back({memory, thread.stackLimit});
+  context.stackLimit = thread.stackLimit = memory + bytes;
+  return guestPointer(memory);
+}
+
+bool removeStackSegment(VmContext& context) {
+  GuestThread& thread = *context.currentThread;
+  if (thread.segments.empty()) return false;
+  freeGuestMemory(context, thread.segments.back().memory);
+  context.stackLimit = thread.stackLimit = thread.segments.back().previousLimit;
+  thread.segments.pop_back();
   return true;
 }
 

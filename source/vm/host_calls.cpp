@@ -133,13 +133,20 @@ int64_t runCommand(HostCall& call) {
   return words.empty() ? -1 : platform::runProcess(words);
 }
 
+/// Names with a line feed between them. One inside a name becomes "//", which no name holds.
 int64_t listDirectory(HostCall& call) {
   std::optional<std::vector<std::string>> names = platform::listDirectory(readGuestString(call, 0));
   if (!names) return setHostResult(call.host, {});
   std::string text;
   for (const std::string& name : *names) {
     if (!text.empty()) text += '\n';
-    text += name;
+    for (char character : name) {
+      if (character == '\n') {
+        text += "//";
+      } else {
+        text += character;
+      }
+    }
   }
   return setHostResult(call.host, std::move(text));
 }

@@ -120,10 +120,10 @@ std::string loadProgramImage(VmContext& context) {
   if (!error.empty()) return error;
   placeCode(context);
   placeData(context);
-  context.currentThread =
-      newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
-  if (context.currentThread == nullptr) return std::string(outOfMemory);
-  context.currentThread->started = true;
+  GuestThread& thread =
+      *newGuestThread(context, 0, context.mainStackBase, context.heapStart, nullptr);
+  thread.started = true;
+  setCurrentThread(context, thread);
   context.loaded = true;
   return {};
 }

@@ -69,16 +69,18 @@ struct ChainNode {
   GuestAddress returnAddress = 0;
 };
 
-constexpr int maximumChain = 255;
+constexpr uint64_t maximumChain = 255;
 
 /// Lists the return addresses, the nearest first, in the scratch area.
 GuestAddress listReturnAddresses(VmContext& context, const CallRecord* callStackPointer) {
+  const CallRecord* bottom = context.currentThread->callStack.data();
   GuestAddress at = context.scratchArea;
+  GuestAddress end = at + maximumChain * sizeof(ChainNode);
   writeGuest(at, ChainNode{});
-  for (int i = 0; i < maximumChain; i++) {
+  while (callStackPointer != bottom && at != end) {
     const CallRecord& record = *--callStackPointer;
-    if (record.returnAddress == nullptr) break;
-    if (i > 0) writeGuest(at - sizeof(ChainNode), at);
+    if (record.returnAddress == nullptr) continue;
+    if (at != context.scratchArea) writeGuest(at - sizeof(ChainNode), at);
     writeGuest(at, ChainNode{0, guestAddress(record.returnAddress)});
     at += sizeof(ChainNode);
   }
@@ -538,7 +540,7 @@ enterCallee : {
     goto noCode;
   if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit ||
       callStackPointer >= context.callStackLimit) [[unlikely]]
-    goto stackOverflow;
+    goto stackIsFull;
   // The last word of slots is filled up with zeros. What they copy, the callee overwrites.
   uint8_t* argument = newFrame;
   for (int64_t count = fieldA(word); count > 0; count -= 4) {
@@ -593,6 +595,7 @@ Return:
 leaveFunction : {
   const CallRecord& record = *--callStackPointer;
   if (record.returnAddress == nullptr) [[unlikely]] {
+    if (removeStackSegment(context)) goto leaveFunction;
     if (context.currentThread == context.threads[0].get()) return int64_t(address);
     return raiseVmTrap(context, "a thread returned from its first function", position);
   }
@@ -663,8 +666,28 @@ noFunction:
                      position);
 noThread:
   return raiseVmTrap(context, "switch to a thread that does not exist", position);
-stackOverflow:
-  return raiseVmTrap(context, "stack overflow", position);
+// More room for records, or a new piece of stack for the frame of the callee, which ends with it.
+stackIsFull : {
+  if (callStackPointer >= context.callStackLimit) {
+    std::ptrdiff_t depth = callStackPointer - context.currentThread->callStack.data();
+    if (!growCallStack(context)) return raiseVmTrap(context, "stack overflow", position);
+    callStackPointer = context.currentThread->callStack.data() + depth;
+    goto enterCallee;
+  }
+  uint8_t* newFrame = addStackSegment(context, callee->totalFrameBytes);
+  if (newFrame == nullptr) return raiseVmTrap(context, "stack overflow", position);
+  for (int64_t i = 0; i < fieldA(word); i++) {
+    writeSlot(newFrame, i * 8, readSlot(frame, int64_t(position[i / 4] >> i % 4 * 16 & 0xffff)));
+  }
+  position += (fieldA(word) + 3) / 4;
+  *callStackPointer++ = {position, frame, fieldD(word), function};
+  *callStackPointer++ = {};
+  function = callee;
+  frame = newFrame;
+  position = callee->code;
+  size = context.memory.size;
+  NEXT;
+}
 }
 
 #undef NEXT

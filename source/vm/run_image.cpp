@@ -10,15 +10,12 @@ namespace {
 
 int64_t runEntryFunction(VmContext& context) {
   const FunctionEntry* entry = &context.functions[size_t(context.image.entryFunction)];
-  GuestThread& thread = *context.currentThread;
-  context.stackLimit = thread.stackLimit;
-  context.callStackLimit = thread.callStack.get() + callDepth;
   if (entry->code == nullptr) return raiseVmTrap(context, "the program has no code", nullptr);
   if (entry->totalFrameBytes > context.stackLimit - context.mainStackBase) {
     return raiseVmTrap(context, "stack overflow", entry->code + 1);
   }
   return interpretBytecode(context, entry, guestPointer(context.mainStackBase),
-                           thread.callStack.get());
+                           context.currentThread->callStack.data());
 }
 
 }  // namespace

@@ -43,12 +43,18 @@ struct FunctionEntry {
 static_assert(sizeof(FunctionEntry) == 32);
 
 struct CallRecord {
-  const uint64_t* returnAddress;  // null at the bottom of the call stack
+  const uint64_t* returnAddress;  // null at the bottom and where a piece of stack begins
   uint8_t* callerFrame;
   int64_t destination;  // the slot in the caller's frame that gets the result
   const FunctionEntry* callerFunction;
 };
 static_assert(sizeof(CallRecord) == 32);
+
+/// A further piece of a thread's stack, for calls that do not fit any more.
+struct StackSegment {
+  GuestAddress memory = 0;
+  GuestAddress previousLimit = 0;
+};
 
 /// How deep calls can nest.
 constexpr int64_t callDepth = 65536;
@@ -57,9 +63,10 @@ constexpr int64_t callDepth = 65536;
 struct GuestThread {
   int64_t handle = 0;  // the program's name for it; 0: the main thread before its first switch
   GuestAddress stackBase = 0;
-  GuestAddress stackLimit = 0;
-  std::unique_ptr<CallRecord[]> callStack;  // `callDepth` records and two to spare
-  CallRecord* callStackPointer = nullptr;   // the next free record
+  GuestAddress stackLimit = 0;             // of the piece that is in use
+  std::vector<StackSegment> segments;      // behind the first piece, the newest last
+  std::vector<CallRecord> callStack;       // grows up to `callDepth` records, has two to spare
+  CallRecord* callStackPointer = nullptr;  // the next free record
   uint8_t* savedFrame = nullptr;
   const uint64_t* savedPosition = nullptr;
   const FunctionEntry* savedFunction = nullptr;
@@ -114,6 +121,7 @@ struct VmContext {
   Map<int64_t, GuestThread*> threadsByHandle;
   std::vector<GuestThread*> endedThreads;  // to be used again
   GuestThread* currentThread = nullptr;
+  size_t callRecordCount = 0;  // of all threads
   GuestAddress stackLimit = 0;
   const CallRecord* callStackLimit = nullptr;
 };
@@ -137,6 +145,7 @@ GuestAddress resizeGuestMemory(VmContext& context, GuestAddress address, int64_t
 /// Null when there is no memory for one more.
 GuestThread* newGuestThread(VmContext& context, int64_t handle, GuestAddress stackBase,
                             GuestAddress stackLimit, const FunctionEntry* startFunction);
+void setCurrentThread(VmContext& context, GuestThread& thread);
 /// Does nothing to the main thread, to the running one, and when there is none of this handle.
 void endGuestThread(VmContext& context, int64_t handle);
 /// Makes a thread that starts when the program first switches to it. False when an argument is
@@ -146,6 +155,13 @@ bool spawnGuestThread(VmContext& context, int64_t handle, GuestAddress stackLow,
 /// Lets the thread of this handle run next. It goes on at its `savedPosition`. False when there is
 /// none.
 bool switchGuestThread(VmContext& context, int64_t ownHandle, int64_t targetHandle);
+/// Makes room for more calls of the running thread, whose records move. False at the limit.
+bool growCallStack(VmContext& context);
+/// Takes a new piece of stack for a frame of the running thread. The frame, or null when there is
+/// no memory.
+uint8_t* addStackSegment(VmContext& context, uint64_t frameBytes);
+/// Gives the newest piece back. False when the running thread has none.
+bool removeStackSegment(VmContext& context);
 /// The function whose entry has this address; null when there is none.
 const FunctionEntry* findFunctionEntry(const VmContext& context, GuestAddress address);
 

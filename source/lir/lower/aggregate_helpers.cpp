@@ -234,6 +234,7 @@ bool deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     case TypeKind::Array:
     case TypeKind::Outcome:
     case TypeKind::Struct: lirCallFunction(module, deepCopyHelper(state, type), {address}); break;
+    case TypeKind::Channel: shareChannelAt(state, type, address); break;
     default: break;
   }
   return true;
@@ -262,6 +263,14 @@ Id<LirFunction> deepCopyHelper(CodegenState& state, Id<Type> type) {
 Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type) {
   if (!needsRefCounting(state, type)) return lirIntConst(state.module, Int64, 0);
   return functionAddress(state, deepCopyHelper(state, type));
+}
+
+void shareChannelAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  Id<Type> element = typeElementOf(state.context, type);
+  if (!needsRefCounting(state, element)) return;
+  callRuntimeFunction(
+      state, RuntimeFunction::ChannelShare,
+      {lirLoad(state.module, Pointer, address), deepCopyHelperAddress(state, element)});
 }
 
 void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,

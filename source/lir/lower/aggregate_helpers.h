@@ -13,6 +13,8 @@ Id<LirFunction> retainReleaseHelper(CodegenState& state, Id<Type> type, RefCount
 bool deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address);
 Id<LirFunction> deepCopyHelper(CodegenState& state, Id<Type> type);
 Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type);
+/// For a channel that another thread gets: what goes through it is made independent from now on.
+void shareChannelAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
 
 void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,
                          Id<LirNode> address);

@@ -69,8 +69,9 @@ Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
     }
     Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
     copyValue(state, result, value, resultType);
-    // What a parallel object returns must not share anything with it.
-    if (call.mode == TaskCallMode::ParallelObject && needsRefCounting(state, resultType)) {
+    // The result must not share anything with what stays on this thread: a parallel object, or
+    // tasks that the function has started.
+    if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
       if (isInMemory) {
         cloneValueAt(state, resultType, result);
         releaseValueAt(state, resultType, value);
@@ -129,6 +130,41 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
               lirAddOffset(module, record, call.resultOffset), localType(state, node.destination));
   }
   callRuntimeFunction(state, RuntimeFunction::MemoryFree, {record});
+}
+
+// --- Parallel loops ---
+
+bool changesElements(const CodegenState& state, const TaskLoop& loop) {
+  return std::any_of(loop.writeMarks.begin(), loop.writeMarks.end(),
+                     [&](Id<IrNode> node) { return state.program.nodes[node].integer == 1; });
+}
+
+/// Can a list of the type be found through a value of the other type?
+bool leadsToList(const CodegenState& state, Id<Type> type, Id<Type> list, Set<Id<Type>>& visited) {
+  const CompilationContext& context = state.context;
+  if (!type || !visited.add(type)) return false;
+  if (type == list) return true;
+  const Type& row = context.types[type];
+  if (row.kind == TypeKind::Interface) return true;
+  if (leadsToList(state, row.first, list, visited)) return true;
+  if (leadsToList(state, row.second, list, visited)) return true;
+  if (!row.declaration || isFlaggedDeclTypeA(context, type) || isFlaggedDeclTypeB(context, type)) {
+    return false;
+  }
+  for (Id<Member> member : context.declarations[row.declaration].members) {
+    if (leadsToList(state, context.members[member].type, list, visited)) return true;
+  }
+  return false;
+}
+
+/// May the calls of a loop read the list that it works on, besides their own elements?
+bool mayReadOtherElements(const CodegenState& state, const TaskLoop& loop) {
+  bool isList = ParallelSource(loop.source) == ParallelSource::List;
+  size_t captured = (isList ? 1 : 3) + (loop.resultCapture >= 0);
+  Set<Id<Type>> visited;
+  return std::any_of(
+      loop.captureTypes.begin() + ptrdiff_t(captured), loop.captureTypes.end(),
+      [&](Id<Type> type) { return leadsToList(state, type, loop.captureTypes[0], visited); });
 }
 
 // --- The transfer handler of a parallel loop ---
@@ -240,9 +276,7 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
 
   Id<LirFunction> function = beginHelperFunction(state, name, {Pointer, Pointer, Pointer}, Pointer);
   TransferHandler handler{state, loop};
-  handler.changesElements =
-      std::any_of(loop.writeMarks.begin(), loop.writeMarks.end(),
-                  [&](Id<IrNode> node) { return state.program.nodes[node].integer == 1; });
+  handler.changesElements = changesElements(state, loop);
   handler.frame = lirParam(module, 0, Pointer);
   handler.stream = lirParam(module, 1, Pointer);
   Id<LirNode> block = lirParam(module, 2, Pointer);
@@ -275,17 +309,50 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   return function;
 }
 
+/// No element may share a list or map with another one, or with anything else that the calls read.
+void separateElements(CodegenState& state, Id<LirNode> list, Id<Type> type) {
+  Id<Type> element = typeElementOf(state.context, type);
+  if (!needsRefCounting(state, element)) return;
+  LowIrModule& module = state.module;
+  Id<LirNode> first = lirLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+  Id<LirNode> count = lirLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
+  callRuntimeFunction(state, RuntimeFunction::ArrayDetach,
+                      {deepCopyHelperAddress(state, element), first, count,
+                       int64(state, typeSizeOf(state, element))});
+}
+
 void runLoop(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  const TaskLoop& loop = state.program.taskLoops[{int32_t(node.integer)}];
   Id<LirNode> handler{};
   if (state.context.target.extraPassWeb) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
     if (function) handler = functionAddress(state, function);
   }
   if (!handler) handler = int64(state, 0);
+
+  // Calls that may read the whole list find it as it was before the loop: the changes are made to a
+  // copy, whose elements the list takes over at the end.
+  Id<LirNode> frame = operandValue(state, node, 1);
+  Id<LirNode> list{};
+  Id<LirNode> copy{};
+  if (changesElements(state, loop)) {
+    Id<Type> type = loop.captureTypes[0];
+    list = operandValue(state, node, 3);
+    if (mayReadOtherElements(state, loop)) {
+      Id<LirNode> helper = cloneHelperAddress(state, typeElementOf(state.context, type));
+      copy = callRuntimeFunction(state, RuntimeFunction::ListClone, {list, helper});
+      Id<LirNode> slot = lirNewStackSlot(module, 8, 8);
+      lirStore(module, Pointer, copy, slot);
+      lirMarkedStore(module, Pointer, slot, frame);
+    } else {
+      separateElements(state, list, type);
+    }
+  }
   callRuntimeFunction(state, RuntimeFunction::LoopRun,
-                      {operandValue(state, node, 0), operandValue(state, node, 1),
-                       operandValue(state, node, 2), handler},
+                      {operandValue(state, node, 0), frame, operandValue(state, node, 2), handler},
                       node.location);
+  if (copy) callRuntimeFunction(state, RuntimeFunction::LoopTakeElements, {list, copy});
 }
 
 }  // namespace

@@ -263,6 +263,7 @@ bool cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     case TypeKind::Outcome:
       lirCallFunction(state.module, getCloneHelper(state, type), {address});
       return true;
+    case TypeKind::Channel: shareChannelAt(state, type, address); [[fallthrough]];
     default: retainValueAt(state, type, address); return true;
   }
 }

@@ -40,8 +40,19 @@ Main:
         sub = Paths.join(directory, "sub")
         print(Files.create_directory(sub).value(), Files.write_text(Paths.join(sub, "a"), "").value(), self.plain(Files.delete(sub).error()))
         print(Files.list(directory).value())
+        self.odd_names(sub)
         print(Files.delete_tree(directory).value(), Files.delete_tree(directory).value(), Files.delete(path).value(), Files.is_directory(directory))
         print(Files.move("/nowhere/a", "/nowhere/b").error())
+
+    # The shell makes names that no text can hold.
+    odd_names(directory=string):
+        for name in ["b", "b!", "two\nlines", "\n", "ü"]:
+            Files.create_directory(Paths.join(directory, name + "/")).value()
+            Files.write_text(Paths.join(directory, name + "x"), name).value()
+        command = "cd \"$1\" && mkdir \"$(printf 'odd\\377')\" && touch \"$(printf 'odd\\377/\\376')\""
+        print(Process.run("sh", ["-c", command, "sh", directory]).value())
+        print(Files.list(directory).value())
+        print(Files.read_text(Paths.join(directory, "two\nlinesx")).value())
 
     paths():
         for text in ["/a/b.txt", "a", "/", "", "a/", "/a", "a/b/../c/./d//e", "../x/..", ".hidden", "x.tar.gz", "a.b/c", "..", "/../a", "."]:

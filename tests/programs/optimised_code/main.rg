@@ -40,6 +40,18 @@ Main:
             grid.push(length(grid))
         print(length(grid), grid[24])
 
+        print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
+
+    # A minus that two sums share may not vanish for only one of them.
+    negated(x=float, y=float, z=float, w=float) -> float:
+        product = -(-((-x) * y))
+        return (z + product) * 1000.0 + (w + product)
+
+    within(value=u64) -> string:
+        if value > 18446744073709551615 and value <= 10:
+            return "above everything"
+        return "no"
+
     name(code=int) -> string:
         if code == 1:
             return "one"

@@ -24,6 +24,13 @@ Sorter:
         result.values = copy
         out.send(result)
 
+Climber:
+    climb(height=int, out=channel(int)):
+        out.send(self.steps(height, 1))
+
+    steps(height=int, step=int) -> int:
+        return 0 if height == 0 else step + self.steps(height - 1, step)
+
 Clock:
     public ticks = 0
     log = [string]
@@ -37,6 +44,26 @@ Clock:
                 sleep(0.001)
     destroy():
         self.log.push("stopped")
+
+Sensor:
+    read() -> int:
+        sleep(0.001)
+        return 20
+
+Reading:
+    value = Sensor().read()
+
+Station:
+    log = [string]
+    init(log=[string]):
+        self.log = log
+    run():
+        start:
+            while true:
+                reading = Reading()
+                self.log.push(f"read {reading.value}")
+    destroy():
+        self.log.push("closed")
 
 Main:
     init(args=[string]):
@@ -75,3 +102,17 @@ Main:
         count = length(log)
         sleep(0.01)
         print(length(log) == count)
+
+        readings = [string]
+        if length(args) == 0:
+            station = &Station(readings)
+            station.run()
+            while length(readings) < 2:
+                sleep(0.001)
+        sleep(0.01)
+        print(readings[1], readings[length(readings) - 1])
+        # The stack of a task grows with its calls.
+        heights = channel(int)
+        for i in range(1, 4):
+            start Climber.climb(i * 20000, heights)
+        print(heights.receive(), heights.receive(), heights.receive())
