@@ -36,9 +36,10 @@ extend Runtime:
 
     # Walks up to the first call in a file that is not part of the library.
     append_caller_position(builder=int):
+        thread = Machine.runtime_block()
         frame = Machine.frame_pointer()
-        last = Memory.load_i64(Machine.runtime_block() + ThreadBlock.first_frame)
-        site = self.rt_memory_alloc(CallSite.size)
+        last = Memory.load_i64(thread + ThreadBlock.first_frame)
+        site = thread + ThreadBlock.call_site
         steps = 0
         while frame != 0 and frame != last and steps < 1000000:
             if self.find_call_site(self.return_address(frame), site) and self.leave_library(site):
