@@ -105,7 +105,7 @@ struct RandomProgram {
   Id<LirNode> number(LirValueType type) {
     if (!isFloat(type)) return integer(type);
     return lirFloatConst(module, type,
-                         random.pick({0.0, -0.0, 1.0, -2.5, 3.0, 1e300, double(NAN), HUGE_VAL}));
+                         random.pick({0.0, -0.0, 1.0, -2.5, 3.0, 0x1p100, double(NAN), HUGE_VAL}));
   }
 
   Id<LirNode> loadVariable(LirValueType type) {
