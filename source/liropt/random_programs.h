@@ -604,6 +604,8 @@ struct RandomProgram {
     observe = lirNewFunction(module, Text("observe"), std::vector{Int64}, Int64);
     fail = lirNewFunction(module, Text(runtimeLinkName(RuntimeFunction::Fail)),
                           std::vector<LirValueType>{}, None);
+    module.compactCalls = random.chance(50);
+    module.compactCallTarget = fail;
     for (int64_t size : recordSizes) {
       Id<LirGlobal> global = lirNewGlobal(module, Text("g" + std::to_string(globals.size())),
                                           randomBytes(size), 0, 8, false);
