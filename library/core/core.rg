@@ -221,6 +221,8 @@ ThreadBlock:
     input_end = 1400
     input_lock = 1408
     doze_lock = 1416
+    callback_lock = 1432
+    callback_count = 1440
 
     # For a message when there is no memory.
     call_site = 1424  # a `CallSite`
@@ -233,6 +235,7 @@ ThreadBlock:
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
+    temporary = 2520  # 1 in the block of a thread that only calls in from outside
     main_hook = 2656
     free_blocks = 2680
     free_blocks_end = 4096
