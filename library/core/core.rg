@@ -221,8 +221,6 @@ ThreadBlock:
     input_end = 1400
     input_lock = 1408
     doze_lock = 1416
-    callback_lock = 1432
-    callback_count = 1440
 
     # For a message when there is no memory.
     call_site = 1424  # a `CallSite`
@@ -232,6 +230,8 @@ ThreadBlock:
     program_thread = 2008
     socket_functions = 2016
     thread_signal = 2024
+    callback_lock = 2032
+    callback_count = 2040
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
