@@ -3,6 +3,7 @@
 #include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/expressions.h"
+#include "check/for_statements.h"
 #include "check/node_access.h"
 
 namespace rung {
@@ -12,8 +13,14 @@ std::span<const Id<SyntaxNode>> callArguments(const CheckerState& state, Id<Synt
 }
 
 void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
-  for (Id<SyntaxNode> argument : callArguments(state, call))
-    checkExpression(state, nodeOf(state, argument).childA);
+  for (Id<SyntaxNode> argument : callArguments(state, call)) {
+    Id<SyntaxNode> value = nodeOf(state, argument).childA;
+    if (isRangeCall(state, value)) {
+      checkArgumentValues(state, value);  // that it stands there is no further mistake
+    } else {
+      checkExpression(state, value);
+    }
+  }
 }
 
 namespace {

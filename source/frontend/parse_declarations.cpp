@@ -283,6 +283,9 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
     if (atToken(state, TokenKind::Comma)) {
       reportParseError(state, "each member of an enumeration stands on a line of its own");
     }
+    if (atToken(state, TokenKind::LeftParen)) {
+      reportParseError(state, "an enumeration has members only, no functions");
+    }
     if (!state.panic && expectEndOfStatement(state)) members.add(member);
   });
   setChildList(state.tree, enumeration, members.nodes());
@@ -537,6 +540,11 @@ void parseCallbackType(ParserState& state, NodeList& list) {
 
 Id<SyntaxNode> parseOptionBlock(ParserState& state) {
   advance(state);
+  TokenKind next = peekToken(state, 1);
+  if (atToken(state, TokenKind::Name) && (next == TokenKind::Name || next == TokenKind::Colon)) {
+    reportParseError(state, "leave out 'public': records can be used everywhere");
+    return {};
+  }
   Id<SyntaxNode> block =
       newNamedNode(state, NodeKind::OptionBlockDecl, "a name for the public block");
   if (!block || !parseOptionsClause(state, block) || !expectBlockStart(state, membersMessage)) {
@@ -622,6 +630,10 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         peekToken(state, 2) == TokenKind::Name) {
       reportParseError(state, joinTexts("the interfaces of a record stand in parentheses: '",
                                         token.text, "(", tokenAhead(state, 2).text, "):'"));
+      return {};
+    }
+    if (hasDeclarationName(token) && next == TokenKind::Less) {
+      reportParseError(state, "a record has no types as parameters");
       return {};
     }
     if (std::string advice = adviceForWord(token.text); !advice.empty()) {
