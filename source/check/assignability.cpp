@@ -112,6 +112,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note =
         "a value may be null here; 'if name := value:' gives it a name when it is not, and "
         "or_default(...) another value when it is";
+  } else if (isEither(TypeKind::Null)) {
+    note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
     note = outcomeNote;
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {

@@ -58,7 +58,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
       reportCheckError(state, nodeOf(state, nodeOf(state, loop).childA).location,
                        joinTexts("'for' cannot go over ", typeName(context, type), suffix));
   if (isIntegerType(context, type)) {
-    addCheckNote(state, error, "write range(count) to count from 0 up to, not including, it");
+    addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
   return {};
 }

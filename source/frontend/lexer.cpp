@@ -690,7 +690,8 @@ void scanOperator(LexerState& state) {
     case '@': return emitToken(state, TokenKind::At, 1);
     case '!':
       if (next == '=') return emitToken(state, TokenKind::NotEqual, 2);
-      return rejectCharacter(state, isBehindValue(state)
+      if (next == '(') return rejectCharacter(state, "'!' has no meaning here; leave it out");
+      return rejectCharacter(state, isBehindValue(state) && !isNamePart(next)
                                         ? "'!' has no meaning here; or_fail(\"text\") takes a "
                                           "value that may be null"
                                         : "'!' has no meaning alone; write 'not'");
