@@ -640,8 +640,7 @@ void rejectQuestionMark(LexerState& state) {
     default:
       return rejectCharacter(
           state, state.peek(1) == '?'
-                     ? "'?"
-                       "?' has no meaning here; or_default(other) gives another value for null"
+                     ? "'\?\?' has no meaning here; or_default(other) gives another value for null"
                      : "'?' has no meaning here; a choice is written 'a if condition else b'");
   }
 }
