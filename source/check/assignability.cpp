@@ -244,7 +244,9 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   }
   bool joinsText =
       syntax.operation == TokenKind::Plus && (left == stringType) != (right == stringType);
-  if (joinsText && isDisplayableType(context, left == stringType ? right : left)) {
+  Id<Type> joined = left == stringType ? right : left;
+  if (joinsText && typeKindOf(context, joined) != TypeKind::Nullable &&
+      isDisplayableType(context, joined)) {
     addCheckNote(state, error,
                  joinTexts("write to_text(...) around the ", left == stringType ? "right" : "left",
                            " side"));
@@ -256,6 +258,14 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   noteOperands(state, error, syntax, left, right);
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
+  if (isEquality && typeKindOf(context, right) == TypeKind::Null) {
+    const SyntaxNode& value = context.tree.nodes[syntax.childA];
+    bool isEntry = value.kind == NodeKind::IndexExpr &&
+                   typeKindOf(context, nodeType(context, value.childA)) == TypeKind::Map;
+    addCheckNote(state, error,
+                 isEntry ? "map[key] ends the program when the key is missing; get(key) gives null"
+                         : "only a null(T) can be null");
+  }
   std::string_view method = operatorMethodName(syntax.operation);
   if (!isEquality && !method.empty() && isPlainDeclStructType(context, left)) {
     addCheckNote(state, error,

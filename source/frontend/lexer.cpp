@@ -399,6 +399,10 @@ void scanEscape(LexerState& state, bool isTriple) {
   } else if (c == 'u') {
     state.cursor++;
     scanCodePoint(state, escape);
+  } else if (c == '{' || c == '}') {
+    reportLexError(state, escape,
+                   "a brace needs no '\\' before it; a format string has it twice: '{{', '}}'");
+    state.cursor += state.text.substr(state.cursor, 2) == std::string(2, c) ? 2 : 1;
   } else {
     reportLexError(
         state, escape,

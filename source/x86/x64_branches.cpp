@@ -222,6 +222,10 @@ void emitJumpToBlockX64(X64Generator& generator, Id<LirBlock> target) {
 
 void selectCondBranchX64(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
+  if (generator.earlyReturn.test == generator.currentBlock) {
+    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
+    return emitJumpToBlockX64(generator, returnedWhenTrue ? node.falseTarget : node.target);
+  }
   X64Condition condition = emitCondition(generator, node.a);
   Id<LirBlock> whenTrue = node.target;
   Id<LirBlock> whenFalse = node.falseTarget;

@@ -16,8 +16,7 @@ uint32_t takenBits(int count, int taken = 0) {
 
 /// These count the registers that `integerIn` and `memoryOperand` take.
 int countForValue(const X64Generator& generator, Id<LirNode> value) {
-  X64LocationKind kind = generator.locations[value].kind;
-  return kind != X64LocationKind::Register && kind != X64LocationKind::Result;
+  return generator.locations[value].kind != X64LocationKind::Register;
 }
 
 int countForAddress(const X64Generator& generator, Id<LirNode> address) {
@@ -87,7 +86,7 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
 RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   X64LocationKind where = generator.locations[id].kind;
-  int isSpilled = where == X64LocationKind::Slot;
+  int forResult = where != X64LocationKind::Register;
   switch (node.kind) {
     case LirOpKind::Load: return {takenBits(countForAddress(generator, node.a))};
     case LirOpKind::Store: {
@@ -111,7 +110,7 @@ RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
       if (where == X64LocationKind::None || where == X64LocationKind::Address) return {};
-      return {takenBits(isSpilled + countForSecond(generator, node.b))};
+      return {takenBits(forResult + countForSecond(generator, node.b))};
     case LirOpKind::SignedDivide:
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:

@@ -89,14 +89,53 @@ void foldCompare(X64Generator& generator, Id<LirNode> compare) {
   generator.allocator.ties[compare] = {node.a, node.b};
 }
 
-/// Leaves the result of a call where it comes when the next instruction is its only user.
-void foldResult(X64Generator& generator, Id<LirNode> call, const LirNode& user) {
-  bool isRead = user.kind == LirOpKind::ConditionalBranch || user.kind == LirOpKind::Return;
-  if (!isCall(generator.at(call).kind) || !isRead || user.a != call ||
-      generator.uses[call].count != 1) {
+/// Whether the instruction takes the value as it comes in rax or xmm0.
+bool readsResult(const X64Generator& generator, const LirNode& user, Id<LirNode> value) {
+  switch (user.kind) {
+    case LirOpKind::ConditionalBranch: {
+      const LirNode& condition = generator.at(user.a);
+      return user.a == value || (condition.kind == LirOpKind::IntCompare &&
+                                 generator.locations[user.a].kind == X64LocationKind::Flags &&
+                                 orderedCompare(generator, condition).a == value);
+    }
+    case LirOpKind::Add:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor: return user.a == value || user.b == value;
+    case LirOpKind::Subtract:
+    case LirOpKind::Negate:
+    case LirOpKind::Not:
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend:
+    case LirOpKind::Return: return user.a == value;
+    case LirOpKind::Store: return user.a == value && !isFloatNode(user);
+    default: return false;
+  }
+}
+
+/// Leaves a value where it comes when the next instruction is its only user: the results of calls,
+/// and what the function returns.
+void foldResult(X64Generator& generator, const std::vector<Id<LirNode>>& nodes, size_t i) {
+  Id<LirNode> value = nodes[i];
+  X64Location& location = generator.locations[value];
+  LirOpKind kind = generator.at(value).kind;
+  if (location.kind != X64LocationKind::Slot || generator.uses[value].count != 1 ||
+      kind == LirOpKind::Parameter || kind == LirOpKind::Phi) {
     return;
   }
-  generator.locations[call] = {X64LocationKind::Result};
+  auto emitsNothing = [&generator](Id<LirNode> id) {
+    return hasValue(generator.at(id)) && generator.locations[id].kind != X64LocationKind::Slot &&
+           generator.locations[id].kind != X64LocationKind::Result;
+  };
+  do i++;
+  while (i < nodes.size() && emitsNothing(nodes[i]));
+  if (i == nodes.size()) return;
+  const LirNode& user = generator.at(nodes[i]);
+  if ((isCall(kind) || user.kind == LirOpKind::Return) && readsResult(generator, user, value)) {
+    location = {X64LocationKind::Result};
+  }
 }
 
 bool mayTouchMemory(LirOpKind kind) {
@@ -164,9 +203,9 @@ void foldValues(X64Generator& generator) {
       if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
         foldCompare(generator, node.a);
       }
-      if (i > 0) foldResult(generator, nodes[i - 1], node);
       foldMemorySum(generator, nodes, i);
     }
+    for (size_t i = 0; i < nodes.size(); i++) foldResult(generator, nodes, i);
   }
 }
 

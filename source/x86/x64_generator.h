@@ -14,7 +14,7 @@
 // Functions call each other with the arguments in rcx, rdx, r8 and r9, or xmm0 to xmm3, by their
 // position, the others on the stack above 32 free bytes. They keep rbx, rbp, rsi, rdi, r12 to r15
 // and xmm6 to xmm15. No value lives in rax and xmm0 to xmm3 from one operation to the next, except
-// for the result of a call that the next one reads. In rcx, rdx, r10 and r11 values live only where
+// for a result that only the next one reads. In rcx, rdx, r10 and r11 values live only where
 // no operation needs these registers: see `planClobbers`. What stands in a register or slot above
 // the width of a value is undefined.
 namespace rung {
@@ -25,7 +25,7 @@ enum class X64LocationKind : uint8_t {
   Slot,         // 8 bytes in the frame; `data`: displacement from rbp
   Constant,     // made anew for each use
   StackObject,  // the value is the address rbp + `data`
-  Result,       // of a call: stays in rax or xmm0 for the next instruction
+  Result,       // in rax or xmm0, for the next instruction
   Flags,        // a compare that its only user makes
   Address,      // base + offset or base + index, which the loads and stores that use it fold in
 };
@@ -64,6 +64,15 @@ struct TableFixup {
   int64_t field = 0;
   int64_t table = 0;
   Id<LirBlock> target{};
+};
+
+/// A block that returns at once when a test of the parameters sends the function there. The test
+/// and the return come before the function makes its frame.
+struct EarlyReturn {
+  Id<LirBlock> test{};  // ends in the branch; none: there is no such test
+  Id<LirBlock> block{};
+  bool isOnlyWay = false;  // to the block, which then needs no code of its own
+  int64_t jump = -1;       // its field
 };
 
 enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
@@ -119,6 +128,7 @@ struct X64Generator {
   int64_t checkJump = -1;                     // field of the jump to the growth stub
   int64_t checkResume = 0;
   int64_t epilogue = -1;
+  EarlyReturn earlyReturn{};
   bool returnsByJump = false;  // the call before the return has become a jump
 
   bool isWindows() const { return platform == Platform::Windows; }
@@ -152,6 +162,9 @@ void foldValues(X64Generator& generator);
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(X64Generator& generator);
 bool needsStackCheck(const X64Generator& generator);
+/// At the start of the function, and behind its last block.
+void emitEarlyTestX64(X64Generator& generator);
+void emitEarlyReturnX64(X64Generator& generator);
 void emitPrologueX64(X64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogueX64(X64Generator& generator);

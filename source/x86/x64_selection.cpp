@@ -36,12 +36,18 @@ int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, I
 
 // --- Integers ---
 
+/// Whether b should come first in a sum: instructions take constants as second operands, and rax
+/// may be needed for the result.
+bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
+  return isImmediate(generator, a) || generator.locations[b].kind == X64LocationKind::Result;
+}
+
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
-  if (node.kind != LirOpKind::Subtract && isImmediate(generator, a)) std::swap(a, b);
+  if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
   int place = placeForSum(generator, id, a, b, scratch);
   X64Alu operation = X64Alu::Add;
@@ -53,10 +59,12 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
     default: break;
   }
   // One instruction for the move and the sum.
-  bool isRegisterA = generator.locations[a].kind == X64LocationKind::Register;
+  X64Location first = generator.locations[a];
+  int base = first.kind == X64LocationKind::Register ? first.data
+             : first.kind == X64LocationKind::Result ? int(rax)
+                                                     : place;
   bool isSum = operation == X64Alu::Add || operation == X64Alu::Subtract;
-  if (isSum && isRegisterA && !isIn(generator, a, place)) {
-    int base = generator.locations[a].data;
+  if (isSum && base != place) {
     if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
       auto value = int32_t(generator.at(b).immediate);
       emitLeaX64(emitter, place,
@@ -77,7 +85,7 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   Id<LirNode> a = generator.at(id).a;
   Id<LirNode> b = generator.at(id).b;
-  if (isImmediate(generator, a)) std::swap(a, b);
+  if (isBetterFirst(generator, a, b)) std::swap(a, b);
   if (isImmediate(generator, b)) {
     int place = resultRegister(generator, id, rax);
     emitImulImmX64(emitter, place, integerIn(generator, a, place),
@@ -385,6 +393,9 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   const LirNode& value = generator.at(node.a);
   int size = sizeOf(node.type);
   OperandScratch scratch;
+  bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
+                  generator.locations[node.a].kind == X64LocationKind::None;
+  int from = isDirect ? -1 : integerIn(generator, node.a, scratch);
   X64Memory memory = memoryOperand(generator, node.b, scratch);
   if (generator.locations[node.a].kind == X64LocationKind::None) {
     // A sum that frame planning left to this instruction.
@@ -397,7 +408,7 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   if (isImmediate(generator, node.a)) {
     return emitStoreImmX64(emitter, memory, size, int32_t(value.immediate));
   }
-  emitStoreX64(emitter, integerIn(generator, node.a, scratch), memory, size);
+  emitStoreX64(emitter, from, memory, size);
 }
 
 /// Calls `visit` with the offset and size of each piece of at most 8 bytes.

@@ -73,6 +73,7 @@ int integerIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   return scratch;
 }
 
+/// A value in rax has to be the first that the operation asks for.
 int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch) {
   X64Location location = generator.locations[value];
   if (location.kind == X64LocationKind::Register) return location.data;
@@ -98,6 +99,7 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
 int floatIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   X64Location location = generator.locations[value];
   if (location.kind == X64LocationKind::Register) return location.data;
+  if (location.kind == X64LocationKind::Result) return 0;
   loadFloat(generator, scratch, value);
   return scratch;
 }
@@ -111,9 +113,9 @@ void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   X64Emitter& emitter = generator.emitter;
   X64Location location = generator.locations[value];
   bool isFloat = isFloatNode(generator.at(value));
-  if (location.kind == X64LocationKind::Register) {
-    return isFloat ? emitMovapsX64(emitter, location.data, reg)
-                   : emitMovRegRegX64(emitter, location.data, reg);
+  if (location.kind == X64LocationKind::Register || location.kind == X64LocationKind::Result) {
+    int place = location.kind == X64LocationKind::Register ? location.data : 0;
+    return isFloat ? emitMovapsX64(emitter, place, reg) : emitMovRegRegX64(emitter, place, reg);
   }
   if (location.kind != X64LocationKind::Slot) return;
   isFloat ? emitSseStoreX64(emitter, reg, frameSlot(location.data), 8)
