@@ -17,16 +17,10 @@ ActivityEvent:
     destroyed = 5
 
 extend Runtime:
-    # The program's thread has at least this much stack; the last 64 KiB are kept for the report of an
-    # overflow.
+    # The program's thread has at least this much stack.
     set_stack_bounds(block=int, arguments=int):
         high = Machine.stack_pointer()
-        low = high - 0xe0000
-        Memory.store_64(block + ThreadBlock.main_stack_low, low)
-        Memory.store_64(block + ThreadBlock.main_stack_high, high)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, high - 512 & -16)
-        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+        self.use_stack(block, high - 0xe0000, high, high)
 
     program_arguments(text_description=int, arguments=int) -> int:
         return self.rt_list_new(text_description)

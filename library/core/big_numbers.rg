@@ -57,22 +57,6 @@ extend Runtime:
             self.multiply_big(big, 1 << step)
             left -= step
 
-    add_big(big=int, other=int):
-        count = Memory.load_i64(big)
-        other_count = Memory.load_i64(other)
-        while count < other_count:
-            count += 1
-            Memory.store_64(big + count * 8, 0)
-        Memory.store_64(big, count)
-        carry = 0
-        for i in range(1, count + 1):
-            sum = Memory.load_i64(big + i * 8) + carry
-            if i <= other_count:
-                sum += Memory.load_i64(other + i * 8)
-            Memory.store_64(big + i * 8, sum & 0xffffffff)
-            carry = sum >> 32
-        self.extend_big(big, count, carry)
-
     compare_big(left=int, right=int) -> int:
         i = max(Memory.load_i64(left), Memory.load_i64(right))
         while i > 0:

@@ -15,7 +15,7 @@ extend Runtime:
         channel = self.take_block(ChannelObject.size)
         self.clear_words(channel, channel + ChannelObject.size)
         Memory.store_64(channel, 1)
-        Memory.store_64(channel + Object.description, Machine.static_name_address(4))
+        Memory.store_64(channel + Object.description, Machine.static_name_address(BuiltinObject.channel))
         Memory.store_64(channel + ChannelObject.element, element)
         if capacity > 0:
             size = Memory.load_i64(element + TypeDescription.size)

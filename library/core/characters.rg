@@ -2,8 +2,8 @@
 # as well.
 
 extend Runtime:
-    # The byte offset of a character, or of the end. The last answer is kept in the text, so that a walk
-    # through it does not begin anew for each character.
+    # The byte offset of a character, or of the end, counted from the nearest place that is known: the
+    # start, the end, or the last answer, which is kept in the text.
     byte_offset(text=int, index=int) -> int:
         size = Memory.load_i64(text + TextObject.size)
         count = Memory.load_i64(text + TextObject.count)
@@ -18,6 +18,9 @@ extend Runtime:
         if index < from_index / 2:
             from_index = 0
             at = data
+        elif count - index < index - from_index:
+            from_index = count
+            at = data + size
         at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
         if size < 0x7fffffff:
             Memory.store_64(text + TextObject.hash, index << 32 | at - data)
@@ -113,6 +116,6 @@ extend Runtime:
         return i32(self.character_at(self.rt_string_data(text)))
 
     rt_char_from_int(value=int, location=int) -> i32:
-        if value < 0 or value > 0x10ffff or value >> 11 == 27:
+        if value < 0 or value > 0x10ffff or self.is_half_of_pair(value):
             self.rt_fail(f"{value} is not a character", location)
         return i32(value)

@@ -112,8 +112,6 @@ PoolObject:
     plain = 32
     first_chunk = 40
     last_chunk = 48
-    loop_chunk = 56
-    chunk_size = 64
     count = 72
     description = 80
     size = 88
@@ -185,44 +183,48 @@ ThreadBlock:
     spare_fibers = 1096
     ended_fiber = 1104
     switches = 1112
-    output = 1120            # a text builder: three words
+    output = 1120  # a text builder: three words
     spare_builder = 1144
     line_output = 1152
-    argument_pointer = 1160
-    first_frame = 1168
-    fresh_next = 1176
-    fresh_end = 1184
-    spare_chunks = 1192
-    failing = 1200
-    c_exit = 1208
-    powers = 1360
-    region_size = 1408
-    output_lost = 1416       # 1 when something that was printed could not be written
+    first_frame = 1160
+    fresh_next = 1168
+    fresh_end = 1176
+    spare_chunks = 1184
+    powers = 1192
+    region_size = 1200
 
     # For threads.
-    number = 1216            # the main thread has 0
-    inbox = 1224
-    dozing = 1232
-    alarm = 1240
-    task_count = 1248
-    returned_blocks = 1256
+    number = 1208  # the main thread has 0
+    inbox = 1216
+    dozing = 1224
+    alarm = 1232
+    task_count = 1240
+    returned_blocks = 1248
 
     # Only the main thread's block has these.
-    threads = 1264           # the table of all blocks
-    thread_count = 1272
-    hopeless_count = 1280
-    jobs_lock = 1288
-    first_job = 1296
-    last_job = 1304
-    next_home = 1312
-    channel_lock = 1320
-    output_lock = 1328
-    shared_output = 1336     # a text builder
-    input = 1368
-    input_place = 1376
-    input_end = 1384
-    input_lock = 1392
-    doze_lock = 1400
+    argument_pointer = 1256
+    failing = 1264
+    c_exit = 1272
+    output_lost = 1280  # 1 when something that was printed could not be written
+    threads = 1288  # the table of all blocks
+    thread_count = 1296
+    hopeless_count = 1304
+    jobs_lock = 1312
+    first_job = 1320
+    last_job = 1328
+    next_home = 1336
+    channel_lock = 1344
+    output_lock = 1352
+    shared_output = 1360  # a text builder
+    input = 1384
+    input_place = 1392
+    input_end = 1400
+    input_lock = 1408
+    doze_lock = 1416
+
+    # For a message when there is no memory.
+    call_site = 1424  # a `CallSite`
+    last_message = 1472  # 512 bytes
 
     known_cells = 2000
     program_thread = 2008

@@ -14,19 +14,36 @@ extend Runtime:
         Memory.copy_memory(Memory.load_i64(list + ListObject.data), self.rt_string_data(text), size)
         return list
 
+    # There are never more units than bytes.
     rt_string_utf16(text=string, description=int) -> int:
-        list = self.rt_list_new(description)
-        for letter in text:
-            character = int(letter)
-            if character < 0x10000:
-                self.push_unit(list, character)
-            else:
-                self.push_unit(list, 0xd7c0 + (character >> 10))
-                self.push_unit(list, 0xdc00 + (character & 0x3ff))
+        list = self.rt_list_new_sized(description, self.rt_string_byte_length(text))
+        data = Memory.load_i64(list + ListObject.data)
+        at = data
+        for character in text:
+            at = self.write_units(at, int(character))
+        Memory.store_64(list + ListObject.count, (at - data) / 2)
         return list
 
-    push_unit(list=int, unit=int):
-        Memory.store_16(self.add_element(list), unit)
+    # Writes a character in one or two units of UTF-16 and gives the address behind it.
+    write_units(place=int, character=int) -> int:
+        if character < 0x10000:
+            Memory.store_16(place, character)
+            return place + 2
+        Memory.store_16(place, 0xd7c0 + (character >> 10))
+        Memory.store_16(place + 2, 0xdc00 + (character & 0x3ff))
+        return place + 4
+
+    # The character at `at`. A unit that belongs to a pair but stands alone is given as it is.
+    character_of_units(at=int, end=int) -> int:
+        unit = Memory.load_u16(at)
+        if unit >> 10 == 54 and at + 2 < end:
+            second = Memory.load_u16(at + 2)
+            if second >> 10 == 55:
+                return (unit - 0xd7c0 << 10) + second - 0xdc00
+        return unit
+
+    is_half_of_pair(unit=int) -> bool:
+        return unit >> 11 == 27
 
     rt_string_from_utf8(bytes=int, start=int, end=int, result=int) -> bool:
         count = Memory.load_i64(bytes + ListObject.count)
@@ -51,7 +68,7 @@ extend Runtime:
                 return 0
         character = self.character_at(at)
         if size == 3:
-            return 3 if character >= 0x800 and character >> 11 != 27 else 0
+            return 3 if character >= 0x800 and not self.is_half_of_pair(character) else 0
         if size == 4:
             return 4 if character >= 0x10000 and character <= 0x10ffff else 0
         return 2
@@ -70,21 +87,36 @@ extend Runtime:
             at += step
         return true
 
+    # A text that comes from outside. Each byte that belongs to no character becomes U+FFFD.
+    text_from_outside(start=int, size=int) -> int:
+        if self.is_utf8(start, size):
+            return self.text_from_bytes(start, size)
+        builder = self.open_builder()
+        at = start
+        end = start + size
+        while at < end:
+            step = self.valid_size(at, end)
+            if step == 0:
+                self.append_character(builder, 0xfffd)
+                at += 1
+            else:
+                self.append_bytes(builder, at, step)
+                at += step
+        return self.take_text_object(builder)
+
     rt_string_from_utf16(units=int, start=int, end=int, result=int) -> bool:
         count = Memory.load_i64(units + ListObject.count)
-        at = clamp(start, 0, count)
-        last = clamp(end, at, count)
+        first = clamp(start, 0, count)
         data = Memory.load_i64(units + ListObject.data)
+        at = data + first * 2
+        last = data + clamp(end, first, count) * 2
         builder = self.open_builder()
         while at < last:
-            unit = Memory.load_u16(data + at * 2)
-            at += 1
-            if unit >> 10 == 54 and at < last and Memory.load_u16(data + at * 2) >> 10 == 55:
-                unit = (unit - 0xd7c0 << 10) + Memory.load_u16(data + at * 2) - 0xdc00
-                at += 1
-            if unit >> 11 == 27:
+            character = self.character_of_units(at, last)
+            if self.is_half_of_pair(character):
                 self.close_builder(builder)
                 return false
-            self.append_character(builder, unit)
+            self.append_character(builder, character)
+            at += 2 if character < 0x10000 else 4
         Memory.store_64(result, self.take_text_object(builder))
         return true

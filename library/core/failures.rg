@@ -9,15 +9,20 @@ extend Runtime:
         self.append_text(builder, message)
         self.end_failure(builder)
 
+    # One thread reports its failure; others that fail meanwhile give it time. A second failure on the
+    # way ends the program at once.
     begin_failure():
-        failing = Machine.runtime_block() + ThreadBlock.failing
-        if Memory.load_i64(failing) != 0:
+        thread = Machine.runtime_block()
+        failing = self.main_block() + ThreadBlock.failing
+        if not self.claim_word(failing, thread):
+            when comptime.extra_pass:
+                if Memory.load_i64(failing) != thread:
+                    self.sleep_thread(1000000)
             self.end_process(101)
-        Memory.store_64(failing, 1)
         self.flush_output()
 
     end_failure(builder=int):
-        self.append_byte(builder, 10)
+        self.append_letter(builder, char("\n"))
         self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
         self.end_process(101)
 

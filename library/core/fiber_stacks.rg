@@ -44,6 +44,15 @@ elif not comptime.is_web:
         end_stack(fiber=int):
             pass
 
+        # The stack that the system gave the thread, used down to `pointer`. Its last 64 KiB are kept for
+        # the report of an overflow. Until the limit is set, last of all, every check passes.
+        use_stack(block=int, low=int, high=int, pointer=int):
+            Memory.store_64(block + ThreadBlock.main_stack_low, low)
+            Memory.store_64(block + ThreadBlock.main_stack_high, high)
+            Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
+            Memory.store_64(block + ThreadBlock.system_stack_top, pointer - 512 & -16)
+            Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+
         # Who leaves the system stack keeps the frames there: the free part begins below them.
         switch_stacks(fiber=int, next=int):
             thread = Machine.runtime_block()

@@ -9,10 +9,8 @@ Fiber:
     argument = 32
     owner = 40
     exiting = 48
-    wake_time = 56
     first_segment = 64
     waits_for = 72
-    result = 80
     region_low = 88
     region_high = 96
     save_top = 104
@@ -23,7 +21,6 @@ Fiber:
     next_owned = 144
     previous_owned = 152
     thread = 160
-    saved_system_top = 168
     size = 192
 
 FiberState:

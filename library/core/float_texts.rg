@@ -38,7 +38,7 @@ extend Runtime:
             self.append_text(builder, "nan")
             return true
         if Machine.float_bits(value) < 0:
-            self.append_byte(builder, 45)
+            self.append_letter(builder, char("-"))
         if value == 0.0:
             self.append_text(builder, "0.0")
         elif value - value != 0.0:
@@ -112,7 +112,7 @@ extend Runtime:
         exponent = scale + count - 1
         if exponent < -4 or exponent >= 16:
             self.append_with_point(builder, digits, count, 1)
-            self.append_byte(builder, 101)
+            self.append_letter(builder, char("e"))
             self.append_number(builder, exponent)
         elif exponent < 0:
             self.append_text(builder, "0.")
@@ -133,10 +133,10 @@ extend Runtime:
             place = self.extend_builder(builder, count + 1)
             self.write_digits(place + count + 1, digits, count)
             Memory.move_memory(place, place + 1, before)
-            Memory.store_8(place + before, 46)
+            Memory.store_8(place + before, int(char(".")))
 
     append_zeros(builder=int, count=int):
-        Memory.fill_memory(self.extend_builder(builder, count), 48, count)
+        Memory.fill_memory(self.extend_builder(builder, count), int(char("0")), count)
 
 # The powers of ten with 128 bits each, the highest of them 1, the last rounded up. Each is made when
 # a number first needs it.

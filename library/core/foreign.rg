@@ -1,10 +1,6 @@
 # What calls of foreign functions need: buffers that end with the call, texts in the form of C, and
 # callbacks.
 
-ForeignBuffer:
-    next = 0
-    header_size = 8
-
 extend Runtime:
     # Buffers lie behind a word that links those of one call; the token is the first link.
     rt_foreign_begin() -> int:
@@ -45,14 +41,8 @@ extend Runtime:
         if value := text:
             buffer = self.rt_foreign_buffer(self.rt_string_byte_length(value) * 2)
             at = buffer
-            for letter in value:
-                character = int(letter)
-                if character >= 0x10000:
-                    Memory.store_16(at, 0xd7c0 + (character >> 10))
-                    at += 2
-                    character = 0xdc00 + (character & 0x3ff)
-                Memory.store_16(at, character)
-                at += 2
+            for character in value:
+                at = self.write_units(at, int(character))
             return buffer
         return 0
 
@@ -64,31 +54,20 @@ extend Runtime:
     rt_string_from_c(start=int, plain=bool) -> null(string):
         if start == 0:
             return self.text_for_nothing(plain)
-        builder = self.open_builder()
-        end = start + self.c_length(start)
-        at = start
-        while at < end:
-            size = self.valid_size(at, end)
-            if size == 0:
-                self.append_character(builder, 0xfffd)
-                at += 1
-            else:
-                self.append_bytes(builder, at, size)
-                at += size
-        return self.take_text(builder)
+        return Machine.text_at(self.text_from_outside(start, self.c_length(start)))
 
     rt_string_from_c_wide(start=int, plain=bool) -> null(string):
         if start == 0:
             return self.text_for_nothing(plain)
+        end = start
+        while Memory.load_u16(end) != 0:
+            end += 2
         builder = self.open_builder()
         at = start
-        while Memory.load_u16(at) != 0:
-            unit = Memory.load_u16(at)
-            at += 2
-            if unit >> 10 == 54 and Memory.load_u16(at) >> 10 == 55:
-                unit = (unit - 0xd7c0 << 10) + Memory.load_u16(at) - 0xdc00
-                at += 2
-            self.append_character(builder, 0xfffd if unit >> 11 == 27 else unit)
+        while at < end:
+            character = self.character_of_units(at, end)
+            self.append_character(builder, 0xfffd if self.is_half_of_pair(character) else character)
+            at += 2 if character < 0x10000 else 4
         return self.take_text(builder)
 
     # A null pointer is the empty text where a text must be.
@@ -115,7 +94,7 @@ extend Runtime:
             slot += 1
         if slot == Callback.slots:
             self.rt_fail("too many callbacks of one type", location)
-        description = Machine.static_name_address(3)
+        description = Machine.static_name_address(BuiltinObject.registration)
         registration = Memory.load_i64(holder)
         if registration == 0:
             registration = self.rt_object_alloc(Callback.size, description)

@@ -15,12 +15,12 @@ when comptime.architecture == "x64":
         read_directory = 217
         current_directory = 79
         read_link = 267
+        make_link = 266
         make_pipe = 293
         make_event = 290
         clone = 56
         execute = 59
         wait_process = 61
-        exit = 60
         exit_group = 231
         map_memory = 9
         unmap_memory = 11
@@ -45,12 +45,10 @@ when comptime.architecture == "x64":
         send = 44
         receive = 45
         poll = 271
-        set_thread_place = 218
         processor_mask = 204
 
     OpenFlag:
         directory_only = 0x10000
-        no_follow = 0x20000
         large_file = 0x0
 elif comptime.architecture == "arm64":
     KernelCall:
@@ -65,12 +63,12 @@ elif comptime.architecture == "arm64":
         read_directory = 61
         current_directory = 17
         read_link = 78
+        make_link = 36
         make_pipe = 59
         make_event = 19
         clone = 220
         execute = 221
         wait_process = 260
-        exit = 93
         exit_group = 94
         map_memory = 222
         unmap_memory = 215
@@ -95,12 +93,10 @@ elif comptime.architecture == "arm64":
         send = 206
         receive = 207
         poll = 73
-        set_thread_place = 96
         processor_mask = 123
 
     OpenFlag:
         directory_only = 0x4000
-        no_follow = 0x8000
         large_file = 0x0
 else:
     KernelCall:
@@ -115,12 +111,12 @@ else:
         read_directory = 220
         current_directory = 183
         read_link = 305
+        make_link = 304
         make_pipe = 331
         make_event = 328
         clone = 120
         execute = 11
         wait_process = 114
-        exit = 1
         exit_group = 252
         map_memory = 192
         unmap_memory = 91
@@ -145,10 +141,8 @@ else:
         send = 369
         receive = 371
         poll = 414
-        set_thread_place = 258
         processor_mask = 242
 
     OpenFlag:
         directory_only = 0x10000
-        no_follow = 0x20000
         large_file = 0x8000

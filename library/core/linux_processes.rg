@@ -8,29 +8,33 @@ extend RuntimeServices:
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()
-        if length(parts) == 0 or length(parts[0]) == 0:
+        if length(parts) == 0 or parts[0] == "":
             return -1
-        candidates = self.program_candidates(parts[0])
         arguments = self.word_addresses(parts)
         pipe = Runtime.rt_memory_alloc(8)
-        if Kernel.call_2(KernelCall.make_pipe, pipe, 0x80000) != 0:
-            return -1
-        process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
-        if process == 0:
-            for path in candidates:
-                Kernel.call_3(KernelCall.execute, Runtime.rt_string_data(path), arguments, self.environment())
-            Kernel.call_3(KernelCall.write, Memory.load_u32(pipe + 4), pipe, 1)
-            Runtime.end_process(127)
-        Kernel.call_1(KernelCall.close, Memory.load_u32(pipe + 4))
-        failed = process < 0
         result = -1
-        if not failed:
-            failed = self.read_byte(Memory.load_u32(pipe), pipe + 4)
-            result = self.wait_for_process(process)
-        Kernel.call_1(KernelCall.close, Memory.load_u32(pipe))
+        if Kernel.call_2(KernelCall.make_pipe, pipe, 0x80000) == 0:
+            result = self.run_program(self.program_candidates(parts[0]), arguments, Memory.load_u32(pipe), Memory.load_u32(pipe + 4))
         Runtime.rt_memory_free(pipe)
         Runtime.rt_memory_free(arguments)
-        return -1 if failed else result
+        return result
+
+    # Reads from one end of the pipe what the copy writes to the other. Closes both.
+    run_program(paths=[string], arguments=0, reader=0, writer=0) -> int:
+        process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
+        if process == 0:
+            for path in paths:
+                Kernel.call_3(KernelCall.execute, Runtime.rt_string_data(path), arguments, self.environment())
+            Kernel.call_3(KernelCall.write, writer, arguments, 1)
+            Kernel.call_1(KernelCall.exit_group, 127)
+        Kernel.call_1(KernelCall.close, writer)
+        result = -1
+        if process > 0:
+            has_failed = self.reads_byte(reader)
+            code = self.wait_for_process(process)
+            result = -1 if has_failed else code
+        Kernel.call_1(KernelCall.close, reader)
+        return result
 
     # A bare name is looked for in the directories of PATH.
     program_candidates(program=string) -> [string]:
@@ -41,10 +45,11 @@ extend RuntimeServices:
             candidates.push(f"{directory}/{program}" if directory != "" else program)
         return candidates
 
-    read_byte(handle=int, place=int) -> bool:
-        size = Kernel.call_3(KernelCall.read, handle, place, 1)
-        while size == -4:
-            size = Kernel.call_3(KernelCall.read, handle, place, 1)
+    # False at the end of what comes.
+    reads_byte(handle=int) -> bool:
+        place = Runtime.rt_memory_alloc(8)
+        size = self.read_bytes(handle, place, 1)
+        Runtime.rt_memory_free(place)
         return size == 1
 
     wait_for_process(process=int) -> int:

@@ -130,6 +130,14 @@ extend RuntimeServices:
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
+    # A new file that the same people may use as the other one.
+    file_create_like(path=string, other=string) -> int:
+        status = Runtime.rt_memory_alloc(256)
+        result = Runtime.read_status(other, 0, status)
+        mode = Memory.load_u16(status + 28) & 0x1ff
+        Runtime.rt_memory_free(status)
+        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode) if result == 0 else result)
+
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
 
@@ -159,11 +167,14 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # -18 when the target lies on another volume.
+    # -18 when the target lies on another volume. Some volumes cannot themselves see to it that the
+    # target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
         source = Runtime.rt_string_data(path)
         destination = Runtime.rt_string_data(target)
         result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        if result == -22 and not replace:
+            return -2 if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
         return result if result == -18 else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
@@ -172,15 +183,24 @@ extend RuntimeServices:
         result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
         return Runtime.service_result(result)
 
-    # 0 for a directory that is no link, 1 for anything else that exists.
+    # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
         result = Runtime.service_result(Runtime.read_status(path, 0x100, status))
-        is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
+        mode = Memory.load_u16(status + 28)
         Runtime.rt_memory_free(status)
-        return result if result != 0 or is_directory else 1
+        return self.kind_of_mode(mode) if result == 0 else result
 
-    # Adds the names in a directory, in the order of the system.
+    copy_link(path=string, target=string) -> int:
+        buffer = Runtime.rt_memory_alloc(4097)
+        result = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data(path), buffer, 4096)
+        if result >= 0:
+            Memory.store_8(buffer + result, 0)
+            result = Kernel.call_3(KernelCall.make_link, buffer, -100, Runtime.rt_string_data(target))
+        Runtime.rt_memory_free(buffer)
+        return Runtime.service_result(result)
+
+    # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:
         handle = Runtime.open_path(path, OpenFlag.directory_only, 0)
         if handle < 0:
@@ -190,7 +210,7 @@ extend RuntimeServices:
         while size > 0:
             at = buffer
             while at < buffer + size:
-                name = Runtime.rt_string_from_c(at + 19, true).or_default("")
+                name = Runtime.raw_text(at + 19)
                 if name != "." and name != "..":
                     names.push(name)
                 at += Memory.load_u16(at + 16)
@@ -219,10 +239,12 @@ extend RuntimeServices:
 
     # Address of the first environment entry: it stands behind the arguments and a zero.
     environment() -> int:
-        start = Memory.load_i64(Machine.runtime_block() + ThreadBlock.argument_pointer)
+        start = Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer)
         return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
 
     environment_variable(name=string) -> null(string):
+        if not self.is_variable_name(name):
+            return null
         size = Runtime.rt_string_byte_length(name)
         at = self.environment()
         entry = Runtime.load_pointer(at)
@@ -246,6 +268,6 @@ extend RuntimeServices:
 
 extend Runtime:
     starts_with_name(entry=int, name=string, size=int) -> bool:
-        if size == 0 or self.c_length(entry) <= size or Memory.load_u8(entry + size) != 61:
+        if self.c_length(entry) <= size or Memory.load_u8(entry + size) != int(char("=")):
             return false
         return self.same_bytes(entry, self.rt_string_data(name), size)

@@ -3,8 +3,7 @@ when comptime.is_linux and not comptime.virtual_machine
 # How the kernel hands over to a program, and how the program ends.
 
 extend Runtime:
-    # Arguments and environment may fill a quarter of the stack above the argument pointer. The
-    # last 64 KiB are kept for the report of an overflow. Checks pass until the limit is set.
+    # Arguments and environment may fill a quarter of the stack above the argument pointer.
     set_stack_bounds(block=int, arguments=int):
         limits = block + ThreadBlock.spare_builder
         size = 0x800000
@@ -15,17 +14,13 @@ extend Runtime:
         Memory.store_64(limits, 0)
         Memory.store_64(limits + 8, 0)
         low = arguments - (size >> 2) * 3
-        Memory.store_64(block + ThreadBlock.main_stack_low, low)
-        Memory.store_64(block + ThreadBlock.main_stack_high, arguments)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
-        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+        self.use_stack(block, low, arguments, Machine.stack_pointer())
 
     program_arguments(text_description=int, arguments=int) -> int:
         list = self.rt_list_new(text_description)
         for i in range(1, self.load_pointer(arguments)):
             start = self.load_pointer(arguments + (i + 1) * self.pointer_size())
-            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+            self.rt_list_push8(list, self.text_from_outside(start, self.c_length(start)))
         return list
 
     # For programs that use the C library: its own exit writes what it still holds.

@@ -5,7 +5,7 @@ extend Runtime:
     rt_list_new(element=int) -> int:
         list = self.take_block(ListObject.size)
         Memory.store_64(list, 1)
-        Memory.store_64(list + Object.description, Machine.static_name_address(1))
+        Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
         Memory.store_64(list + ListObject.element, element)
         self.clear_words(list + ListObject.count, list + ListObject.size)
         return list
@@ -213,7 +213,7 @@ extend Runtime:
 
     rt_list_init_inline(list=int, element=int, capacity=int):
         Memory.store_64(list, 0x4000000000000000)
-        Memory.store_64(list + Object.description, Machine.static_name_address(1))
+        Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
         Memory.store_64(list + ListObject.element, element)
         self.clear_words(list + ListObject.count, list + ListObject.size)
         self.rt_list_reserve(list, capacity)

@@ -21,9 +21,9 @@ extend Runtime:
         name = self.file_name(file)
         if name != 0:
             self.append_bytes(builder, name, self.c_length(name))
-            self.append_byte(builder, 58)
+            self.append_letter(builder, char(":"))
             self.append_unsigned(builder, line)
-            self.append_byte(builder, 58)
+            self.append_letter(builder, char(":"))
             self.append_unsigned(builder, column)
             self.append_text(builder, ": ")
 
@@ -36,9 +36,10 @@ extend Runtime:
 
     # Walks up to the first call in a file that is not part of the library.
     append_caller_position(builder=int):
+        thread = Machine.runtime_block()
         frame = Machine.frame_pointer()
-        last = Memory.load_i64(Machine.runtime_block() + ThreadBlock.first_frame)
-        site = self.rt_memory_alloc(CallSite.size)
+        last = Memory.load_i64(thread + ThreadBlock.first_frame)
+        site = thread + ThreadBlock.call_site
         steps = 0
         while frame != 0 and frame != last and steps < 1000000:
             if self.find_call_site(self.return_address(frame), site) and self.leave_library(site):
@@ -58,9 +59,10 @@ extend Runtime:
             self.read_caller(site)
         return true
 
+    # Their names begin with "<lib>".
     is_library_file(file=int) -> bool:
         name = self.file_name(file)
-        return name == 0 or Memory.load_u8(name) == 60
+        return name == 0 or Memory.load_u8(name) == int(char("<"))
 
     # Finds the call site that returns to `address`; false when the table has none.
     find_call_site(address=int, site=int) -> bool:

@@ -27,10 +27,16 @@ extend Runtime:
     program_arguments(text_description=int, arguments=int) -> int:
         list = self.rt_list_new(text_description)
         for i in range(1, Host.argument_count()):
-            text = self.new_text(Host.argument(i))
-            Host.take_text(Memory.load_i64(text + TextObject.data))
-            self.rt_list_push8(list, self.finish_text(text))
+            self.rt_list_push8(list, self.take_host_text(Host.argument(i)))
         return list
+
+    # The text that the host keeps ready after a call with a text result.
+    take_host_text(size=int) -> int:
+        buffer = self.rt_memory_alloc(size)
+        Host.take_text(buffer)
+        text = self.text_from_outside(buffer, size)
+        self.rt_memory_free(buffer)
+        return text
 
     # Programs in the virtual machine have no C library.
     rt_elf_start(exit=int):

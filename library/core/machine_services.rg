@@ -64,13 +64,10 @@ extend Runtime:
     request_is_ready(requests=int, index=int) -> bool:
         return Memory.load_i64(requests + index * 16 + 8) & 2 != 0
 
-    # The text that the host keeps ready after a call with a text result.
     host_text(size=int) -> null(string):
         if size < 0:
             return null
-        text = self.new_text(size)
-        Host.take_text(Memory.load_i64(text + TextObject.data))
-        return Machine.text_at(self.finish_text(text))
+        return Machine.text_at(self.take_host_text(size))
 
 extend RuntimeServices:
     # Why something failed that the host only calls a failure.
@@ -111,7 +108,7 @@ extend RuntimeServices:
             return -5
         if HostServices.create_directory(path) == 1:
             return 0
-        return -2 if HostServices.file_information(path, 0) > 0 else -7
+        return -2 if HostServices.file_information(path, 0) > 0 else self.reason(path)
 
     directory_remove(path=string) -> int:
         if not self.is_path(path):
@@ -123,8 +120,16 @@ extend RuntimeServices:
     delete_tree(path=string) -> int:
         return 0 if HostServices.delete_tree(path) == 0 else self.reason(path)
 
+    # The host puts line feeds between the names, and "//" where a name holds one.
     directory_list(path=string) -> null(string):
-        return Runtime.host_text(HostServices.list_directory(path)) if self.is_path(path) else null
+        if not self.is_path(path):
+            return null
+        if names := Runtime.host_text(HostServices.list_directory(path)):
+            list = names if names == "" else names + "\n"
+            list.replace("\n", "\0")
+            list.replace("//", "\n")
+            return list
+        return null
 
     current_directory() -> null(string):
         return Runtime.host_text(HostServices.current_directory())
@@ -133,7 +138,7 @@ extend RuntimeServices:
         return Runtime.host_text(HostServices.executable_path())
 
     environment_variable(name=string) -> null(string):
-        return Runtime.host_text(HostServices.environment_variable(name)) if self.is_path(name) else null
+        return Runtime.host_text(HostServices.environment_variable(name)) if self.is_variable_name(name) else null
 
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:

@@ -22,23 +22,18 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     find_function(library=word, name=word) -> word = "dlsym"
 
 extend Runtime:
-    # The last 64 KiB of the stack are kept for the report of an overflow.
     set_stack_bounds(block=int, arguments=int):
         thread = System.this_thread()
         high = System.stack_end(thread)
         low = high - System.stack_size(thread)
-        Memory.store_64(block + ThreadBlock.main_stack_low, low)
-        Memory.store_64(block + ThreadBlock.main_stack_high, high)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
-        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+        self.use_stack(block, low, high, Machine.stack_pointer())
 
     program_arguments(text_description=int, arguments=int) -> int:
         list = self.rt_list_new(text_description)
         words = Memory.load_i64(System.arguments())
         for i in range(1, Memory.load_i32(System.argument_count())):
             start = Memory.load_i64(words + i * 8)
-            self.rt_list_push8(list, self.text_from_bytes(start, self.c_length(start)))
+            self.rt_list_push8(list, self.text_from_outside(start, self.c_length(start)))
         return list
 
     end_process(code=int):

@@ -14,6 +14,8 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     delete(path=string) -> i32 = "unlink"
     move(path=string, target=string) -> i32 = "rename"
     move_new(path=string, target=string, flags=u32) -> i32 = "renamex_np"
+    read_link(path=string, buffer=word, size=word) -> word = "readlink"
+    make_link(text=word, path=string) -> i32 = "symlink"
     create_directory(path=string, mode=u32) -> i32 = "mkdir"
     remove_directory(path=string) -> i32 = "rmdir"
     close_directory(directory=word) -> i32 = "closedir"
@@ -90,6 +92,14 @@ extend RuntimeServices:
         handle = self.open_as(path, "wx")
         return self.file_close(handle) if handle >= 0 else handle
 
+    # A new file that the same people may use as the other one.
+    file_create_like(path=string, other=string) -> int:
+        status = Runtime.rt_memory_alloc(144)
+        result = self.result_code(Records.status(other, status))
+        mode = Memory.load_u16(status + 4) & 0x1ff
+        Runtime.rt_memory_free(status)
+        return self.result_code(Files.create(path, u32(mode))) if result == 0 else result
+
     file_delete(path=string) -> int:
         return self.result_code(Files.delete(path)) if self.is_path(path) else -5
 
@@ -119,22 +129,32 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # 0 for a directory that is no link, 1 for anything else that exists.
+    # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(144)
         result = self.result_code(Records.link_status(path, status))
-        is_directory = Memory.load_u16(status + 4) & 0xf000 == 0x4000
+        mode = Memory.load_u16(status + 4)
         Runtime.rt_memory_free(status)
-        return result if result != 0 or is_directory else 1
+        return self.kind_of_mode(mode) if result == 0 else result
 
-    # Adds the names in a directory, in the order of the system.
+    copy_link(path=string, target=string) -> int:
+        buffer = Runtime.rt_memory_alloc(4097)
+        size = Files.read_link(path, buffer, 4096)
+        result = i32(-1)
+        if size >= 0:
+            Memory.store_8(buffer + size, 0)
+            result = Files.make_link(buffer, target)
+        Runtime.rt_memory_free(buffer)
+        return self.result_code(result)
+
+    # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:
         directory = Records.open_directory(path)
         if directory == 0:
             return self.system_reason()
         entry = Records.next_entry(directory)
         while entry != 0:
-            name = Runtime.rt_string_from_c(entry + 21, true).or_default("")
+            name = Runtime.raw_text(entry + 21)
             if name != "." and name != "..":
                 names.push(name)
             entry = Records.next_entry(directory)
@@ -161,7 +181,7 @@ extend RuntimeServices:
         return result
 
     environment_variable(name=string) -> null(string):
-        return Files.variable(name) if self.is_path(name) else null
+        return Files.variable(name) if self.is_variable_name(name) else null
 
     random_bytes(bytes=[u8]) -> bool:
         Files.random(Machine.list_data(bytes), length(bytes))

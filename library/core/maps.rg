@@ -7,7 +7,7 @@ extend Runtime:
     rt_map_new(key=int, value=int) -> int:
         map = self.take_block(MapObject.size)
         Memory.store_64(map, 1)
-        Memory.store_64(map + Object.description, Machine.static_name_address(2))
+        Memory.store_64(map + Object.description, Machine.static_name_address(BuiltinObject.map))
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)

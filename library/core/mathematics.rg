@@ -149,7 +149,7 @@ extend Runtime:
             return base + exponent
         odd = self.is_odd(exponent)
         size = abs(base)
-        if size == 0.0 or not self.is_finite(size) or not self.is_finite(exponent):
+        if size == 0.0 or not self.is_finite(size) or abs(exponent) > 1e30:
             result = self.extreme_power(size, exponent)
             return -result if odd and Machine.float_bits(base) < 0 else result
         if base < 0.0 and floor(exponent) != exponent:
@@ -162,7 +162,7 @@ extend Runtime:
             result = self.exponential(power)
         return -result if odd and base < 0.0 else result
 
-    # The power of 0, of infinity, or with an infinite exponent; `size` is not negative.
+    # The power of 0, of infinity, or with a huge exponent; `size` is not negative.
     extreme_power(size=float, exponent=float) -> float:
         if size == 1.0:
             return 1.0
@@ -276,7 +276,7 @@ extend Runtime:
         value = 0
         for i in range(6):
             digit = Memory.load_u8(at + i)
-            value = value << 4 | (digit - 48 if digit < 58 else digit - 87)
+            value = value << 4 | (digit - int(char("0")) if digit <= int(char("9")) else digit - int(char("a")) + 10)
         return value
 
     rt_math_atan2(y=float, x=float) -> float:

@@ -10,7 +10,7 @@ extend Runtime:
     # Gives the address behind the number.
     write_number(place=int, value=int, negative=bool) -> int:
         if negative:
-            Memory.store_8(place, 45)
+            Memory.store_8(place, int(char("-")))
             return self.write_number(place + 1, -value, false)
         count = self.digit_count(value)
         self.write_digits(place + count, value, count)
@@ -45,7 +45,7 @@ extend Runtime:
         if value < 0:
             rest = self.unsigned_tenth(value)
             at -= 1
-            Memory.store_8(at, 48 + value - rest * 10)
+            Memory.store_8(at, int(char("0")) + value - rest * 10)
         while at - start >= 2:
             next = rest / 100
             pair = rest - next * 100
@@ -54,17 +54,18 @@ extend Runtime:
             Memory.store_16(at, 0x3030 + tens + (pair - tens * 10 << 8))
             rest = next
         if at > start:
-            Memory.store_8(start, 48 + rest % 10)
+            Memory.store_8(start, int(char("0")) + rest % 10)
 
+    # The result has the sign of the divisor, also when it is zero.
     rt_float_mod(left=float, right=float) -> float:
-        if right == 0.0 or left - left != 0.0 or right != right:
-            return (left - left) / (right - right)
-        if right - right != 0.0:
-            return left if left == 0.0 or (left < 0.0) == (right < 0.0) else right
-        rest = self.float_remainder(abs(left), abs(right))
-        if left < 0.0:
-            rest = -rest
-        return rest + right if rest != 0.0 and (rest < 0.0) != (right < 0.0) else rest
+        if right == 0.0 or right != right or not self.is_finite(left):
+            return Machine.float_from_bits(0x7ff8000000000000)
+        rest = abs(left)
+        if self.is_finite(right):
+            rest = self.float_remainder(rest, abs(right))
+        if rest != 0.0 and (left < 0.0) != (right < 0.0):
+            rest = abs(right) - rest
+        return -rest if right < 0.0 else rest
 
     # The exact remainder of positive numbers: the divisor is doubled up to the dividend, then taken
     # away on the way back.

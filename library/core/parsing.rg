@@ -40,12 +40,12 @@ extend Runtime:
         number.valid = self.at_digit(parser)
         while self.at_digit(parser):
             number.take(self.next_digit(parser), false)
-        if number.valid and self.at_byte(parser, 46):
+        if number.valid and self.at_letter(parser, char(".")):
             self.skip_byte(parser)
             number.valid = self.at_digit(parser)
             while self.at_digit(parser):
                 number.take(self.next_digit(parser), true)
-        if number.valid and (self.at_byte(parser, 101) or self.at_byte(parser, 69)):
+        if number.valid and (self.at_letter(parser, char("e")) or self.at_letter(parser, char("E"))):
             self.skip_byte(parser)
             negative = self.parse_sign(parser)
             number.valid = self.at_digit(parser)
@@ -87,8 +87,8 @@ extend Runtime:
         scale = exponent
         behind_point = false
         rest = 0
-        while self.at_digit(parser) or self.at_byte(parser, 46):
-            if self.at_byte(parser, 46):
+        while self.at_digit(parser) or self.at_letter(parser, char(".")):
+            if self.at_letter(parser, char(".")):
                 self.skip_byte(parser)
                 behind_point = true
             else:
@@ -178,9 +178,9 @@ extend Runtime:
         self.rt_memory_free(parser)
         return complete
 
-    at_byte(parser=int, byte=int) -> bool:
+    at_letter(parser=int, letter=char) -> bool:
         at = Memory.load_i64(parser)
-        return at < Memory.load_i64(parser + TextParser.end) and Memory.load_u8(at) == byte
+        return at < Memory.load_i64(parser + TextParser.end) and Memory.load_u8(at) == int(letter)
 
     skip_byte(parser=int):
         Memory.store_64(parser, Memory.load_i64(parser) + 1)
@@ -190,20 +190,20 @@ extend Runtime:
         return at < Memory.load_i64(parser + TextParser.end) and self.is_digit(Memory.load_u8(at))
 
     is_digit(byte=int) -> bool:
-        return byte >= 48 and byte <= 57
+        return byte >= int(char("0")) and byte <= int(char("9"))
 
     next_digit(parser=int) -> int:
         at = Memory.load_i64(parser)
-        digit = Memory.load_u8(at) - 48
+        digit = Memory.load_u8(at) - int(char("0"))
         self.skip_byte(parser)
-        if self.at_byte(parser, 95) and self.is_digit(Memory.load_u8(at + 2)):
+        if self.at_letter(parser, char("_")) and self.is_digit(Memory.load_u8(at + 2)):
             self.skip_byte(parser)
         return digit
 
     # True for a minus sign.
     parse_sign(parser=int) -> bool:
-        negative = self.at_byte(parser, 45)
-        if negative or self.at_byte(parser, 43):
+        negative = self.at_letter(parser, char("-"))
+        if negative or self.at_letter(parser, char("+")):
             self.skip_byte(parser)
         return negative
 

@@ -86,8 +86,7 @@ extend Runtime:
             chunk = Memory.load_i64(place)
         return 0
 
-    # Ends the storage of an object in a chunk, and the chunk's use after its last object. The last
-    # chunk of a pool, and the one in which a loop may stand, stay where they are.
+    # Ends the storage of an object in a chunk, and the chunk's use after its last object.
     free_pool_slot(object=int):
         chunk = Memory.load_i64(object + PoolSlot.chunk)
         self.next_generation(object)
@@ -96,14 +95,12 @@ extend Runtime:
         pool = Memory.load_i64(chunk + PoolChunk.pool)
         if living == 0 and pool == 0:
             self.spare_chunk(chunk)
-        elif living == 0 and chunk != Memory.load_i64(pool + PoolObject.loop_chunk):
+        elif living == 0 and chunk != Memory.load_i64(pool + PoolObject.last_chunk):
             self.unlink_chunk(pool, chunk)
 
     unlink_chunk(pool=int, chunk=int):
         next = Memory.load_i64(chunk + PoolChunk.next)
         previous = Memory.load_i64(chunk + PoolChunk.previous)
-        if next == 0:
-            return
         Memory.store_64(next + PoolChunk.previous, previous)
         Memory.store_64(previous + PoolChunk.next if previous != 0 else pool + PoolObject.first_chunk, next)
         self.spare_chunk(chunk)
@@ -130,7 +127,8 @@ extend Runtime:
         Memory.store_64(pool + PoolObject.count, Memory.load_i64(pool + PoolObject.count) - 1)
         self.rt_release(object)
 
-    # The object behind the cursor, which may have ended meanwhile: its slot still tells the chunk.
+    # The object behind the one at the cursor. A loop holds that one, and thereby the chunk, until it has
+    # the next.
     rt_pool_next(pool=int, cursor=int) -> int:
         chunk = Memory.load_i64(pool + PoolObject.first_chunk)
         index = 0
@@ -142,13 +140,11 @@ extend Runtime:
             while index < Memory.load_i64(chunk + PoolChunk.used):
                 object = self.slot_of_chunk(chunk, index)
                 if Memory.load_u32(object + Object.block_class) & PoolSlot.held != 0:
-                    Memory.store_64(pool + PoolObject.loop_chunk, chunk)
                     self.rt_retain(object)
                     return object
                 index += 1
             chunk = Memory.load_i64(chunk + PoolChunk.next)
             index = 0
-        Memory.store_64(pool + PoolObject.loop_chunk, 0)
         return 0
 
     # Objects that others still hold live on in their chunk.

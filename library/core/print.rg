@@ -6,12 +6,12 @@ extend Runtime:
         return Machine.runtime_block() + ThreadBlock.output
 
     rt_print_separator():
-        self.append_byte(self.output_builder(), 32)
+        self.append_letter(self.output_builder(), char(" "))
 
     rt_print_line_end():
         output = self.output_builder()
-        self.append_byte(output, 10)
-        self.end_line(output)
+        self.append_letter(output, char("\n"))
+        self.end_piece(output, self.lines_are_awaited())
 
     rt_print_string(text=string):
         object = Machine.text_address(text)
@@ -55,15 +55,12 @@ extend Runtime:
         return Memory.load_i64(known) == 2
 
 when comptime.extra_pass:
-    # Lines of all threads come together in one text, each in one piece.
+    # The lines of all threads come together in one text, each in one piece.
     extend Runtime:
-        end_line(output=int):
-            self.join_output(output, self.lines_are_awaited())
-
         flush_output():
-            self.join_output(self.output_builder(), true)
+            self.end_piece(self.output_builder(), true)
 
-        join_output(output=int, write=bool):
+        end_piece(output=int, write=bool):
             first = self.main_block()
             shared = first + ThreadBlock.shared_output
             self.lock(first + ThreadBlock.output_lock)
@@ -74,12 +71,12 @@ when comptime.extra_pass:
             self.unlock(first + ThreadBlock.output_lock)
 else:
     extend Runtime:
-        end_line(output=int):
-            if Memory.load_i64(output + TextBuilder.length) > 0x8000 or self.lines_are_awaited():
-                self.write_output(output)
-
         flush_output():
             self.write_output(self.output_builder())
+
+        end_piece(output=int, write=bool):
+            if write or Memory.load_i64(output + TextBuilder.length) > 0x8000:
+                self.write_output(output)
 
 extend Runtime:
     write_output(output=int):

@@ -6,6 +6,9 @@ extend RuntimeServices:
     is_path(path=string) -> bool:
         return not (char("\0") in path) and length(path) > 0
 
+    is_variable_name(name=string) -> bool:
+        return self.is_path(name) and not ("=" in name)
+
     output_flush():
         Runtime.flush_output()
 
@@ -36,11 +39,17 @@ extend RuntimeServices:
     # What goes to the output keeps its place among what was printed.
     write_part(handle=int, address=int, size=int) -> int:
         if handle == 1:
-            Runtime.append_bytes(Runtime.output_builder(), address, size)
+            output = Runtime.output_builder()
+            Runtime.append_bytes(output, address, size)
+            Runtime.end_piece(output, false)
             return size
         if handle == 2:
             Runtime.flush_output()
         return size if Runtime.write_bytes(handle, address, size) else -7
+
+    # Bytes that come from outside, as a text.
+    text_of_bytes(bytes=[u8]) -> string:
+        return Machine.text_at(Runtime.text_from_outside(Machine.list_data(bytes), length(bytes)))
 
     # Makes room for `limit` more bytes behind those of the list, and gives its address.
     room_in_list(bytes=[u8], limit=0) -> int:
@@ -109,6 +118,7 @@ extend RuntimeServices:
         return at - clamp(start, 0, length(bytes))
 
     socket_close(socket=int):
+        Runtime.end_waits_for(socket)
         Runtime.close_socket(socket)
 
 # Standard input comes in large pieces, of which each reader takes what it wants.
@@ -162,6 +172,6 @@ extend RuntimeServices:
     line_size(waiting=int) -> int:
         start = Memory.load_i64(Runtime.main_block() + ThreadBlock.input_place)
         for i in range(waiting):
-            if Memory.load_u8(start + i) == 10:
+            if Memory.load_u8(start + i) == int(char("\n")):
                 return i + 1
         return waiting

@@ -30,11 +30,35 @@ extend Runtime:
             return start if start <= last else -1
         first = Memory.load_u8(wanted)
         at = start
+        misses = 0
         while at <= last:
-            if Memory.load_u8(data + at) == first and self.same_bytes(data + at, wanted, size):
-                return at
+            if Memory.load_u8(data + at) == first:
+                if self.same_bytes(data + at, wanted, size):
+                    return at
+                misses += 1
+                if misses * size > (at - start) * 16 + 4096:
+                    place = self.find_by_sum(data + at, data + last, wanted, size)
+                    return place - data if place != 0 else -1
             at += 1
         return -1
+
+    # For texts that resemble a long part in many places. The sum of the bytes, each times another power
+    # of a factor, follows from that of the place before, and only where it is right are the bytes
+    # compared. Gives the first place from `start` to `last`, or 0.
+    find_by_sum(start=int, last=int, wanted=int, size=int) -> int:
+        factor = 0x5851f42d4c957f2d
+        power = 1
+        sum = 0
+        wanted_sum = 0
+        for i in range(size):
+            power *= factor
+            sum = sum * factor + Memory.load_u8(start + i)
+            wanted_sum = wanted_sum * factor + Memory.load_u8(wanted + i)
+        at = start
+        while at < last and (sum != wanted_sum or not self.same_bytes(at, wanted, size)):
+            sum = sum * factor + Memory.load_u8(at + size) - Memory.load_u8(at) * power
+            at += 1
+        return at if self.same_bytes(at, wanted, size) else 0
 
     rt_string_split(text=string, separator=string, description=int, location=int) -> int:
         list = self.rt_list_new(description)
@@ -67,8 +91,9 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.part_of_text(object, from_byte, to_byte))
 
+    # The blank, and the characters from the tab to the return.
     is_space(byte=int) -> bool:
-        return byte == 32 or byte >= 9 and byte <= 13
+        return byte == int(char(" ")) or byte >= int(char("\t")) and byte <= int(char("\r"))
 
     rt_string_trim(text=string) -> string:
         data = self.rt_string_data(text)
@@ -81,10 +106,10 @@ extend Runtime:
         return Machine.text_at(self.part_of_text(Machine.text_address(text), start, end))
 
     rt_string_to_upper(text=string) -> string:
-        return self.change_case(text, 97)
+        return self.change_case(text, int(char("a")))
 
     rt_string_to_lower(text=string) -> string:
-        return self.change_case(text, 65)
+        return self.change_case(text, int(char("A")))
 
     # Changes the case of the 26 letters from `first` on.
     change_case(text=string, first=int) -> string:

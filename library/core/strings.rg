@@ -13,7 +13,7 @@ extend Runtime:
             text = self.take_block(TextObject.inline_text)
             Memory.store_64(text + TextObject.data, self.new_text_buffer(size))
         Memory.store_64(text, 1)
-        Memory.store_64(text + Object.description, Machine.static_name_address(0))
+        Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
         Memory.store_64(text + TextObject.size, size)
         Memory.store_64(text + TextObject.hash, 0)
         Memory.store_64(text + TextObject.frozen, 0)

@@ -49,8 +49,9 @@ extend Runtime:
         Memory.store_64(builder, self.resize_block(Memory.load_i64(builder), length, capacity))
         Memory.store_64(builder + TextBuilder.capacity, capacity)
 
-    append_byte(builder=int, byte=int):
-        Memory.store_8(self.extend_builder(builder, 1), byte)
+    # For ASCII, where the byte is the character.
+    append_letter(builder=int, letter=char):
+        Memory.store_8(self.extend_builder(builder, 1), int(letter))
 
     append_bytes(builder=int, start=int, count=int):
         Memory.copy_memory(self.extend_builder(builder, count), start, count)
@@ -64,30 +65,31 @@ extend Runtime:
         self.write_character(self.extend_builder(builder, self.encoded_size(character)), character)
 
     # One character of a quoted text: what cannot be seen is written as an escape.
-    append_quoted(builder=int, character=int):
-        escape = 0
-        if character == 34 or character == 92:
-            escape = character
-        elif character == 10:
-            escape = 110
-        elif character == 13:
-            escape = 114
-        elif character == 9:
-            escape = 116
-        elif character == 0:
-            escape = 48
-        if escape != 0:
-            self.append_byte(builder, 92)
-            self.append_byte(builder, escape)
-        elif character < 32 or character == 127:
-            self.append_text(builder, "\\u{")
-            if character > 15:
-                self.append_byte(builder, 48 + (character >> 4))
-            digit = character & 15
-            self.append_byte(builder, 48 + digit if digit < 10 else 55 + digit)
-            self.append_byte(builder, 125)
-        else:
-            self.append_character(builder, character)
+    append_quoted(builder=int, character=char):
+        match character:
+            case char("\""), char("\\"):
+                self.append_letter(builder, char("\\"))
+                self.append_letter(builder, character)
+            case char("\n"):
+                self.append_text(builder, "\\n")
+            case char("\r"):
+                self.append_text(builder, "\\r")
+            case char("\t"):
+                self.append_text(builder, "\\t")
+            case char("\0"):
+                self.append_text(builder, "\\0")
+            case _:
+                number = int(character)
+                if number < 32 or number == 127:
+                    self.append_text(builder, f"\\u{{{self.short_hexadecimal(number)}}}")
+                else:
+                    self.append_character(builder, number)
+
+    # One or two digits.
+    short_hexadecimal(number=int) -> string:
+        digits = "0123456789ABCDEF"
+        last = digits.slice(number & 15, (number & 15) + 1)
+        return last if number < 16 else digits.slice(number >> 4, (number >> 4) + 1) + last
 
     holds_text(builder=int) -> bool:
         return Memory.load_i64(builder + TextBuilder.length) > 0
@@ -102,18 +104,18 @@ extend Runtime:
         if not self.holds_text(builder):
             self.append_text(builder, text)
         else:
-            self.append_byte(builder, 34)
+            self.append_letter(builder, char("\""))
             for character in text:
-                self.append_quoted(builder, int(character))
-            self.append_byte(builder, 34)
+                self.append_quoted(builder, character)
+            self.append_letter(builder, char("\""))
 
     rt_text_char(builder=int, character=char):
         if not self.holds_text(builder):
             self.append_character(builder, int(character))
         else:
-            self.append_byte(builder, 34)
-            self.append_quoted(builder, int(character))
-            self.append_byte(builder, 34)
+            self.append_letter(builder, char("\""))
+            self.append_quoted(builder, character)
+            self.append_letter(builder, char("\""))
 
     rt_text_int(builder=int, value=int):
         self.append_number(builder, value)
@@ -139,7 +141,7 @@ extend Runtime:
         else:
             description = Memory.load_i64(object + Object.description)
             name = Memory.load_i64(description + RecordDescription.name)
-            self.append_byte(builder, 38)
+            self.append_letter(builder, char("&"))
             self.append_bytes(builder, name, self.c_length(name))
 
     rt_text_list(builder=int, list=int):
@@ -150,17 +152,17 @@ extend Runtime:
     rt_text_array(builder=int, element=int, first=int, count=int):
         text = Memory.load_i64(element + TypeDescription.text)
         size = Memory.load_i64(element + TypeDescription.size)
-        self.append_byte(builder, 91)
+        self.append_letter(builder, char("["))
         for i in range(count):
             if i > 0:
                 self.append_text(builder, ", ")
             Machine.call_function_2(text, builder, first + i * size)
-        self.append_byte(builder, 93)
+        self.append_letter(builder, char("]"))
 
     rt_text_map(builder=int, map=int):
         key_text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)
         value_text = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.text)
-        self.append_byte(builder, 91)
+        self.append_letter(builder, char("["))
         written = false
         position = 0
         while position < Memory.load_i64(map + MapObject.bound):
@@ -173,8 +175,8 @@ extend Runtime:
                 Machine.call_function_2(value_text, builder, self.rt_map_entry_value(map, position))
             position += 1
         if not written:
-            self.append_byte(builder, 58)
-        self.append_byte(builder, 93)
+            self.append_letter(builder, char(":"))
+        self.append_letter(builder, char("]"))
 
     rt_string_from_value(description=int, value=int) -> string:
         builder = self.open_builder()

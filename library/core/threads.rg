@@ -45,11 +45,7 @@ extend Runtime:
         Memory.store_64(block + ThreadBlock.foreign_threads, Memory.load_i64(first + ThreadBlock.foreign_threads))
         Memory.store_64(block + ThreadBlock.main_hook, Memory.load_i64(first + ThreadBlock.main_hook))
         if size > 0:
-            Memory.store_64(block + ThreadBlock.main_stack_low, stack)
-            Memory.store_64(block + ThreadBlock.main_stack_high, block)
-            Memory.store_64(block + ThreadBlock.system_stack_limit, stack + 0x10000)
-            Memory.store_64(block + ThreadBlock.system_stack_top, block - 0x1000)
-            Memory.store_64(block + ThreadBlock.stack_limit, stack + 0x10000)
+            self.use_stack(block, stack, block, block - 0xe00)
         return block
 
     rt_thread_main(block=int):

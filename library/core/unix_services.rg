@@ -2,53 +2,92 @@ when comptime.is_unix and not comptime.virtual_machine
 
 # Services that Linux and macOS share.
 
+# What a path itself names, whether or not that leads to something else.
+PathKind:
+    directory = 0
+    file = 1
+    link = 2
+    other = 3
+
 extend RuntimeServices:
-    # A file that goes to another volume is copied, and only then deleted.
+    # From the kind and the rights of an entry as the system puts them together.
+    kind_of_mode(mode=int) -> int:
+        match mode & 0xf000:
+            case 0x4000:
+                return PathKind.directory
+            case 0x8000:
+                return PathKind.file
+            case 0xa000:
+                return PathKind.link
+            case _:
+                return PathKind.other
+
+    # What goes to another volume is copied beside the target, then takes its place, and only then is
+    # deleted.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
             return -5
         result = self.rename_path(path, target, replace)
         if result != -18:
             return result
-        if not replace and self.path_information(target, 0) > 0:
-            return -2
-        copied = self.copy_file(path, target)
-        return self.file_delete(path) if copied == 0 else copied
+        copy = f"{target}.{Runtime.monotonic_time()}"
+        result = self.copy_tree(path, copy)
+        if result == 0:
+            result = self.rename_path(copy, target, replace)
+        if result != 0:
+            self.delete_tree(copy)
+            return result
+        return self.delete_tree(path)
+
+    # A directory is copied with all that is in it, a link as a link.
+    copy_tree(path=string, target=string) -> int:
+        kind = self.tree_kind(path)
+        match kind:
+            case PathKind.file:
+                return self.copy_file(path, target)
+            case PathKind.link:
+                return self.copy_link(path, target)
+            case PathKind.other:
+                return -7
+        if kind < 0:
+            return kind
+        names = [string]
+        result = self.directory_create(target)
+        if result == 0:
+            result = self.read_names(path, names)
+        for name in names:
+            if result == 0:
+                result = self.copy_tree(f"{path}/{name}", f"{target}/{name}")
+        return result
 
     copy_file(path=string, target=string) -> int:
         source = self.file_open(path, 0)
         if source < 0:
             return source
-        copy = self.file_open(target, 1)
+        copy = self.file_create_like(target, path)
         if copy < 0:
             self.file_close(source)
             return copy
         bytes = [u8]
         size = self.file_read(source, bytes, 0x10000)
-        result = size
         while size > 0:
             written = self.file_write(copy, bytes, 0, size)
             bytes.clear()
             size = self.file_read(source, bytes, 0x10000) if written >= 0 else written
-            result = size
         self.file_close(source)
         closed = self.file_close(copy)
-        if result == 0:
-            result = closed
-        if result != 0:
-            self.file_delete(target)
-        return result
+        return size if size != 0 else closed
 
-    # Links are deleted, never followed.
+    # Links are deleted, never followed. What somebody else has deleted meanwhile is no failure.
     delete_tree(path=string) -> int:
         kind = self.tree_kind(path)
-        if kind != 0:
-            return self.file_delete(path) if kind == 1 else kind
+        if kind != PathKind.directory:
+            return self.file_delete(path) if kind > 0 else kind
         names = [string]
         result = self.read_names(path, names)
         for name in names:
             part = self.delete_tree(f"{path}/{name}")
-            if part != 0:
+            if part != 0 and part != -1:
                 result = part
         return result if result != 0 else self.directory_remove(path)
 
@@ -56,12 +95,11 @@ extend RuntimeServices:
         names = [string]
         if not self.is_path(path) or self.read_names(path, names) != 0:
             return null
-        names.sort()
-        text = ""
+        list = ""
         for name in names:
-            text += name
-            text += "/\n" if self.path_information(f"{path}/{name}", 0) == 2 else "\n"
-        return text.slice(0, length(text) - 1)
+            list += Runtime.clean_text(name)
+            list += "/\0" if self.path_information(f"{path}/{name}", 0) == 2 else "\0"
+        return list
 
     # The array that the system wants; the words live as long as the list.
     word_addresses(words=[string]) -> int:
@@ -76,3 +114,11 @@ extend RuntimeServices:
     # ended it.
     exit_code_of(status=int) -> int:
         return status >> 8 & 255 if status & 127 == 0 else 128 + (status & 127)
+
+extend Runtime:
+    # A name as the system gives it, which need not be UTF-8.
+    raw_text(start=int) -> string:
+        return Machine.text_at(self.text_from_bytes(start, self.c_length(start)))
+
+    clean_text(text=string) -> string:
+        return Machine.text_at(self.text_from_outside(self.rt_string_data(text), self.rt_string_byte_length(text)))

@@ -5,11 +5,15 @@ SocketNote:
     fiber = 8
     socket = 16
     writing = 24
-    ready = 32
+    state = 32
     size = 40
 
+    # Values of the state, which begins with 0.
+    ready = 1
+    closed = 2
+
 extend Runtime:
-    # False when the task must end before the socket is ready.
+    # False when the task must end before the socket is ready, and when somebody closes the socket.
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
@@ -19,17 +23,34 @@ extend Runtime:
         Memory.store_64(note + SocketNote.fiber, self.current_fiber())
         Memory.store_64(note + SocketNote.socket, socket)
         Memory.store_64(note + SocketNote.writing, 1 if writing else 0)
-        Memory.store_64(note + SocketNote.ready, 0)
+        Memory.store_64(note + SocketNote.state, 0)
         Memory.store_64(waiters, note)
         self.rt_fiber_suspend()
-        ready = Memory.load_i64(note + SocketNote.ready) == 1
-        if not ready:
+        state = Memory.load_i64(note + SocketNote.state)
+        if state == 0:
             place = waiters
             while Memory.load_i64(place) != note:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(note))
         self.rt_memory_free(note)
-        return ready
+        return state == SocketNote.ready
+
+    # For a socket that is about to be closed: the next one may get its number.
+    end_waits_for(socket=int):
+        place = Machine.runtime_block() + ThreadBlock.socket_waiters
+        note = Memory.load_i64(place)
+        while note != 0:
+            if Memory.load_i64(note + SocketNote.socket) == socket:
+                self.end_wait(place, note, SocketNote.closed)
+            else:
+                place = note
+            note = Memory.load_i64(place)
+
+    # `place` leads to the note in the list.
+    end_wait(place=int, note=int, state=int):
+        Memory.store_64(place, Memory.load_i64(note))
+        Memory.store_64(note + SocketNote.state, state)
+        self.wake_waiting(Memory.load_i64(note + SocketNote.fiber))
 
     # Waits at most so many microseconds, or without end when the number is negative. Other threads
     # end the wait with the alarm.
@@ -65,8 +86,6 @@ extend Runtime:
         for i in range(count):
             note = Memory.load_i64(place)
             if self.request_is_ready(requests, i):
-                Memory.store_64(place, Memory.load_i64(note))
-                Memory.store_64(note + SocketNote.ready, 1)
-                self.wake_waiting(Memory.load_i64(note + SocketNote.fiber))
+                self.end_wait(place, note, SocketNote.ready)
             else:
                 place = note

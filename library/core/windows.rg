@@ -36,7 +36,6 @@ foreign Platform("intrinsic"):
     call_5(function=int, a=int, b=int, c=int, d=int, e=int) -> int = "call_platform_5"
 
 extend Runtime:
-    # The last 64 KiB of the stack are kept for the report of an overflow.
     set_stack_bounds(block=int, arguments=int):
         limits = block + ThreadBlock.spare_builder
         Kernel.stack_limits(limits, limits + 8)
@@ -44,11 +43,7 @@ extend Runtime:
         high = self.load_pointer(limits + 8)
         Memory.store_64(limits, 0)
         Memory.store_64(limits + 8, 0)
-        Memory.store_64(block + ThreadBlock.main_stack_low, low)
-        Memory.store_64(block + ThreadBlock.main_stack_high, high)
-        Memory.store_64(block + ThreadBlock.system_stack_limit, low + 0x10000)
-        Memory.store_64(block + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
-        Memory.store_64(block + ThreadBlock.stack_limit, low + 0x10000)
+        self.use_stack(block, low, high, Machine.stack_pointer())
 
     # Texts go to the console as UTF-8.
     program_arguments(text_description=int, arguments=int) -> int:

@@ -133,12 +133,11 @@ extend RuntimeServices:
         names = [string]
         if not self.is_path(path) or self.read_names(path, names) != 0:
             return null
-        names.sort()
-        text = ""
+        list = ""
         for name in names:
-            text += "\n" if text != "" else ""
-            text += name.slice(0, length(name) - 1) if name.ends_with("?") else name
-        return text
+            list += name.slice(0, length(name) - 1) if name.ends_with("?") else name
+            list += "\0"
+        return list
 
     # Links are deleted, never followed.
     delete_tree(path=string) -> int:
@@ -185,7 +184,7 @@ extend RuntimeServices:
         return result
 
     environment_variable(name=string) -> null(string):
-        if not self.is_path(name):
+        if not self.is_variable_name(name):
             return null
         size = int(Files.variable(name, 0, 0))
         if size == 0:

@@ -1,8 +1,9 @@
-# Input and output of the program as text.
+# Input and output of the program as text. Bytes of the input that are not UTF-8 are read as U+FFFD.
 
 foreign Services("runtime"):
     file_read(handle=int, bytes=[u8], limit=int) -> int
     input_line(bytes=[u8]) -> int
+    text_of_bytes(bytes=[u8]) -> string
     file_write_text(handle=int, text=string) -> int
     output_flush()
     output_is_terminal() -> bool
@@ -17,22 +18,13 @@ Console:
             bytes.pop()
             if length(bytes) > 0 and bytes[length(bytes) - 1] == 13:
                 bytes.pop()
-        return self.text_of(bytes)
+        return Services.text_of_bytes(bytes)
 
     read_all() -> string:
         bytes = [u8]
         while Services.file_read(0, bytes, 65536) > 0:
             pass
-        return self.text_of(bytes)
-
-    # Input that is not UTF-8 is read byte for byte.
-    text_of(bytes=[u8]) -> string:
-        if text := bytes.decode():
-            return text
-        text = ""
-        for byte in bytes:
-            text += to_text(char(int(byte)))
-        return text
+        return Services.text_of_bytes(bytes)
 
     write(text=string):
         Services.file_write_text(1, text)

@@ -57,7 +57,7 @@ Date:
         return f"{date} {self.padded(self.hour, 2)}:{self.padded(self.minute, 2)}:{self.padded(self.second, 2)}"
 
     padded(number=int, width=int) -> string:
-        text = to_text(number)
+        text = to_text(abs(number))
         while length(text) < width:
             text = "0" + text
-        return text
+        return "-" + text if number < 0 else text

@@ -1,5 +1,7 @@
 #include "analysis/call_graph.h"
 
+#include <algorithm>
+
 #include "model/type_queries.h"
 
 namespace rung {
@@ -24,9 +26,6 @@ void addDependencyEdge(CallGraphState& state, int32_t item, int32_t target,
 int32_t itemOf(const CallGraphState& state, Id<NestedBody> body) {
   return state.context.functions.size() + body.index;
 }
-int32_t itemOf(const CallGraphState& state, Id<Declaration> record) {
-  return state.context.functions.size() + state.context.nestedBodies.size() + record.index;
-}
 
 /// The library function behind a function of a "runtime" block.
 Id<Function> findRuntimeService(const CallGraphState& state, Id<Function> function) {
@@ -47,13 +46,27 @@ void addForeignCall(CallGraphState& state, int32_t item, Id<Function> function,
   }
 }
 
-/// Who makes an object calls `init`, which begins with the defaults of the fields.
+/// What runs when an object is made: `init`, which begins with the defaults of the fields, or the
+/// defaults alone.
+int32_t constructionItem(const CallGraphState& state, Id<Declaration> record) {
+  Id<Function> constructor = state.context.declarations[record].constructor;
+  if (constructor) return constructor.index;
+  return state.context.functions.size() + state.context.nestedBodies.size() + record.index;
+}
+
 void addConstructionEdge(CallGraphState& state, int32_t item, Id<Declaration> record,
                          SourceLocation location) {
-  if (!record) return;
-  Id<Function> constructor = state.context.declarations[record].constructor;
-  int32_t target = constructor ? constructor.index : itemOf(state, record);
-  addDependencyEdge(state, item, target, location);
+  if (record) addDependencyEdge(state, item, constructionItem(state, record), location);
+}
+
+void addDispatchEdge(CallGraphState& state, int32_t item, Id<Function> function,
+                     SourceLocation location) {
+  if (!state.implementations.contains(function)) {
+    for (Id<Function> method : interfaceImplementations(state, function)) {
+      state.items[size_t(method.index)].dispatchers.push_back(function);
+    }
+  }
+  addDependencyEdge(state, item, function.index, location);
 }
 
 void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
@@ -67,10 +80,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
       }
       return;
     case NodeResolution::InterfaceCall:
-      for (Id<Function> function : interfaceImplementations(state, info.function)) {
-        addDependencyEdge(state, item, function.index, location);
-      }
-      return;
+      return addDispatchEdge(state, item, info.function, location);
     case NodeResolution::ConstructorCall:
       return addConstructionEdge(state, item, info.declaration, location);
     case NodeResolution::BuiltinFunction:
@@ -126,11 +136,7 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
         break;
       case NodeKind::WordCallStmt:
         if (!node.childA) break;
-        if (Id<Function> event = context.nodeInfo[node.childA].function) {
-          for (Id<NestedBody> handler : context.functions[event].handlers) {
-            addDependencyEdge(state, item, itemOf(state, handler), node.location);
-          }
-        }
+        addDependencyEdge(state, item, context.nodeInfo[node.childA].function.index, node.location);
         break;
       default: break;
     }
@@ -176,36 +182,79 @@ void scanBodies(CallGraphState& state) {
   }
   for (Id<Declaration> record : context.declarations.ids()) {
     if (!isRecord(context, record)) continue;
-    Id<Function> constructor = context.declarations[record].constructor;
-    int32_t item = constructor ? constructor.index : itemOf(state, record);
+    int32_t item = constructionItem(state, record);
     for (Id<Member> member : context.declarations[record].members) {
       scanItemBody(state, item, context.members[member].node);
     }
   }
-  for (Id<NestedBody> body : context.nestedBodies.ids()) {
-    scanItemBody(state, itemOf(state, body), nodeChildB(context, context.nestedBodies[body].node));
+  for (Id<NestedBody> id : context.nestedBodies.ids()) {
+    const NestedBody& body = context.nestedBodies[id];
+    int32_t item = itemOf(state, id);
+    if (body.event) state.items[size_t(item)].dispatchers.push_back(body.event);
+    scanItemBody(state, item, nodeChildB(context, body.node));
   }
 }
 
+struct CallOfItem {
+  int32_t caller = -1;
+  int32_t position = 0;  // among the caller's targets
+  SourceLocation location{};
+};
+
 /// Marks the callers of marked items, the nearest first.
 void propagate(CallGraphState& state) {
-  std::vector<std::vector<std::pair<int32_t, SourceLocation>>> callers(state.items.size());
+  std::vector<std::vector<CallOfItem>> calls(state.items.size());
   std::vector<int32_t> queue;
   for (size_t i = 0; i < state.items.size(); i++) {
+    int32_t position = 0;
     for (auto [target, location] : state.items[i].targets) {
-      callers[size_t(target)].push_back({int32_t(i), location});
+      calls[size_t(target)].push_back({int32_t(i), position++, location});
     }
     if (state.items[i].isMarked) queue.push_back(int32_t(i));
   }
   for (size_t next = 0; next < queue.size(); next++) {
-    for (auto [caller, location] : callers[size_t(queue[next])]) {
-      CallGraphItem& item = state.items[size_t(caller)];
+    std::vector<CallOfItem> found = std::move(calls[size_t(queue[next])]);
+    for (Id<Function> dispatcher : state.items[size_t(queue[next])].dispatchers) {
+      // All who call it are marked now; the next that answers it finds nobody.
+      std::vector<CallOfItem> others = std::move(calls[size_t(dispatcher.index)]);
+      found.insert(found.end(), others.begin(), others.end());
+    }
+    std::sort(found.begin(), found.end(), [](const CallOfItem& a, const CallOfItem& b) {
+      return std::pair(a.caller, a.position) < std::pair(b.caller, b.position);
+    });
+    for (const CallOfItem& call : found) {
+      CallGraphItem& item = state.items[size_t(call.caller)];
       if (std::exchange(item.isMarked, true)) continue;
       item.source = queue[next];
-      item.markLocation = location;
-      queue.push_back(caller);
+      item.markLocation = call.location;
+      queue.push_back(call.caller);
     }
   }
+}
+
+/// Whether a call of the function may wait, also when others answer the call.
+bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
+  if (state.items[size_t(id.index)].isMarked) return true;
+  const Function& function = state.context.functions[id];
+  if (!function.owner) return false;
+  auto isMarked = [&](int32_t item) { return item >= 0 && state.items[size_t(item)].isMarked; };
+  switch (declarationKindOf(state.context, function.owner)) {
+    case DeclarationKind::Interface:
+    case DeclarationKind::Callback:
+      for (Id<Function> method : interfaceImplementations(state, id)) {
+        if (isMarked(method.index)) return true;
+      }
+      return false;
+    case DeclarationKind::ForeignBlock:
+      if (isAwaitingHostFunction(state.context, id)) return true;
+      return state.context.declarations[function.owner].options.tag == runtimeTag &&
+             isMarked(findRuntimeService(state, id).index);
+    default: break;
+  }
+  for (Id<NestedBody> handler : function.handlers) {
+    if (isMarked(itemOf(state, handler))) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -232,30 +281,6 @@ const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
   return *state.implementations.find(function);
 }
 
-bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
-  if (state.items[size_t(id.index)].isMarked) return true;
-  const Function& function = state.context.functions[id];
-  if (!function.owner) return false;
-  auto isMarked = [&](int32_t item) { return item >= 0 && state.items[size_t(item)].isMarked; };
-  switch (declarationKindOf(state.context, function.owner)) {
-    case DeclarationKind::Interface:
-    case DeclarationKind::Callback:
-      for (Id<Function> method : interfaceImplementations(state, id)) {
-        if (isMarked(method.index)) return true;
-      }
-      return false;
-    case DeclarationKind::ForeignBlock:
-      if (isAwaitingHostFunction(state.context, id)) return true;
-      return state.context.declarations[function.owner].options.tag == runtimeTag &&
-             isMarked(findRuntimeService(state, id).index);
-    default: break;
-  }
-  for (Id<NestedBody> handler : function.handlers) {
-    if (isMarked(itemOf(state, handler))) return true;
-  }
-  return false;
-}
-
 void checkCallGraphProperty(CompilationContext& context) {
   CallGraphState state(context);
   state.implementors = findImplementors(context);
@@ -269,6 +294,11 @@ void checkCallGraphProperty(CompilationContext& context) {
   }
   for (Id<NestedBody> body : context.nestedBodies.ids()) {
     context.nestedBodies[body].maySuspend = state.items[size_t(itemOf(state, body))].isMarked;
+  }
+  for (Id<Declaration> record : context.declarations.ids()) {
+    if (!isRecord(context, record)) continue;
+    context.declarations[record].maySuspendWhenMade =
+        state.items[size_t(constructionItem(state, record))].isMarked;
   }
   reportCallGraphViolations(state);
 }

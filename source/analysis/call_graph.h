@@ -13,6 +13,9 @@ namespace rung {
 /// it calls. They stand in this order.
 struct CallGraphItem {
   std::vector<std::pair<int32_t, SourceLocation>> targets;
+  // The functions of interfaces, and the event, whose calls may run this one. Callers point at
+  // those, so that a call costs the same however many answer it.
+  std::vector<Id<Function>> dispatchers;
   bool isMarked = false;  // it may wait
   int32_t source = -1;    // the item that it calls and that may wait; -1: it waits itself
   SourceLocation markLocation{};
@@ -37,7 +40,6 @@ void checkCallGraphProperty(CompilationContext& context);
 
 const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
                                                           Id<Function> function);
-bool isAffectedFunction(CallGraphState& state, Id<Function> function);
 void reportCallGraphViolations(CallGraphState& state);
 /// A function of the host page that waits: its text holds `await`.
 bool isAwaitingHostFunction(const CompilationContext& context, Id<Function> function);

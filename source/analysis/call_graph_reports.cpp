@@ -82,7 +82,7 @@ void checkParallelLoops(CallGraphState& state) {
   for (Id<SyntaxNode> loop : context.perElementCallNodes) {
     Id<SyntaxNode> call = nodeChildB(context, loop);
     Id<Function> function = context.nodeInfo[call].function;
-    if (!function || !isAffectedFunction(state, function)) continue;
+    if (!function || !context.functions[function].maySuspend) continue;
     Id<Diagnostic> error =
         reportError(context.diagnostics, nodeLocation(context, call),
                     joinTexts("a parallel loop cannot call ",

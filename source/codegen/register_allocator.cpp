@@ -8,6 +8,7 @@ namespace {
 
 constexpr int64_t maximumWeight = (int64_t(1) << 40) - 1;
 constexpr int maximumWeightedDepth = 6;
+constexpr int maximumAttempts = 4;  // with guarded registers
 
 /// A value that wants a register, or several that a phi joins. The first of them stands for all.
 struct Candidate {
@@ -18,6 +19,7 @@ struct Candidate {
   int64_t weight = 0;             // how often it is used, loops counted
   bool isFloat = false;
   bool crossesCall = false;
+  bool avoidsGuarded = false;
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
   std::vector<int> separations;  // candidates whose register would cost one
@@ -30,9 +32,9 @@ struct Candidate {
   bool isLiveOut = false;
 };
 
-struct BlockPositions {
-  int start = 0;
-  int end = 0;
+struct Operation {
+  Id<LirNode> node{};
+  int position = 0;
 };
 
 struct AllocationState {
@@ -41,10 +43,12 @@ struct AllocationState {
   const std::vector<Id<LirBlock>>& blocks;
   const FunctionShape& shape;
   const RegisterLists& registers;
-  std::vector<Candidate> candidates;
-  std::vector<BlockPositions> positions;
-  std::vector<int> callPoints;  // doubled positions, odd when last uses are spared
-  std::vector<std::vector<LiveRange>> occupied[2];  // by class and register
+  std::vector<Candidate> candidates{};
+  std::vector<int> callPoints{};  // doubled positions, odd when last uses are spared
+  std::vector<Operation> operations{};
+  // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
+  std::vector<std::vector<int>> clobberPoints{};
+  std::vector<std::vector<LiveRange>> occupied[2]{};  // by class and register
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -204,6 +208,7 @@ void collectRanges(AllocationState& state) {
           mention(candidate);
         });
         if (own != nullptr) own->weight += weight;
+        state.operations.push_back({id, at});
         int callPoint = callPointOf(state.allocator.rules, node, at);
         if (callPoint >= 0) state.callPoints.push_back(callPoint);
       }
@@ -354,6 +359,26 @@ bool fits(const std::vector<LiveRange>& placed, const std::vector<LiveRange>& ra
   return true;
 }
 
+/// Finds anew where operations destroy guarded registers.
+void collectClobberPoints(AllocationState& state) {
+  for (std::vector<int>& points : state.clobberPoints) points.clear();
+  for (auto [node, position] : state.operations) {
+    RegisterClobbers clobbers = state.allocator.clobbers[node];
+    if (clobbers.registers == 0) continue;
+    for (size_t number = 0; number < state.clobberPoints.size(); number++) {
+      if ((clobbers.registers >> number & 1) == 0) continue;
+      state.clobberPoints[number].push_back(position * 2 - !clobbers.late);
+    }
+  }
+}
+
+bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& ranges) {
+  return std::any_of(ranges.begin(), ranges.end(), [&points](const LiveRange& range) {
+    auto point = std::lower_bound(points.begin(), points.end(), range.start * 2);
+    return point != points.end() && *point <= range.end * 2;
+  });
+}
+
 int chooseRegister(AllocationState& state, const Candidate& candidate) {
   const RegisterLists& lists = state.registers;
   const std::vector<int>& saved = candidate.isFloat ? lists.savedFloats : lists.savedIntegers;
@@ -362,9 +387,17 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   auto contains = [](const std::vector<int>& list, int number) {
     return std::find(list.begin(), list.end(), number) != list.end();
   };
+  bool canBeGuarded = !candidate.isFloat && !candidate.crossesCall && !candidate.avoidsGuarded;
+  auto isFree = [&](int number) {
+    return fits(occupied[size_t(number)], candidate.ranges) &&
+           !(contains(lists.guardedIntegers, number) && !candidate.isFloat &&
+             isClobbered(state.clobberPoints[size_t(number)], candidate.ranges));
+  };
   auto isUsable = [&](int number) {
-    bool allowed = contains(saved, number) || (!candidate.crossesCall && contains(scratch, number));
-    return allowed && fits(occupied[size_t(number)], candidate.ranges);
+    bool allowed = contains(saved, number) ||
+                   (!candidate.crossesCall && contains(scratch, number)) ||
+                   (canBeGuarded && contains(lists.guardedIntegers, number));
+    return allowed && isFree(number);
   };
   if (candidate.preferred != noRegister && isUsable(candidate.preferred)) {
     return candidate.preferred;
@@ -383,12 +416,11 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
     });
   };
   for (bool careful : {true, false}) {
-    for (const std::vector<int>* list : {&scratch, &saved}) {
+    for (const std::vector<int>* list : {&lists.guardedIntegers, &scratch, &saved}) {
+      if (list == &lists.guardedIntegers && !canBeGuarded) continue;
       if (list == &scratch && candidate.crossesCall) continue;
       for (int number : *list) {
-        if ((!careful || isSeparate(number)) && fits(occupied[size_t(number)], candidate.ranges)) {
-          return number;
-        }
+        if ((!careful || isSeparate(number)) && isFree(number)) return number;
       }
     }
     if (candidate.separations.empty()) break;
@@ -406,9 +438,13 @@ void placeRanges(std::vector<LiveRange>& placed, const std::vector<LiveRange>& r
 }
 
 void chooseRegisters(AllocationState& state) {
+  for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
+    for (std::vector<LiveRange>& ranges : occupied) ranges.clear();
+  }
   std::vector<std::pair<int64_t, int>> order;
   for (size_t i = 0; i < state.candidates.size(); i++) {
-    const Candidate& candidate = state.candidates[i];
+    Candidate& candidate = state.candidates[i];
+    candidate.result = noRegister;
     if (candidate.root == int(i)) {
       order.emplace_back(maximumWeight - std::min(candidate.weight, maximumWeight), int(i));
     }
@@ -425,10 +461,35 @@ void chooseRegisters(AllocationState& state) {
 size_t registerCount(const RegisterLists& lists) {
   int last = -1;
   for (const std::vector<int>* list :
-       {&lists.savedIntegers, &lists.savedFloats, &lists.scratchIntegers, &lists.scratchFloats}) {
+       {&lists.savedIntegers, &lists.savedFloats, &lists.scratchIntegers, &lists.scratchFloats,
+        &lists.guardedIntegers}) {
     for (int number : *list) last = std::max(last, number);
   }
   return size_t(last) + 1;
+}
+
+std::vector<int> resultOf(AllocationState& state) {
+  std::vector<int> result;
+  for (size_t i = 0; i < state.candidates.size(); i++) {
+    result.push_back(state.candidates[size_t(state.rootOf(int(i)))].result);
+  }
+  return result;
+}
+
+/// Keeps the values that an operation would destroy away from guarded registers. False when there
+/// are none.
+bool avoidConflicts(AllocationState& state) {
+  const std::vector<int>& guarded = state.registers.guardedIntegers;
+  bool found = false;
+  for (Candidate& candidate : state.candidates) {
+    if (candidate.isFloat ||
+        std::find(guarded.begin(), guarded.end(), candidate.result) == guarded.end() ||
+        !isClobbered(state.clobberPoints[size_t(candidate.result)], candidate.ranges)) {
+      continue;
+    }
+    candidate.avoidsGuarded = found = true;
+  }
+  return found;
 }
 
 }  // namespace
@@ -437,6 +498,7 @@ void growRegisterAllocator(RegisterAllocator& allocator) {
   int32_t count = allocator.module.nodes.size();
   allocator.ties.growTo(count, {});
   allocator.preferredRegisters.growTo(count, noRegister);
+  allocator.clobbers.growTo(count, {});
   allocator.candidateIndex.growTo(count, -1);
 }
 
@@ -461,23 +523,29 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
 std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction> function,
                                    const FunctionShape& shape,
                                    const std::vector<Id<LirNode>>& candidates,
-                                   const RegisterLists& registers) {
+                                   const RegisterLists& registers,
+                                   const ClobberUpdate& updateClobbers) {
   if (candidates.empty()) return {};
   const LowIrModule& module = allocator.module;
-  AllocationState state{
-      allocator, module, module.functions[function].blocks, shape, registers, {}, {}, {}, {}};
+  AllocationState state{.allocator = allocator,
+                        .module = module,
+                        .blocks = module.functions[function].blocks,
+                        .shape = shape,
+                        .registers = registers};
   for (Id<LirNode> node : candidates) {
     int index = int(state.candidates.size());
+    bool isFloatClass = !allocator.singleClass && isFloat(module.nodes[node].type);
     allocator.candidateIndex[node] = index;
     state.candidates.push_back(
         {.node = node,
          .root = index,
-         .isFloat = !allocator.singleClass && isFloat(module.nodes[node].type),
-         .preferred = allocator.preferredRegisters[node]});
+         .isFloat = isFloatClass,
+         .preferred = isFloatClass ? noRegister : allocator.preferredRegisters[node]});
   }
   for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
     occupied.resize(registerCount(registers));
   }
+  if (!registers.guardedIntegers.empty()) state.clobberPoints.resize(registerCount(registers));
   for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
       if (Candidate* candidate = state.find(id)) candidate->block = block;
@@ -487,13 +555,19 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   markCrossings(state);
   joinPhis(state);
   collectHints(state);
+  for (Id<LirNode> node : candidates) allocator.candidateIndex[node] = -1;
+  collectClobberPoints(state);
   chooseRegisters(state);
-  std::vector<int> result;
-  for (size_t i = 0; i < candidates.size(); i++) {
-    allocator.candidateIndex[candidates[i]] = -1;
-    result.push_back(state.candidates[size_t(state.rootOf(int(i)))].result);
+  if (registers.guardedIntegers.empty()) return resultOf(state);
+  for (int attempt = 1; attempt < maximumAttempts; attempt++) {
+    updateClobbers(resultOf(state));
+    collectClobberPoints(state);
+    if (!avoidConflicts(state)) return resultOf(state);
+    chooseRegisters(state);
   }
-  return result;
+  for (Candidate& candidate : state.candidates) candidate.avoidsGuarded = true;
+  chooseRegisters(state);
+  return resultOf(state);
 }
 
 }  // namespace rung

@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
+#include <span>
 #include <vector>
 
 #include "lir/control_flow.h"
@@ -16,6 +18,14 @@ struct RegisterLists {
   std::vector<int> savedFloats;
   std::vector<int> scratchIntegers;  // a call destroys them
   std::vector<int> scratchFloats;
+  std::vector<int> guardedIntegers;  // the same, and single operations destroy them, too
+};
+
+/// The guarded registers that an operation destroys, as bits. Its operands are never there, and
+/// with `late` its result neither.
+struct RegisterClobbers {
+  uint32_t registers = 0;
+  bool late = false;
 };
 
 /// What counts as living across a call.
@@ -35,7 +45,7 @@ struct LiveRange {
 constexpr int noRegister = -1;
 
 /// Gives the values of a function registers. A back end first fills `ties` and
-/// `preferredRegisters` for them.
+/// `preferredRegisters` for them, and `clobbers` for the operations when it has guarded registers.
 struct RegisterAllocator {
   const LowIrModule& module;
   CallRules rules{};
@@ -43,6 +53,7 @@ struct RegisterAllocator {
   /// Values that are read wherever this one is used, because its users compute it themselves.
   Column<LirNode, std::array<Id<LirNode>, 2>> ties{};
   Column<LirNode, int8_t> preferredRegisters{};
+  Column<LirNode, RegisterClobbers> clobbers{};
   Column<LirNode, int32_t> candidateIndex{};  // -1 between allocations
 };
 
@@ -58,10 +69,15 @@ struct FunctionShape {
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);
 
-/// A register for each candidate, or `noRegister` when there was none left.
+/// Corrects `clobbers` for a choice of registers: operations on values without one may need more.
+using ClobberUpdate = std::function<void(std::span<const int> choice)>;
+
+/// A register for each candidate, or `noRegister` when there was none left. With guarded registers
+/// the choice is made again until no operation destroys a value that is still needed.
 std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction> function,
                                    const FunctionShape& shape,
                                    const std::vector<Id<LirNode>>& candidates,
-                                   const RegisterLists& registers);
+                                   const RegisterLists& registers,
+                                   const ClobberUpdate& updateClobbers = {});
 
 }  // namespace rung

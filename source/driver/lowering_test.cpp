@@ -30,6 +30,26 @@ TEST_P(LoweringTest, GivesWellFormedIr) {
   }
 }
 
+TEST(LoweringForWeb, MarksEveryCallerOfWhatMayWait) {
+  for (const std::string& path : listTestPrograms()) {
+    SCOPED_TRACE(path);
+    TestProgram test;
+    test.context.target = {.platform = Platform::Web, .architecture = Architecture::Wasm32};
+    if (!test.lower(path)) continue;  // it needs a target with libraries
+    for (const IrFunction& function : test.program.functions) {
+      for (Id<IrBlock> block : function.blocks) {
+        for (Id<IrNode> id : test.program.blocks[block].nodes) {
+          const IrNode& node = test.program.nodes[id];
+          if (node.kind != IrNodeKind::Call) continue;
+          const IrFunction& callee = test.program.functions[{node.target}];
+          EXPECT_TRUE(function.maySuspend || !callee.maySuspend)
+              << function.name.view() << " calls " << callee.name.view();
+        }
+      }
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Handlers, LoweringTest, testing::Bool());
 
 }  // namespace

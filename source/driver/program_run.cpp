@@ -41,6 +41,7 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
     words.insert(words.begin(), path);
     if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
     code = platform::runProcess(words);
+    if (code < 0) printErrorLine(*build.options.sink, joinTexts("cannot start ", path, "\n"));
   }
   platform::deleteTree(directory);
   return code;

@@ -305,8 +305,7 @@ std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<Sy
 
 bool constructorExitCheck(LoweringState& state, Id<Declaration> declaration,
                           SourceLocation location) {
-  Id<Function> constructor = state.context.declarations[declaration].constructor;
-  if (!constructor || !state.context.functions[constructor].maySuspend) return false;
+  if (!state.context.declarations[declaration].maySuspendWhenMade) return false;
   releaseContextReference(state, location);
   return true;
 }

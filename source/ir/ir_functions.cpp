@@ -64,8 +64,8 @@ Id<IrFunction> newConstructor(LoweringState& state, Id<Declaration> id, const Co
   row.resultType = resultType;
   row.isEmittedOnUse = form.kind == IrFunctionKind::Ordinary;
   if (poolType) addIrLocal(state.program, function, poolType, Text(poolName));
+  row.maySuspend = declaration.maySuspendWhenMade;
   if (declaration.constructor) {
-    row.maySuspend = state.context.functions[declaration.constructor].maySuspend;
     addParameters(state, function, declaration.constructor, false);
   }
   closeParameters(state, function);

@@ -156,7 +156,7 @@ struct IrFunction {
   IrFunctionKind kind = IrFunctionKind::Ordinary;
   bool hasReceiver = false;     // local 0 is the object, or the address of a value record
   bool isNestedBody = false;    // made for a nested body or for the calls of a parallel loop
-  bool maySuspend = false;      // it, or the `init` of a constructor, may wait; only the web asks
+  bool maySuspend = false;      // it may let other tasks run; only the web asks
   bool isEmittedOnUse = false;  // every separately compiled unit that calls it has its own copy
   int32_t parameterCount = 0;   // the first locals are the parameters, the receiver included
   Id<Type> resultType{};        // none, or the type without a value: no result

@@ -301,18 +301,22 @@ void lowerPoolLoop(LoweringState& state, Id<SyntaxNode> statement) {
   SourceLocation location = syntax.location;
   Id<Type> type = state.context.types[infoOf(state, syntax.childA).type].first;
   Id<IrLocal> pool = holdLoopValue(state, syntax.childA);
-  // The address of the last object, which may be gone already.
-  Id<IrLocal> cursor = emitZeroConstant(state, internSpecialProcedureType(state.context), location);
+  // The object of the last pass is held until the next one is found: the body may have taken it out
+  // of the pool, whose storage would move on.
+  Id<IrLocal> current = emitZeroConstant(state, nullableType(state, type), location);
+  pushFrame(state, {.kind = IrFrameKind::HeldValue, .held = current});
   LoopBlocks blocks = newLoopBlocks(state, location);
   Id<IrLocal> next = emitOperation(state, BuiltinOperation::PoolNext, nullableType(state, type),
-                                   {pool, cursor}, location);
-  emitBranch(state, emitHasValue(state, next, location), blocks.body, blocks.exit, location);
+                                   {pool, current}, location);
+  emitReleaseIfRefCounted(state, current, location);
+  emitAssign(state, current, next, location);
+  emitBranch(state, emitHasValue(state, current, location), blocks.body, blocks.exit, location);
   state.block = blocks.body;
-  Id<IrLocal> object = emitPayload(state, next, type, location);
-  emitAssign(state, cursor, object, location);
+  Id<IrLocal> object = emitCopy(state, emitPayload(state, current, type, location), location);
   bindLoopVariable(state, infoOf(state, statement).local, object, location);
   lowerLoopBody(state, blocks, syntax.childB, location);
   closeLoop(state, blocks, location);
+  leaveFrame(state, location);
   leaveFrame(state, location);
 }
 

@@ -86,7 +86,7 @@ void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
-  if (unit.target.architecture != Architecture::X64) return {};
+  check(unit.target.architecture == Architecture::X64, "the driver refuses other targets");
   return newX64Target(unit.lir, unit.module, unit.target.platform);
 }
 
@@ -99,23 +99,18 @@ CodegenUnit::CodegenUnit(LowIrModule& program, TargetPair pair)
       codeTarget(newCodeTarget(*this)) {}
 
 std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
-  std::vector<Id<LirFunction>> library;
-  std::vector<Id<LirFunction>> own;
-  for (Id<LirFunction> id : unit.lir.functions.ids()) {
-    const LirFunction& function = unit.lir.functions[id];
-    if (unit.lir.compactCalls && function.blocks.empty()) continue;
-    bool isOwn = unit.lir.compactCalls && isOwnFunction(unit, function.linkName);
-    (isOwn ? own : library).push_back(id);
+  const LowIrModule& lir = unit.lir;
+  std::vector<Id<LirFunction>> order;
+  for (Id<LirFunction> id : lir.functions.ids()) {
+    if (!lir.compactCalls || !lir.functions[id].blocks.empty()) order.push_back(id);
   }
-  if (unit.lir.compactCalls) {
-    auto key = [&](Id<LirFunction> id) {
-      return std::pair(unit.lir.functions[id].linkName.view(), id);
-    };
-    std::ranges::sort(library, {}, key);
-    std::ranges::sort(own, {}, key);
-  }
-  library.insert(library.end(), own.begin(), own.end());
-  return library;
+  if (!lir.compactCalls) return order;
+  auto own = std::ranges::partition(
+      order, [&](Id<LirFunction> id) { return !isOwnFunction(unit, lir.functions[id].linkName); });
+  auto key = [&](Id<LirFunction> id) { return std::pair(lir.functions[id].linkName.view(), id); };
+  std::ranges::sort(order.begin(), own.begin(), {}, key);
+  std::ranges::sort(own, {}, key);
+  return order;
 }
 
 std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
@@ -157,11 +152,6 @@ void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
 }
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
-  if (!unit.codeTarget) {
-    unit.errors.push_back(
-        joinTexts("there is no back end for ", architectureWord(unit.target.architecture), " yet"));
-    return;
-  }
   compileFunctions(unit);
   for (Id<LirGlobal> global : orderGlobals(unit)) {
     if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
@@ -171,11 +161,6 @@ void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
 
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
   if (!unit.errors.empty()) return {};
-  if (unit.target.platform != Platform::Linux && unit.target.platform != Platform::Android) {
-    unit.errors.push_back(
-        joinTexts("programs for ", platformWord(unit.target.platform), " cannot be written yet"));
-    return {};
-  }
   ElfWriter writer{.lir = unit.lir,
                    .module = unit.module,
                    .machine = unit.codeTarget->elfMachine(),

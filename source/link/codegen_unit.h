@@ -18,10 +18,10 @@ struct CodegenUnit {
   LowIrModule& lir;  // back ends add routines and constants
   TargetPair target;
   ObjectModule module;
-  std::unique_ptr<CodeTarget> codeTarget;  // null: the architecture has no back end
-  std::vector<std::string> errors;         // of the back end and the linker
-  std::vector<std::string> ownModules;     // of the main package; their functions come last
-  int64_t codeOffset = 0;                  // of the code in the image, once that is written
+  std::unique_ptr<CodeTarget> codeTarget;
+  std::vector<std::string> errors;      // of the back end and the linker
+  std::vector<std::string> ownModules;  // of the main package; their functions come last
+  int64_t codeOffset = 0;               // of the code in the image, once that is written
 };
 
 /// Compiles all functions, places the data, and links.

@@ -87,27 +87,18 @@ ElfStrings appendStrings(ElfWriter& writer) {
   return strings;
 }
 
-void appendSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section) {
-  appendLittleEndian(bytes, name, 4);
-  if (!width.is64()) appendLittleEndian(bytes, 0, 8);
-  appendLittleEndian(bytes, info, 1);
-  appendLittleEndian(bytes, 0, 1);
-  appendLittleEndian(bytes, section, 2);
-  if (width.is64()) appendLittleEndian(bytes, 0, 16);
-}
-
 void appendSymbols(ElfWriter& writer, const ElfStrings& strings) {
   Bytes& bytes = writer.module.readOnlyData;
   writer.tables.symbols = padToAlignment(bytes, 8);
   writer.tables.symbolCount = int64_t(strings.symbols.size()) + 1;
-  appendSymbol(bytes, writer.width, 0, 0, 0);
+  appendElfSymbol(bytes, writer.width, 0, 0, 0);
   size_t next = 0;
   for (const LirExternal& external : writer.lir.externals) {
     uint8_t info = external.weak ? weakFunction : globalFunction;
-    appendSymbol(bytes, writer.width, strings.symbols[next++], info, 0);
+    appendElfSymbol(bytes, writer.width, strings.symbols[next++], info, 0);
   }
   for (; next < strings.symbols.size(); next++) {
-    appendSymbol(bytes, writer.width, strings.symbols[next], globalFunction, 1);
+    appendElfSymbol(bytes, writer.width, strings.symbols[next], globalFunction, 1);
   }
 }
 
@@ -133,33 +124,16 @@ void appendHashTable(ElfWriter& writer) {
   writer.tables.hashSize = int64_t(bytes.size()) - writer.tables.hash;
 }
 
-void appendRelocation(ElfWriter& writer, int64_t symbol, int64_t type) {
-  Bytes& bytes = writer.module.readOnlyData;
-  appendLittleEndian(bytes, 0, writer.width.wordSize());
-  if (writer.width.is64()) {
-    appendLittleEndian(bytes, symbol << 32 | type, 8);
-    appendLittleEndian(bytes, 0, 8);
-  } else {
-    appendLittleEndian(bytes, symbol << 8 | type, 4);
-  }
-}
-
 void appendRelocations(ElfWriter& writer) {
   Bytes& bytes = writer.module.readOnlyData;
   writer.tables.relocations = padToAlignment(bytes, 8);
   for (int64_t i = 0; i < writer.lir.externals.size(); i++) {
-    appendRelocation(writer, i + 1, importType(writer.machine));
+    appendElfRelocation(bytes, writer.width, 0, i + 1, importType(writer.machine));
   }
   for (size_t i = 0; i < writer.tables.movingAddresses.size(); i++) {
-    appendRelocation(writer, 0, movingAddressType(writer.machine));
+    appendElfRelocation(bytes, writer.width, 0, 0, movingAddressType(writer.machine));
   }
   writer.tables.relocationsSize = int64_t(bytes.size()) - writer.tables.relocations;
-}
-
-bool hasCodeRelocations(const ElfDynamicTables& tables) {
-  return std::ranges::any_of(tables.movingAddresses, [](const auto& address) {
-    return address.section == SectionKind::Code;
-  });
 }
 
 void listEntries(ElfWriter& writer, const ElfStrings& strings) {
@@ -179,7 +153,7 @@ void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   add(is64 ? RelocationsWithAddendSize : RelocationsSize, tables.relocationsSize);
   add(is64 ? RelocationWithAddendSize : RelocationSize, writer.width.relocationSize());
   add(BindNow, 0);
-  bool changesCode = hasCodeRelocations(tables);
+  bool changesCode = movesAddressesIn(tables, SectionKind::Code);
   if (changesCode) add(TextRelocations, 0);
   add(Flags, changesCode ? bindNowFlag | textRelocationsFlag : bindNowFlag);
   if (!writer.isSharedObject) add(Debug, 0);

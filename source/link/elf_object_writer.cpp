@@ -87,34 +87,17 @@ struct ElfObject {
 
   int64_t addSymbol(std::string_view name, int64_t value, uint8_t info, int64_t section) {
     int64_t nameOffset = name.empty() ? 0 : addString(name);
-    int64_t word = writer.width.wordSize();
-    appendLittleEndian(symbols, nameOffset, 4);
-    if (writer.width.is64()) {
-      appendLittleEndian(symbols, info, 2);
-      appendLittleEndian(symbols, section, 2);
-    }
-    appendLittleEndian(symbols, value, word);
-    appendLittleEndian(symbols, 0, word);
-    if (!writer.width.is64()) {
-      appendLittleEndian(symbols, info, 2);
-      appendLittleEndian(symbols, section, 2);
-    }
+    appendElfSymbol(symbols, writer.width, nameOffset, info, section, value);
     return symbolCount++;
   }
 
   /// With wide records the place itself becomes 0, where it holds data; narrow ones keep the addend
   /// there.
   void addRelocation(size_t section, int64_t offset, int64_t symbol, ElfRelocationType type) {
-    Bytes& entries = relocations[section];
-    appendLittleEndian(entries, offset, writer.width.wordSize());
+    appendElfRelocation(relocations[section], writer.width, offset, symbol, type.type, type.addend);
     if (!writer.width.is64()) {
-      appendLittleEndian(entries, symbol << 8 | type.type, 4);
       patchLittleEndian(sections[section], offset, type.addend, 4);
-      return;
-    }
-    appendLittleEndian(entries, symbol << 32 | type.type, 8);
-    appendLittleEndian(entries, type.addend, 8);
-    if (writer.machine != elfMachineArm64) {
+    } else if (writer.machine != elfMachineArm64) {
       patchLittleEndian(sections[section], offset, 0, type.type == 1 ? 8 : 4);
     }
   }

@@ -26,6 +26,26 @@ void appendCString(Bytes& bytes, std::string_view text) {
   bytes.push_back(0);
 }
 
+void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
+                     int64_t value) {
+  auto appendKind = [&] {
+    appendLittleEndian(bytes, info, 2);
+    appendLittleEndian(bytes, section, 2);
+  };
+  appendLittleEndian(bytes, name, 4);
+  if (width.is64()) appendKind();
+  appendLittleEndian(bytes, value, width.wordSize());
+  appendLittleEndian(bytes, 0, width.wordSize());
+  if (!width.is64()) appendKind();
+}
+
+void appendElfRelocation(Bytes& bytes, ElfWidth width, int64_t offset, int64_t symbol, int64_t type,
+                         int64_t addend) {
+  appendLittleEndian(bytes, offset, width.wordSize());
+  appendLittleEndian(bytes, symbol << (width.is64() ? 32 : 8) | type, width.wordSize());
+  if (width.is64()) appendLittleEndian(bytes, addend, 8);
+}
+
 void appendElfProgramHeader(Bytes& bytes, ElfWidth width, const ElfSegment& segment) {
   int64_t word = width.wordSize();
   appendLittleEndian(bytes, int64_t(segment.type), 4);

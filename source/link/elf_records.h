@@ -80,6 +80,12 @@ void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size
 /// The text and a zero byte.
 void appendCString(Bytes& bytes, std::string_view text);
 
+/// A symbol without a size. `name` is its place in the string table; `info` holds binding and type.
+void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
+                     int64_t value = 0);
+/// The narrow form keeps the addend where the relocation applies.
+void appendElfRelocation(Bytes& bytes, ElfWidth width, int64_t offset, int64_t symbol, int64_t type,
+                         int64_t addend = 0);
 void appendElfProgramHeader(Bytes& bytes, ElfWidth width, const ElfSegment& segment);
 void appendElfSectionHeader(Bytes& bytes, ElfWidth width, const ElfSection& section,
                             int64_t nameOffset);

@@ -48,11 +48,6 @@ void listMovingAddresses(ElfWriter& writer) {
   }
 }
 
-bool movesAddressesIn(const ElfWriter& writer, SectionKind section) {
-  return std::ranges::any_of(writer.tables.movingAddresses,
-                             [&](const auto& address) { return address.section == section; });
-}
-
 bool hasThreadBlock(const ElfWriter& writer) {
   return writer.lir.threadContextMode && !writer.isSharedObject;
 }
@@ -145,9 +140,9 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
     append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
             readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
   }
-  uint32_t codeFlags = movesAddressesIn(writer, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
+  uint32_t codeFlags = movesAddressesIn(tables, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
   uint32_t readOnlyFlags =
-      movesAddressesIn(writer, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
+      movesAddressesIn(tables, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
   int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
   append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0, writer.baseAddress,
           layout.codeEnd, layout.codeEnd});
@@ -227,6 +222,11 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
 }
 
 }  // namespace
+
+bool movesAddressesIn(const ElfDynamicTables& tables, SectionKind section) {
+  return std::ranges::any_of(tables.movingAddresses,
+                             [&](const auto& address) { return address.section == section; });
+}
 
 int64_t elfSectionAddress(const ElfWriter& writer, SectionKind section) {
   check(section != SectionKind::Undefined, "a place has a section");

@@ -43,6 +43,9 @@ struct ElfDynamicTables {
   std::vector<MovingAddress> movingAddresses;
 };
 
+/// Whether the loader has to write into this section.
+bool movesAddressesIn(const ElfDynamicTables& tables, SectionKind section);
+
 /// Writes one file. The module grows by what the dynamic loader needs, and its fields are patched,
 /// so it cannot be written again.
 struct ElfWriter {

@@ -12,11 +12,6 @@ LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
   // The first function stands in for an entry in the location table.
   generateNativeCode(unit, {unit.lir.symbols[exports[0].symbol].row});
   if (!unit.errors.empty()) return {};
-  if (unit.target.platform != Platform::Linux && unit.target.platform != Platform::Android) {
-    unit.errors.push_back(
-        joinTexts("libraries for ", platformWord(unit.target.platform), " cannot be written yet"));
-    return {};
-  }
   uint16_t machine = unit.codeTarget->elfMachine();
   ElfWidth width{unit.codeTarget->pointerBits()};
 

@@ -14,6 +14,21 @@ constexpr LirValueType pointerType = LirValueType::Pointer;
 constexpr int64_t writeCall = 1;
 constexpr int64_t exitCall = 231;
 
+/// An image in a folder of its own, which other tools have read without a complaint.
+struct ImageFile {
+  std::string directory = platform::createPrivateDirectory(platform::temporaryDirectory(), "rung-");
+  std::string path = directory + "/image";
+
+  explicit ImageFile(const Bytes& image) {
+    EXPECT_EQ(platform::writeWholeFile(path, textOf(image), platform::WriteMode::Executable),
+              platform::FileCode::Ok);
+    const std::string read =
+        "test -z \"$({ readelf -a \"$0\" && objdump -x \"$0\"; } 2>&1 >/dev/null)\"";
+    EXPECT_EQ(platform::runProcess({"/bin/sh", "-c", read, path}), 0);
+  }
+  ~ImageFile() { platform::deleteTree(directory); }
+};
+
 /// A program whose entry function gets the first stack pointer and never returns.
 struct Program {
   LowIrModule module;
@@ -45,14 +60,7 @@ struct Program {
     generateNativeCode(unit, entry);
     image = writeExecutableImage(unit, entry);
     errors = unit.errors;
-    std::string directory =
-        platform::createPrivateDirectory(platform::temporaryDirectory(), "rung-");
-    std::string path = directory + "/program";
-    EXPECT_EQ(platform::writeWholeFile(path, textOf(image), platform::WriteMode::Executable),
-              platform::FileCode::Ok);
-    int64_t code = platform::runProcess({path});
-    platform::deleteTree(directory);
-    return code;
+    return platform::runProcess({ImageFile(image).path});
   }
   int segmentCount() const { return image[56]; }
 };
@@ -139,6 +147,41 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
   EXPECT_EQ(orderGlobals(unit), (std::vector{used, target, unused}));
 }
 
+TEST(Link, WritesImagesForEveryMachine) {
+  enum class Form { Static, DynamicWithThreads, Shared };
+  for (uint16_t machine : {elfMachineX64, elfMachineArm64, elfMachineX86}) {
+    for (Form form : {Form::Static, Form::DynamicWithThreads, Form::Shared}) {
+      SCOPED_TRACE(testing::Message() << machine << ' ' << int(form));
+      LowIrModule lir;
+      lir.threadContextMode = form != Form::Static;
+      if (form != Form::Static) lirDeclareExternal(lir, Text("libc.so.6"), Text("exit"));
+      Id<LirSymbol> symbol = lirAddSymbol(lir, Text("symbol"), LirSymbolKind::Global, -1);
+      ObjectModule module = newObjectModule(lir.symbols.size());
+      module.code.resize(100);
+      module.data.resize(8);
+      module.zeroInitSize = 16;
+      defineSymbol(module, symbol, SectionKind::ZeroInit, 4);
+      bool is64 = machine != elfMachineX86;
+      RelocationKind pointer = is64 ? RelocationKind::Absolute64 : RelocationKind::Absolute32;
+      addRelocation(module, {SectionKind::Data, 0, pointer, symbol});
+      ElfWriter writer{.lir = lir,
+                       .module = module,
+                       .machine = machine,
+                       .width = {is64 ? 64 : 32},
+                       .isSharedObject = form == Form::Shared,
+                       .sharedName = "libsymbol.so"};
+      ImageFile file(writeElfImage(writer));
+      EXPECT_EQ(writer.errors, std::vector<std::string>{});
+      EXPECT_EQ(readRecord<uint32_t>(module.data, 0),
+                elfSectionAddress(writer, SectionKind::ZeroInit) + 4);
+      if (form == Form::Static && is64) {
+        EXPECT_EQ(writer.sectionAddresses,
+                  (std::array<int64_t, 4>{0x400120, 0x410190, 0x4201a0, 0x4201b0}));
+      }
+    }
+  }
+}
+
 TEST(Link, SharedObjectsHaveSectionHeaders) {
   LowIrModule module;
   Id<LirFunction> function = lirNewFunction(module, Text("answer"), {}, int64Type);
@@ -155,8 +198,7 @@ TEST(Link, SharedObjectsHaveSectionHeaders) {
                    .exports = {{"answer", module.functions[function].symbol}}};
   Bytes image = writeElfImage(writer);
   EXPECT_EQ(writer.errors, std::vector<std::string>{});
-  EXPECT_EQ(image[16], 3);
-  EXPECT_EQ(image[60], 11);
+  ImageFile file(image);
   EXPECT_EQ(writer.tables.movingAddresses.size(), 1U);
 }
 

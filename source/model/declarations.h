@@ -98,6 +98,9 @@ struct Declaration {
   Id<Declaration> callbackInterface{};      // callback Name = Interface.function
   Id<Function> callbackFunction{};
 
+  // Written by the analyses.
+  bool maySuspendWhenMade = false;  // the defaults of its fields or its `init` may wait
+
   // Read by `findMemberByName` and `findMethodByName` only.
   mutable NameIndex memberNames;
   mutable NameIndex functionNames;

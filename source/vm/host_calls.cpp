@@ -133,13 +133,20 @@ int64_t runCommand(HostCall& call) {
   return words.empty() ? -1 : platform::runProcess(words);
 }
 
+/// Names with a line feed between them. One inside a name becomes "//", which no name holds.
 int64_t listDirectory(HostCall& call) {
   std::optional<std::vector<std::string>> names = platform::listDirectory(readGuestString(call, 0));
   if (!names) return setHostResult(call.host, {});
   std::string text;
   for (const std::string& name : *names) {
     if (!text.empty()) text += '\n';
-    text += name;
+    for (char character : name) {
+      if (character == '\n') {
+        text += "//";
+      } else {
+        text += character;
+      }
+    }
   }
   return setHostResult(call.host, std::move(text));
 }
@@ -226,16 +233,21 @@ int64_t waitForSockets(HostCall& call) {
   std::vector<WaitEntry> entries{size_t(count)};
   if (count > 0) std::memcpy(entries.data(), guestPointer(address), size_t(count) * 16);
   std::vector<platform::SocketWait> waits;
+  int closed = 0;  // nothing will ever happen there, so whoever waits must hear of it
   for (const WaitEntry& entry : entries) {
     waits.push_back(
         {.socket = hostSocket(call.host, entry.socket), .forWriting = (entry.flags & 1) != 0});
+    closed += waits.back().socket < 0;
   }
   platform::flushOutput();
+  if (closed > 0) milliseconds = 0;
   int ready =
       platform::waitForSockets(waits, int(std::clamp<int64_t>(milliseconds, -1, INT32_MAX)));
   for (size_t i = 0; i < entries.size(); i++) {
-    entries[i].flags = (entries[i].flags & 1) | (ready < 0 || waits[i].ready ? 2 : 0);
+    bool isOver = ready < 0 || waits[i].ready || waits[i].socket < 0;
+    entries[i].flags = (entries[i].flags & 1) | (isOver ? 2 : 0);
   }
+  if (ready >= 0) ready += closed;
   if (count > 0) std::memcpy(guestPointer(address), entries.data(), size_t(count) * 16);
   return ready;
 }

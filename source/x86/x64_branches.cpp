@@ -37,9 +37,44 @@ LirCompareCode mirrored(LirCompareCode code) {
   }
 }
 
-void loadNarrowOperand(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
-  int size = sizeOf(generator.at(value).type);
-  emitExtendRegX64(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
+bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
+  X64Location location = generator.locations[value];
+  return location.kind == X64LocationKind::Register && location.data == reg &&
+         !isFloatNode(generator.at(value));
+}
+
+/// Whether the value, or what its user reads to compute it, is in the register.
+bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
+  if (isIn(generator, value, reg)) return true;
+  for (Id<LirNode> tied : generator.allocator.ties[value]) {
+    if (tied && reads(generator, tied, reg)) return true;
+  }
+  return false;
+}
+
+/// The constant as a number of the width of its type.
+int64_t constantOf(const X64Generator& generator, Id<LirNode> value, bool isSigned) {
+  const LirNode& node = generator.at(value);
+  int width = sizeOf(node.type) * 8;
+  return isSigned ? truncateSigned(node.immediate, width)
+                  : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
+}
+
+/// Compares 16 bits as numbers of 64: constants of this width make instructions slow.
+void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compare) {
+  X64Emitter& emitter = generator.emitter;
+  OperandScratch scratch;
+  bool isSigned = compare.code >= LirCompareCode::SignedLess &&
+                  compare.code <= LirCompareCode::SignedGreaterOrEqual;
+  int a = scratch.take();
+  emitExtendRegX64(emitter, a, integerIn(generator, compare.a, a), 2, isSigned);
+  if (generator.at(compare.b).kind == LirOpKind::IntConstant) {
+    auto value = int32_t(constantOf(generator, compare.b, isSigned));
+    return emitAluImmX64(emitter, X64Alu::Compare, a, value, true);
+  }
+  int b = scratch.take();
+  emitExtendRegX64(emitter, b, integerIn(generator, compare.b, b), 2, isSigned);
+  emitAluRegRegX64(emitter, X64Alu::Compare, a, b, true);
 }
 
 /// The condition under which the truth value holds, in the flags.
@@ -59,7 +94,6 @@ X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
 struct PhiMove {
   int to = 0;
   int from = 0;
-  bool isFloat = false;
 };
 
 constexpr int firstFloatPlace = 16;
@@ -80,21 +114,25 @@ bool isConstantPlace(const X64Generator& generator, Id<LirNode> value) {
 }
 
 void emitPhiMove(X64Emitter& emitter, const PhiMove& move) {
-  bool toSlot = isSlotPlace(move.to);
-  bool fromSlot = isSlotPlace(move.from);
-  if (toSlot && fromSlot) {
-    emitLoadX64(emitter, rax, frameSlot(slotOf(move.from)), 8);
-    emitStoreX64(emitter, rax, frameSlot(slotOf(move.to)), 8);
-  } else if (move.isFloat) {
-    int to = move.to - firstFloatPlace;
-    int from = move.from - firstFloatPlace;
-    if (toSlot) return emitSseStoreX64(emitter, from, frameSlot(slotOf(move.to)), 8);
-    if (fromSlot) return emitSseLoadX64(emitter, to, frameSlot(slotOf(move.from)), 8);
-    emitMovapsX64(emitter, to, from);
+  auto [to, from] = move;
+  auto isFloat = [](int place) { return place >= firstFloatPlace && !isSlotPlace(place); };
+  if (isSlotPlace(to) && isSlotPlace(from)) {
+    emitLoadX64(emitter, rax, frameSlot(slotOf(from)), 8);
+    emitStoreX64(emitter, rax, frameSlot(slotOf(to)), 8);
+  } else if (isSlotPlace(to)) {
+    isFloat(from) ? emitSseStoreX64(emitter, from - firstFloatPlace, frameSlot(slotOf(to)), 8)
+                  : emitStoreX64(emitter, from, frameSlot(slotOf(to)), 8);
+  } else if (isSlotPlace(from)) {
+    isFloat(to) ? emitSseLoadX64(emitter, to - firstFloatPlace, frameSlot(slotOf(from)), 8)
+                : emitLoadX64(emitter, to, frameSlot(slotOf(from)), 8);
+  } else if (isFloat(to) && isFloat(from)) {
+    emitMovapsX64(emitter, to - firstFloatPlace, from - firstFloatPlace);
+  } else if (isFloat(to)) {
+    emitMovGprToXmmX64(emitter, to - firstFloatPlace, from, 8);
+  } else if (isFloat(from)) {
+    emitMovXmmToGprX64(emitter, to, from - firstFloatPlace, 8);
   } else {
-    if (toSlot) return emitStoreX64(emitter, move.from, frameSlot(slotOf(move.to)), 8);
-    if (fromSlot) return emitLoadX64(emitter, move.to, frameSlot(slotOf(move.from)), 8);
-    emitMovRegRegX64(emitter, move.to, move.from);
+    emitMovRegRegX64(emitter, to, from);
   }
 }
 
@@ -113,49 +151,50 @@ void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value
 }  // namespace
 
 void emitAluValueX64(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value,
-                     bool wide) {
+                     bool wide, OperandScratch& scratch) {
   X64Location location = generator.locations[value];
   if (isImmediate(generator, value)) {
     emitAluImmX64(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);
   } else if (location.kind == X64LocationKind::Slot) {
     emitAluRegMemX64(generator.emitter, operation, reg, frameSlot(location.data), wide);
   } else {
-    emitAluRegRegX64(generator.emitter, operation, reg, integerIn(generator, value, r11), wide);
+    emitAluRegRegX64(generator.emitter, operation, reg, integerIn(generator, value, scratch), wide);
   }
+}
+
+IntegerCompare orderedCompare(const X64Generator& generator, const LirNode& compare) {
+  const LirNode& a = generator.at(compare.a);
+  if (a.kind == LirOpKind::And && generator.locations[compare.a].kind == X64LocationKind::None) {
+    return {compareCode(compare), a.a, a.b, true};
+  }
+  bool isMirrored =
+      a.kind == LirOpKind::IntConstant && generator.at(compare.b).kind != LirOpKind::IntConstant;
+  if (isMirrored) return {mirrored(compareCode(compare)), compare.b, compare.a};
+  return {compareCode(compare), compare.a, compare.b};
 }
 
 X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compare) {
   X64Emitter& emitter = generator.emitter;
-  LirCompareCode code = compareCode(compare);
-  Id<LirNode> a = compare.a;
-  Id<LirNode> b = compare.b;
+  IntegerCompare ordered = orderedCompare(generator, compare);
+  auto [code, a, b, testsBits] = ordered;
   int size = sizeOf(generator.at(a).type);
-  if (generator.at(a).kind == LirOpKind::IntConstant &&
-      generator.at(b).kind != LirOpKind::IntConstant) {
-    std::swap(a, b);
-    code = mirrored(code);
-  }
-  if (size < 4) {
-    bool isSigned =
-        code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
-    loadNarrowOperand(generator, rax, a, isSigned);
-    if (generator.at(b).kind == LirOpKind::IntConstant) {
-      int64_t value = generator.at(b).immediate;
-      value = isSigned ? truncateSigned(value, size * 8)
-                       : int64_t(truncateUnsigned(uint64_t(value), size * 8));
-      emitAluImmX64(emitter, X64Alu::Compare, rax, int32_t(value), true);
-    } else {
-      loadNarrowOperand(generator, rcx, b, isSigned);
-      emitAluRegRegX64(emitter, X64Alu::Compare, rax, rcx, true);
-    }
+  OperandScratch scratch;
+  if (size == 2 && !testsBits) {
+    emitCompareOfTwoBytes(generator, ordered);
     return conditionOf(code);
   }
-  int reg = integerIn(generator, a, rax);
-  bool isZero = generator.at(b).kind == LirOpKind::IntConstant && generator.at(b).immediate == 0;
-  if (isZero) {
+  int reg = integerIn(generator, a, scratch);
+  bool isConstant = generator.at(b).kind == LirOpKind::IntConstant;
+  if (testsBits) {
+    emitTestImmX64(emitter, reg, int32_t(constantOf(generator, b, size == 8)), size == 8);
+  } else if (size == 1 && isConstant) {
+    emitCompareByteImmX64(emitter, reg, int8_t(generator.at(b).immediate));
+  } else if (size == 1) {
+    emitCompareByteX64(emitter, reg, integerIn(generator, b, scratch));
+  } else if (isConstant && generator.at(b).immediate == 0) {
     emitTestRegRegX64(emitter, reg, reg, size == 8);
   } else {
-    emitAluValueX64(generator, X64Alu::Compare, reg, b, size == 8);
+    emitAluValueX64(generator, X64Alu::Compare, reg, b, size == 8, scratch);
   }
   return conditionOf(code);
 }
@@ -183,6 +222,10 @@ void emitJumpToBlockX64(X64Generator& generator, Id<LirBlock> target) {
 
 void selectCondBranchX64(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
+  if (generator.earlyReturn.test == generator.currentBlock) {
+    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
+    return emitJumpToBlockX64(generator, returnedWhenTrue ? node.falseTarget : node.target);
+  }
   X64Condition condition = emitCondition(generator, node.a);
   Id<LirBlock> whenTrue = node.target;
   Id<LirBlock> whenFalse = node.falseTarget;
@@ -211,12 +254,28 @@ void selectSelectX64(X64Generator& generator, Id<LirNode> id) {
     patchRel32X64(emitter, done, emitter.position());
     return storeResult(generator, id, 0);
   }
-  // Both values are loaded before the compare, because loads may change the flags.
-  loadInteger(generator, r10, node.b);
-  int otherwise = integerIn(generator, node.c, rdx);
+  // Loads may change the flags, so the compare comes last. It reads registers, of which only the
+  // two scratch registers may change before.
+  Id<LirNode> taken = node.b;
+  Id<LirNode> moved = node.c;
+  bool movesWhenTrue = generator.locations[node.b].kind != X64LocationKind::Constant &&
+                       generator.locations[node.c].kind == X64LocationKind::Constant;
+  if (movesWhenTrue) std::swap(taken, moved);
+  int result = resultRegister(generator, id, r11);
+  bool isInPlace = isIn(generator, taken, result);
+  bool isNeeded = isIn(generator, moved, result) || reads(generator, node.a, result);
+  if (!isInPlace && isNeeded) result = r11;
+  loadInteger(generator, result, taken);
+  X64Location other = generator.locations[moved];
+  int from = other.kind == X64LocationKind::Slot ? -1 : integerIn(generator, moved, rdx);
   X64Condition condition = emitCondition(generator, node.a);
-  emitCmovccX64(emitter, opposite(condition), r10, otherwise);
-  storeResult(generator, id, r10);
+  if (!movesWhenTrue) condition = opposite(condition);
+  if (from < 0) {
+    emitCmovccMemX64(emitter, condition, result, frameSlot(other.data));
+  } else {
+    emitCmovccX64(emitter, condition, result, from);
+  }
+  storeResult(generator, id, result);
 }
 
 bool needsPhiMoves(const X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
@@ -239,8 +298,7 @@ void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> ta
     if (isConstantPlace(generator, value)) {
       constants.emplace_back(phi, value);
     } else if (placeOf(generator, phi) != placeOf(generator, value)) {
-      moves.push_back(
-          {placeOf(generator, phi), placeOf(generator, value), isFloatNode(generator.at(phi))});
+      moves.push_back({placeOf(generator, phi), placeOf(generator, value)});
     }
   }
   while (!moves.empty()) {
@@ -253,11 +311,10 @@ void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> ta
       moves.erase(next);
       continue;
     }
-    // Only cycles are left: one value steps aside.
+    // Only cycles are left: one value steps aside, into xmm1.
     int blocked = moves[0].to;
-    bool isFloat = moves[0].isFloat;
-    int aside = isFloat ? firstFloatPlace + 1 : int(r10);
-    emitPhiMove(generator.emitter, {aside, blocked, isFloat});
+    int aside = firstFloatPlace + 1;
+    emitPhiMove(generator.emitter, {aside, blocked});
     for (PhiMove& move : moves) {
       if (move.from == blocked) move.from = aside;
     }

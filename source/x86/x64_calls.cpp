@@ -48,8 +48,12 @@ void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> a
   }
 }
 
-void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments) {
+/// Loads the first four arguments, and the address of an indirect callee into r10.
+void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments,
+                           Id<LirNode> callee) {
   std::vector<RegisterMove> moves;
+  bool isInRegister = callee && generator.locations[callee].kind == X64LocationKind::Register;
+  if (isInRegister) moves.push_back({r10, generator.locations[callee].data});
   arguments = arguments.first(std::min<size_t>(arguments.size(), 4));
   for (size_t i = 0; i < arguments.size(); i++) {
     X64Location location = generator.locations[arguments[i]];
@@ -67,6 +71,34 @@ void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>>
     }
     loadInteger(generator, x64ArgumentRegisters[i], arguments[i]);
   }
+  if (callee && !isInRegister) loadInteger(generator, r10, callee);
+}
+
+/// Whether failures never report the place of the call: it stands in the library.
+bool isInLibrary(const X64Generator& generator, Id<LirNode> call) {
+  const LowIrModule& module = generator.module;
+  if (!module.functions[generator.function].text.empty()) return false;
+  Id<LirLocationRecord> scope = module.nodeScopes[call];
+  while (scope && module.functions[module.locationRecords[scope].function].text.empty()) {
+    scope = module.locationRecords[scope].parent;
+  }
+  return !scope;
+}
+
+/// Whether the callee can return to the caller of this function in its place.
+bool canReturnByJump(const X64Generator& generator, Id<LirNode> id) {
+  const LirNode& call = generator.at(id);
+  if (!generator.nextNode || generator.at(generator.nextNode).kind != LirOpKind::Return) {
+    return false;
+  }
+  Id<LirNode> result = generator.at(generator.nextNode).a;
+  const LirFunction& function = generator.module.functions[generator.function];
+  bool isExternal = call.kind == LirOpKind::Call &&
+                    generator.module.symbols[call.symbol].kind == LirSymbolKind::External;
+  return (!result || result == id) && !isExternal && !function.signature &&
+         function.convention == LirCallConvention::Own &&
+         LirCallConvention(call.code) == LirCallConvention::Own && call.operands.count <= 4 &&
+         !generator.frame.hasObjects && isInLibrary(generator, id);
 }
 
 void storeCallResult(X64Generator& generator, Id<LirNode> call) {
@@ -218,16 +250,19 @@ void selectCallX64(X64Generator& generator, Id<LirNode> id) {
   std::span<const Id<LirNode>> arguments = lirOperands(module, node);
   // On Windows foreign functions take their arguments the same way, but need a large stack.
   bool switchesStack = module.stackChecks && LirCallConvention(node.code) != LirCallConvention::Own;
-  if (node.kind == LirOpKind::CallIndirect) loadInteger(generator, r10, node.a);
   if (switchesStack) {
-    // The switch changes rax, rcx and r10, and moves the stack, but not the frame.
-    emitStoreX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
+    // The switch moves the stack, but not the frame.
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStoreX64(emitter, r11, areaSlot(generator, stackToken), 8);
-    emitLoadX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
   }
   storeStackArguments(generator, arguments);
-  loadRegisterArguments(generator, arguments);
+  loadRegisterArguments(generator, arguments, node.a);
+  if (canReturnByJump(generator, id)) {
+    emitEpilogueX64(generator);
+    generator.returnsByJump = true;
+    return node.kind == LirOpKind::CallIndirect ? emitJmpRegX64(emitter, r10)
+                                                : emitJmpSymbolX64(emitter, node.symbol);
+  }
   if (node.kind == LirOpKind::CallIndirect) {
     emitCallRegX64(emitter, r10);
   } else {
@@ -242,6 +277,7 @@ void selectCallX64(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectReturnX64(X64Generator& generator, const LirNode& node) {
+  if (std::exchange(generator.returnsByJump, false)) return;
   X64Emitter& emitter = generator.emitter;
   const LirFunction& function = generator.module.functions[generator.function];
   bool comesInPieces = node.a && function.signature &&
@@ -266,6 +302,7 @@ void selectReturnX64(X64Generator& generator, const LirNode& node) {
   if (generator.epilogue < 0) {
     generator.epilogue = emitter.position();
     emitEpilogueX64(generator);
+    emitRetX64(emitter);
   } else {
     patchRel32X64(emitter, emitJmpRel32X64(emitter), generator.epilogue);
   }

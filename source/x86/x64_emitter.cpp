@@ -1,5 +1,7 @@
 #include "x86/x64_emitter.h"
 
+#include <algorithm>
+
 namespace rung {
 namespace {
 
@@ -138,6 +140,15 @@ void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to
   for (int i = 0; i < trailing; i++) emitByte(emitter, value >> i * 8);
 }
 
+void emitCompareByteX64(X64Emitter& emitter, int a, int b) {
+  emitRegOperand(emitter, {.bytes = {0x38}, .byteRegister = std::max(a, b)}, b, a);
+}
+
+void emitCompareByteImmX64(X64Emitter& emitter, int reg, int8_t value) {
+  emitRegOperand(emitter, {.bytes = {0x80}, .byteRegister = reg}, int(X64Alu::Compare), reg);
+  emitByte(emitter, value);
+}
+
 void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0x85}}, b, a);
 }
@@ -176,6 +187,10 @@ void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide)
 
 void emitImulRegRegX64(X64Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
+}
+
+void emitImulRegMemX64(X64Emitter& emitter, int to, const X64Memory& from) {
+  emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
 }
 
 void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value) {
@@ -222,6 +237,10 @@ void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSi
 
 void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from) {
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
+}
+
+void emitCmovccMemX64(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from) {
+  emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
 }
 
 void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg) {

@@ -121,6 +121,8 @@ void emitAluRegMemX64(X64Emitter& emitter, X64Alu operation, int to, const X64Me
                       bool wide);
 void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
                       int size);
+void emitCompareByteX64(X64Emitter& emitter, int a, int b);
+void emitCompareByteImmX64(X64Emitter& emitter, int reg, int8_t value);
 void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide);
 void emitTestByteRegX64(X64Emitter& emitter, int reg);
 void emitTestMemRegX64(X64Emitter& emitter, const X64Memory& a, int b);
@@ -132,12 +134,14 @@ void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count
 /// By the low bits of rcx.
 void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide);
 void emitImulRegRegX64(X64Emitter& emitter, int to, int from);
+void emitImulRegMemX64(X64Emitter& emitter, int to, const X64Memory& from);
 void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value);
 void emitMovRegRegX64(X64Emitter& emitter, int to, int from);
 void emitMovImmX64(X64Emitter& emitter, int to, int64_t value);
 /// Extends the low `size` bytes of `from`.
 void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSigned);
 void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from);
+void emitCmovccMemX64(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from);
 void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg);
 
 void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size,

@@ -13,6 +13,7 @@ const RegisterLists allRegisters{
     .savedFloats = {15, 14, 13, 12, 11, 10, 9, 8, 7, 6},
     .scratchIntegers = {r9, r8},
     .scratchFloats = {5, 4},
+    .guardedIntegers = {rcx, r10, rdx, r11},
 };
 
 constexpr int32_t alignDown(int32_t value, int32_t alignment) { return value & -alignment; }
@@ -24,124 +25,6 @@ void forEachNode(const X64Generator& generator, Visit visit) {
   }
 }
 
-void countUses(X64Generator& generator) {
-  Column<LirNode, X64Uses>& uses = generator.uses;
-  forEachNode(generator, [&](Id<LirNode> id) { uses[id] = {}; });
-  forEachNode(generator, [&](Id<LirNode> id) {
-    const LirNode& node = generator.at(id);
-    for (Id<LirNode> value : lirUsedValues(generator.module, node)) uses[value].count++;
-    for (Id<LirNode> value : lirOperands(generator.module, node)) uses[value].isPlain = true;
-    bool readsAddress = node.kind == LirOpKind::Load;
-    bool writesAddress = node.kind == LirOpKind::Store;
-    if (node.a && !readsAddress) uses[node.a].isPlain = true;
-    if (node.b && !writesAddress) uses[node.b].isPlain = true;
-    if (node.c) uses[node.c].isPlain = true;
-  });
-}
-
-/// The exponent when the node multiplies by 2, 4 or 8; else 0.
-int scaleOf(const X64Generator& generator, const LirNode& node) {
-  if (!node.b || generator.at(node.b).kind != LirOpKind::IntConstant) return 0;
-  int64_t value = generator.at(node.b).immediate;
-  if (node.kind == LirOpKind::ShiftLeft && value >= 1 && value <= 3) return int(value);
-  if (node.kind != LirOpKind::Multiply) return 0;
-  return value == 2 ? 1 : value == 4 ? 2 : value == 8 ? 3 : 0;
-}
-
-/// Lets loads and stores compute the address themselves.
-void foldAddress(X64Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  X64Uses uses = generator.uses[id];
-  if (uses.isPlain || uses.count == 0) return;
-  X64Location& location = generator.locations[id];
-  if (isImmediate(generator, node.b)) {
-    location = {X64LocationKind::Address};
-    generator.allocator.ties[id] = {node.a, {}};
-    return;
-  }
-  if (uses.count != 1) return;
-  const LirNode& index = generator.at(node.b);
-  bool foldsScale = scaleOf(generator, index) > 0 && generator.uses[node.b].count == 1 &&
-                    index.type == LirValueType::Int64;
-  location = {X64LocationKind::Address, foldsScale ? scaleOf(generator, index) : 0};
-  generator.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
-  if (foldsScale) generator.locations[node.b] = {};
-}
-
-/// Lets the only user of a compare make it, when it needs nothing but its condition.
-void foldCompare(X64Generator& generator, Id<LirNode> compare) {
-  const LirNode& node = generator.at(compare);
-  bool isOrdered =
-      node.kind == LirOpKind::FloatCompare && compareCode(node) >= LirCompareCode::FloatLess;
-  if (generator.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered))
-    return;
-  generator.locations[compare] = {X64LocationKind::Flags};
-  generator.allocator.ties[compare] = {node.a, node.b};
-}
-
-bool mayTouchMemory(LirOpKind kind) {
-  return kind == LirOpKind::Store || kind == LirOpKind::Copy || kind == LirOpKind::Fill ||
-         kind == LirOpKind::Intrinsic || isCall(kind);
-}
-
-/// Turns "load, add a constant, store to the same place" into one instruction: the load and the sum
-/// get no location.
-void foldMemorySums(X64Generator& generator, Id<LirBlock> block) {
-  const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-  for (size_t i = 2; i < nodes.size(); i++) {
-    const LirNode& store = generator.at(nodes[i]);
-    if (store.kind != LirOpKind::Store || isFloat(store.type)) continue;
-    const LirNode& sum = generator.at(store.a);
-    if (sum.kind != LirOpKind::Add || generator.uses[store.a].count != 1 ||
-        sum.type != store.type || !isImmediate(generator, sum.b)) {
-      continue;
-    }
-    const LirNode& load = generator.at(sum.a);
-    if (load.kind != LirOpKind::Load || generator.uses[sum.a].count != 1 || load.a != store.b ||
-        load.type != store.type) {
-      continue;
-    }
-    size_t between = i;
-    while (between > 0 && nodes[between - 1] != sum.a &&
-           !mayTouchMemory(generator.at(nodes[between - 1]).kind)) {
-      between--;
-    }
-    if (between == 0 || nodes[between - 1] != sum.a) continue;
-    generator.locations[sum.a] = generator.locations[store.a] = {};
-  }
-}
-
-/// The first decision for each value; `Slot` stands for "anywhere".
-X64Location firstLocation(const LirNode& node, int32_t uses) {
-  switch (node.kind) {
-    case LirOpKind::Parameter: return {uses > 0 ? X64LocationKind::Slot : X64LocationKind::None};
-    case LirOpKind::IntConstant:
-    case LirOpKind::FloatConstant:
-    case LirOpKind::SymbolAddress: return {X64LocationKind::Constant};
-    case LirOpKind::StackSlot: return {X64LocationKind::StackObject};
-    default: return {hasValue(node) ? X64LocationKind::Slot : X64LocationKind::None};
-  }
-}
-
-void decideLocations(X64Generator& generator) {
-  countUses(generator);
-  forEachNode(generator, [&](Id<LirNode> id) {
-    generator.locations[id] = firstLocation(generator.at(id), generator.uses[id].count);
-    generator.allocator.ties[id] = {};
-  });
-  forEachNode(generator, [&](Id<LirNode> id) {
-    const LirNode& node = generator.at(id);
-    bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
-    if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(generator, id);
-    if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
-      foldCompare(generator, node.a);
-    }
-  });
-  for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
-    foldMemorySums(generator, block);
-  }
-}
-
 void saveRegister(X64Frame& frame, int number, bool isFloat) {
   if (isFloat) {
     if (number < 6) return;
@@ -149,39 +32,69 @@ void saveRegister(X64Frame& frame, int number, bool isFloat) {
     if (std::none_of(frame.savedFloats.begin(), frame.savedFloats.end(), same)) {
       frame.savedFloats.push_back({.number = number});
     }
-  } else if (number != r8 && number != r9 &&
-             std::find(frame.pushed.begin(), frame.pushed.end(), number) == frame.pushed.end()) {
+    return;
+  }
+  const std::vector<int>& kept = allRegisters.savedIntegers;
+  if (std::find(kept.begin(), kept.end(), number) != kept.end() &&
+      std::find(frame.pushed.begin(), frame.pushed.end(), number) == frame.pushed.end()) {
     frame.pushed.push_back(number);
   }
+}
+
+/// Values like to be where they come as parameters, or go as arguments.
+void preferArgumentRegisters(X64Generator& generator, const std::vector<Id<LirNode>>& candidates) {
+  Column<LirNode, int8_t>& preferred = generator.allocator.preferredRegisters;
+  for (Id<LirNode> id : candidates) preferred[id] = noRegister;
+  forEachNode(generator, [&](Id<LirNode> id) {
+    const LirNode& node = generator.at(id);
+    if (node.kind == LirOpKind::Parameter && !generator.frame.usesPlatformConvention) {
+      if (node.immediate < 4) preferred[id] = int8_t(x64ArgumentRegisters[node.immediate]);
+    } else if (isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own) {
+      std::span<const Id<LirNode>> arguments = lirOperands(generator.module, node);
+      for (size_t i = 0; i < std::min<size_t>(arguments.size(), 4); i++) {
+        if (preferred[arguments[i]] == noRegister) {
+          preferred[arguments[i]] = int8_t(x64ArgumentRegisters[i]);
+        }
+      }
+    }
+  });
 }
 
 /// Gives the values registers; returns those that got none.
 std::vector<Id<LirNode>> assignRegisters(X64Generator& generator) {
   std::vector<Id<LirNode>> candidates;
   forEachNode(generator, [&](Id<LirNode> id) {
-    if (generator.locations[id].kind != X64LocationKind::Slot) return;
-    candidates.push_back(id);
-    const LirNode& node = generator.at(id);
-    bool staysInPlace = node.kind == LirOpKind::Parameter && !isFloatNode(node) &&
-                        !generator.frame.usesPlatformConvention &&
-                        (node.immediate == 2 || node.immediate == 3);
-    generator.allocator.preferredRegisters[id] =
-        int8_t(staysInPlace ? x64ArgumentRegisters[node.immediate] : noRegister);
+    if (generator.locations[id].kind == X64LocationKind::Slot) candidates.push_back(id);
   });
+  preferArgumentRegisters(generator, candidates);
   RegisterLists registers = allRegisters;
   if (generator.keepsBlockInRegister()) {
     registers.savedIntegers.erase(registers.savedIntegers.begin());
   }
-  std::vector<int> result = allocateRegisters(generator.allocator, generator.function,
-                                              generator.shape, candidates, registers);
+  auto place = [&](std::span<const int> choice) {
+    for (size_t i = 0; i < choice.size(); i++) {
+      generator.locations[candidates[i]] = choice[i] == noRegister
+                                               ? X64Location{X64LocationKind::Slot}
+                                               : X64Location{X64LocationKind::Register, choice[i]};
+    }
+  };
+  // At first every value counts as one that will get a register.
+  for (Id<LirNode> id : candidates) generator.locations[id] = {X64LocationKind::Register};
+  planClobbers(generator);
+  std::vector<int> result =
+      allocateRegisters(generator.allocator, generator.function, generator.shape, candidates,
+                        registers, [&](std::span<const int> choice) {
+                          place(choice);
+                          planClobbers(generator);
+                        });
+  place(result);
   std::vector<Id<LirNode>> left;
   for (size_t i = 0; i < candidates.size(); i++) {
     if (result[i] == noRegister) {
       left.push_back(candidates[i]);
-      continue;
+    } else {
+      saveRegister(generator.frame, result[i], isFloatNode(generator.at(candidates[i])));
     }
-    generator.locations[candidates[i]] = {X64LocationKind::Register, result[i]};
-    saveRegister(generator.frame, result[i], isFloatNode(generator.at(candidates[i])));
   }
   return left;
 }
@@ -231,7 +144,7 @@ void planFrameX64(X64Generator& generator) {
   generator.locations.growTo(nodeCount, {});
   generator.uses.growTo(nodeCount, {});
   growRegisterAllocator(generator.allocator);
-  decideLocations(generator);
+  foldValues(generator);
   std::vector<Id<LirNode>> spilled = assignRegisters(generator);
   if (frame.usesPlatformConvention && generator.keepsBlockInRegister()) {
     saveRegister(frame, r15, false);
@@ -248,6 +161,7 @@ void planFrameX64(X64Generator& generator) {
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
     if (node.kind == LirOpKind::StackSlot) {
+      frame.hasObjects = true;
       end = alignDown(end - int32_t(node.immediate), std::max(node.code, 1));
       generator.locations[id].data = end;
     } else if (isCall(node.kind)) {

@@ -64,7 +64,8 @@ void emitBlocks(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   std::vector<Id<LirBlock>> emitted;
   for (Id<LirBlock> block : blocksOf(generator)) {
-    if (generator.redirects[block] == block) emitted.push_back(block);
+    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
+    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
     generator.blockOffsets[block] = -1;
   }
   for (size_t i = 0; i < emitted.size(); i++) {
@@ -78,7 +79,10 @@ void emitBlocks(X64Generator& generator) {
     }
     generator.blockOffsets[block] = emitter.position();
     const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (Id<LirNode> node : nodes) selectInstructionX64(generator, node);
+    for (size_t at = 0; at < nodes.size(); at++) {
+      generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
+      selectInstructionX64(generator, nodes[at]);
+    }
     if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
   }
 }
@@ -138,6 +142,7 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
   generator.epilogue = -1;
+  generator.returnsByJump = false;
   emitter.jumpFixups.clear();
   emitter.alignmentPoints.clear();
 
@@ -149,8 +154,10 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   int64_t start = emitter.position();
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
+  emitEarlyTestX64(generator);
   emitPrologueX64(generator);
   emitBlocks(generator);
+  emitEarlyReturnX64(generator);
 
   for (auto [field, target] : generator.branchFixups) {
     patchRel32X64(emitter, field, offsetOf(generator, target));

@@ -13,8 +13,10 @@
 //
 // Functions call each other with the arguments in rcx, rdx, r8 and r9, or xmm0 to xmm3, by their
 // position, the others on the stack above 32 free bytes. They keep rbx, rbp, rsi, rdi, r12 to r15
-// and xmm6 to xmm15. No value lives in rax, rcx, rdx, r10, r11 and xmm0 to xmm3 from one operation
-// to the next. What stands in a register or slot above the width of a value is undefined.
+// and xmm6 to xmm15. No value lives in rax and xmm0 to xmm3 from one operation to the next, except
+// for a result that only the next one reads. In rcx, rdx, r10 and r11 values live only where
+// no operation needs these registers: see `planClobbers`. What stands in a register or slot above
+// the width of a value is undefined.
 namespace rung {
 
 enum class X64LocationKind : uint8_t {
@@ -23,6 +25,7 @@ enum class X64LocationKind : uint8_t {
   Slot,         // 8 bytes in the frame; `data`: displacement from rbp
   Constant,     // made anew for each use
   StackObject,  // the value is the address rbp + `data`
+  Result,       // in rax or xmm0, for the next instruction
   Flags,        // a compare that its only user makes
   Address,      // base + offset or base + index, which the loads and stores that use it fold in
 };
@@ -47,6 +50,7 @@ struct X64Frame {
   int32_t platformArea = 0;  // displacements; see `selectPlatformCall`
   int32_t platformParameters = 0;
   bool makesCalls = false;
+  bool hasObjects = false;  // whose addresses functions may get
   bool usesPlatformConvention = false;
 };
 
@@ -62,12 +66,34 @@ struct TableFixup {
   Id<LirBlock> target{};
 };
 
+/// A block that returns at once when a test of the parameters sends the function there. The test
+/// and the return come before the function makes its frame.
+struct EarlyReturn {
+  Id<LirBlock> test{};  // ends in the branch; none: there is no such test
+  Id<LirBlock> block{};
+  bool isOnlyWay = false;  // to the block, which then needs no code of its own
+  int64_t jump = -1;       // its field
+};
+
 enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
 
 /// How the current function uses a value.
 struct X64Uses {
   int32_t count = 0;
-  bool isPlain = false;  // other than as the address of a load or a store
+  int32_t asAddress = 0;   // in loads and stores, and in addresses that they compute themselves
+  int8_t depth = 0;        // of such computations
+  bool isIndexed = false;  // one of them adds an index
+};
+
+/// Registers for the operands of an operation that have none.
+struct OperandScratch {
+  static constexpr int order[] = {rax, r10, r11};
+  int taken = 0;
+
+  int take() {
+    check(taken < int(std::size(order)), "an operation needs at most three registers");
+    return order[taken++];
+  }
 };
 
 struct X64Generator {
@@ -95,12 +121,15 @@ struct X64Generator {
   Column<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
+  Id<LirNode> nextNode{};    // in the current block
   std::vector<BranchFixup> branchFixups{};
   std::vector<TableFixup> tableFixups{};
   std::vector<int64_t> tableAddressFields{};  // of the instructions that load addresses of tables
   int64_t checkJump = -1;                     // field of the jump to the growth stub
   int64_t checkResume = 0;
   int64_t epilogue = -1;
+  EarlyReturn earlyReturn{};
+  bool returnsByJump = false;  // the call before the return has become a jump
 
   bool isWindows() const { return platform == Platform::Windows; }
   /// r15 holds the address of the `RuntimeBlock`.
@@ -109,6 +138,10 @@ struct X64Generator {
   }
   const LirNode& at(Id<LirNode> node) const { return module.nodes[node]; }
 };
+
+/// Blocks up to this size are copied and filled without a routine.
+constexpr int64_t unrolledBytes = 64;
+constexpr int64_t unrolledBytesInLoop = 128;
 
 constexpr int x64ArgumentRegisters[] = {rcx, rdx, r8, r9};
 constexpr int platformIntegerRegisters[] = {rdi, rsi, rdx, rcx, r8, r9};
@@ -123,9 +156,17 @@ inline X64Memory frameSlot(int32_t displacement) {
 
 /// Decides where each value lives and lays out the frame.
 void planFrameX64(X64Generator& generator);
+/// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
+void foldValues(X64Generator& generator);
+/// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
+/// its operands. Has to know what the functions that select instructions do.
+void planClobbers(X64Generator& generator);
 bool needsStackCheck(const X64Generator& generator);
+/// At the start of the function, and behind its last block.
+void emitEarlyTestX64(X64Generator& generator);
+void emitEarlyReturnX64(X64Generator& generator);
 void emitPrologueX64(X64Generator& generator);
-/// Restores the registers of the caller and returns.
+/// Restores the registers of the caller; what follows is the return.
 void emitEpilogueX64(X64Generator& generator);
 /// The thunk that grows the stack for the current function.
 Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes);
@@ -138,21 +179,29 @@ void storeThreadSlotX64(X64Generator& generator, int from);
 
 /// The register that holds the value; `scratch`, after it was loaded there, when it has none.
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch);
+int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch);
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
 int floatIn(X64Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
 /// The register of the value, or `scratch`; `storeResult` then puts it in place.
 int resultRegister(const X64Generator& generator, Id<LirNode> value, int scratch);
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
-/// The operand for memory at the address. May load registers; at most the two given ones change.
-X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, int scratchBase = r10,
-                        int scratchIndex = r11);
+/// The operand for memory at the address.
+X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch);
 uint64_t floatConstantBits(const LirNode& constant);
 X64Memory floatConstant(X64Generator& generator, uint64_t bits);
 int64_t lookupFloatConstantOffset(X64Generator& generator, uint64_t bits);
 
 /// An integer constant that instructions can hold.
 bool isImmediate(const X64Generator& generator, Id<LirNode> value);
+/// The operands of an integer compare in the order in which an instruction can take them.
+struct IntegerCompare {
+  LirCompareCode code = LirCompareCode::Equal;
+  Id<LirNode> a{};
+  Id<LirNode> b{};
+  bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
+};
+IntegerCompare orderedCompare(const X64Generator& generator, const LirNode& compare);
 
 // --- Instructions ---
 
@@ -162,7 +211,7 @@ X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compa
 X64Condition emitFloatCompareX64(X64Generator& generator, const LirNode& compare);
 /// The second operand wherever it lives.
 void emitAluValueX64(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value,
-                     bool wide);
+                     bool wide, OperandScratch& scratch);
 void selectCondBranchX64(X64Generator& generator, const LirNode& node);
 void selectSelectX64(X64Generator& generator, Id<LirNode> node);
 void selectIntrinsicX64(X64Generator& generator, Id<LirNode> node);

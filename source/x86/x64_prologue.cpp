@@ -181,7 +181,6 @@ void emitEpilogueX64(X64Generator& generator) {
   std::for_each(frame.pushed.rbegin(), frame.pushed.rend(),
                 [&emitter](int reg) { emitPopX64(emitter, reg); });
   emitPopX64(emitter, rbp);
-  emitRetX64(emitter);
 }
 
 void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,

@@ -6,9 +6,6 @@
 namespace rung {
 namespace {
 
-constexpr int64_t unrolledBytes = 64;
-constexpr int64_t unrolledBytesInLoop = 128;
-
 bool isCommutative(LirOpKind kind) {
   return kind == LirOpKind::Add || kind == LirOpKind::Multiply || kind == LirOpKind::And ||
          kind == LirOpKind::Or || kind == LirOpKind::Xor || kind == LirOpKind::FloatAdd ||
@@ -20,26 +17,39 @@ bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
   return location.kind == X64LocationKind::Register && location.data == reg;
 }
 
-/// Chooses where to compute "a OP b" and may exchange the operands, so that b is not destroyed by
-/// the move of a.
-int placeForBinary(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
-                   int scratch) {
-  int place = resultRegister(generator, id, scratch);
-  if (!isIn(generator, b, place) || isIn(generator, a, place)) return place;
-  if (!isCommutative(generator.at(id).kind)) return scratch;
+/// Whether the move of a to `place` would destroy b. Exchanges the operands when that helps.
+bool destroysSecond(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
+                    int place) {
+  if (!isIn(generator, b, place) || isIn(generator, a, place)) return false;
+  if (!isCommutative(generator.at(id).kind)) return true;
   std::swap(a, b);
-  return place;
+  return false;
+}
+
+/// Where to compute "a OP b".
+int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
+                OperandScratch& scratch) {
+  X64Location location = generator.locations[id];
+  if (location.kind != X64LocationKind::Register) return scratch.take();
+  return destroysSecond(generator, id, a, b, location.data) ? scratch.take() : location.data;
 }
 
 // --- Integers ---
+
+/// Whether b should come first in a sum: instructions take constants as second operands, and rax
+/// may be needed for the result.
+bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
+  return isImmediate(generator, a) || generator.locations[b].kind == X64LocationKind::Result;
+}
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
-  if (node.kind != LirOpKind::Subtract && isImmediate(generator, a)) std::swap(a, b);
-  int place = placeForBinary(generator, id, a, b, rax);
+  if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
+  OperandScratch scratch;
+  int place = placeForSum(generator, id, a, b, scratch);
   X64Alu operation = X64Alu::Add;
   switch (node.kind) {
     case LirOpKind::Subtract: operation = X64Alu::Subtract; break;
@@ -48,21 +58,26 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Xor: operation = X64Alu::Xor; break;
     default: break;
   }
-  bool isRegisterA = generator.locations[a].kind == X64LocationKind::Register;
-  if (operation == X64Alu::Add && isRegisterA && !isIn(generator, a, place)) {
-    int base = generator.locations[a].data;
-    if (isImmediate(generator, b)) {
+  // One instruction for the move and the sum.
+  X64Location first = generator.locations[a];
+  int base = first.kind == X64LocationKind::Register ? first.data
+             : first.kind == X64LocationKind::Result ? int(rax)
+                                                     : place;
+  bool isSum = operation == X64Alu::Add || operation == X64Alu::Subtract;
+  if (isSum && base != place) {
+    if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
+      auto value = int32_t(generator.at(b).immediate);
       emitLeaX64(emitter, place,
-                 {.base = base, .displacement = int32_t(generator.at(b).immediate)});
+                 {.base = base, .displacement = operation == X64Alu::Add ? value : -value});
       return storeResult(generator, id, place);
     }
-    if (generator.locations[b].kind == X64LocationKind::Register) {
+    if (operation == X64Alu::Add && generator.locations[b].kind == X64LocationKind::Register) {
       emitLeaX64(emitter, place, {.base = base, .index = generator.locations[b].data});
       return storeResult(generator, id, place);
     }
   }
   loadInteger(generator, place, a);
-  emitAluValueX64(generator, operation, place, b, sizeOf(node.type) == 8);
+  emitAluValueX64(generator, operation, place, b, sizeOf(node.type) == 8, scratch);
   storeResult(generator, id, place);
 }
 
@@ -70,16 +85,22 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   Id<LirNode> a = generator.at(id).a;
   Id<LirNode> b = generator.at(id).b;
-  if (isImmediate(generator, a)) std::swap(a, b);
+  if (isBetterFirst(generator, a, b)) std::swap(a, b);
   if (isImmediate(generator, b)) {
     int place = resultRegister(generator, id, rax);
     emitImulImmX64(emitter, place, integerIn(generator, a, place),
                    int32_t(generator.at(b).immediate));
     return storeResult(generator, id, place);
   }
-  int place = placeForBinary(generator, id, a, b, rax);
+  OperandScratch scratch;
+  int place = placeForSum(generator, id, a, b, scratch);
   loadInteger(generator, place, a);
-  emitImulRegRegX64(emitter, place, integerIn(generator, b, r11));
+  X64Location second = generator.locations[b];
+  if (second.kind == X64LocationKind::Slot) {
+    emitImulRegMemX64(emitter, place, frameSlot(second.data));
+  } else {
+    emitImulRegRegX64(emitter, place, integerIn(generator, b, scratch));
+  }
   storeResult(generator, id, place);
 }
 
@@ -227,7 +248,8 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
   int size = sizeOf(node.type);
-  int place = placeForBinary(generator, id, a, b, 0);
+  int place = resultRegister(generator, id, 0);
+  if (destroysSecond(generator, id, a, b, place)) place = 0;
   loadFloat(generator, place, a);
   X64Location location = generator.locations[b];
   if (location.kind == X64LocationKind::Slot) {
@@ -354,7 +376,8 @@ void selectLoad(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (generator.locations[id].kind == X64LocationKind::None) return;
-  X64Memory memory = memoryOperand(generator, node.a);
+  OperandScratch scratch;
+  X64Memory memory = memoryOperand(generator, node.a, scratch);
   if (isFloatNode(node)) {
     int place = resultRegister(generator, id, 0);
     emitSseLoadX64(emitter, place, memory, sizeOf(node.type));
@@ -369,7 +392,11 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& value = generator.at(node.a);
   int size = sizeOf(node.type);
-  X64Memory memory = memoryOperand(generator, node.b);
+  OperandScratch scratch;
+  bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
+                  generator.locations[node.a].kind == X64LocationKind::None;
+  int from = isDirect ? -1 : integerIn(generator, node.a, scratch);
+  X64Memory memory = memoryOperand(generator, node.b, scratch);
   if (generator.locations[node.a].kind == X64LocationKind::None) {
     // A sum that frame planning left to this instruction.
     return emitAluMemImmX64(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
@@ -381,7 +408,7 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   if (isImmediate(generator, node.a)) {
     return emitStoreImmX64(emitter, memory, size, int32_t(value.immediate));
   }
-  emitStoreX64(emitter, integerIn(generator, node.a, rax), memory, size);
+  emitStoreX64(emitter, from, memory, size);
 }
 
 /// Calls `visit` with the offset and size of each piece of at most 8 bytes.
@@ -407,8 +434,9 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
     emitMovImmX64(emitter, rcx, node.immediate);
     return emitBlockRoutineCall(generator, BlockRoutine::CopyForward);
   }
-  X64Memory to = memoryOperand(generator, node.a, r10, r10);
-  X64Memory from = memoryOperand(generator, node.b, r11, r11);
+  OperandScratch scratch{.taken = 1};  // rax moves the data
+  X64Memory to = memoryOperand(generator, node.a, scratch);
+  X64Memory from = memoryOperand(generator, node.b, scratch);
   forEachPiece(node.immediate, [&](int32_t offset, int size) {
     emitLoadX64(emitter, rax, withOffset(from, offset), size);
     emitStoreX64(emitter, rax, withOffset(to, offset), size);
@@ -425,7 +453,8 @@ void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
     emitMovImmX64(emitter, rcx, node.immediate);
     return emitBlockRoutineCall(generator, BlockRoutine::Fill);
   }
-  X64Memory to = memoryOperand(generator, node.a);
+  OperandScratch scratch{.taken = 1};
+  X64Memory to = memoryOperand(generator, node.a, scratch);
   if (byte == 0 && count > 15) {
     emitXorpsX64(emitter, 0, 0);
     for (int32_t offset = 0; offset < count; offset += 16) {

@@ -51,6 +51,7 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
   X64Location location = generator.locations[value];
   switch (location.kind) {
     case X64LocationKind::Register: return emitMovRegRegX64(emitter, reg, location.data);
+    case X64LocationKind::Result: return emitMovRegRegX64(emitter, reg, rax);
     case X64LocationKind::Slot: return emitLoadX64(emitter, reg, frameSlot(location.data), 8);
     case X64LocationKind::StackObject: return emitLeaX64(emitter, reg, frameSlot(location.data));
     case X64LocationKind::Constant:
@@ -67,8 +68,16 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   X64Location location = generator.locations[value];
   if (location.kind == X64LocationKind::Register) return location.data;
+  if (location.kind == X64LocationKind::Result) return rax;
   loadInteger(generator, scratch, value);
   return scratch;
+}
+
+/// A value in rax has to be the first that the operation asks for.
+int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch) {
+  X64Location location = generator.locations[value];
+  if (location.kind == X64LocationKind::Register) return location.data;
+  return integerIn(generator, value, scratch.take());
 }
 
 void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
@@ -77,6 +86,7 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
   X64Location location = generator.locations[value];
   switch (location.kind) {
     case X64LocationKind::Register: return emitMovapsX64(emitter, xmm, location.data);
+    case X64LocationKind::Result: return emitMovapsX64(emitter, xmm, 0);
     case X64LocationKind::Slot: return emitSseLoadX64(emitter, xmm, frameSlot(location.data), 8);
     case X64LocationKind::Constant:
       if (isPositiveZero(node)) return emitXorpsX64(emitter, xmm, xmm);
@@ -89,6 +99,7 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
 int floatIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   X64Location location = generator.locations[value];
   if (location.kind == X64LocationKind::Register) return location.data;
+  if (location.kind == X64LocationKind::Result) return 0;
   loadFloat(generator, scratch, value);
   return scratch;
 }
@@ -102,38 +113,35 @@ void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   X64Emitter& emitter = generator.emitter;
   X64Location location = generator.locations[value];
   bool isFloat = isFloatNode(generator.at(value));
-  if (location.kind == X64LocationKind::Register) {
-    return isFloat ? emitMovapsX64(emitter, location.data, reg)
-                   : emitMovRegRegX64(emitter, location.data, reg);
+  if (location.kind == X64LocationKind::Register || location.kind == X64LocationKind::Result) {
+    int place = location.kind == X64LocationKind::Register ? location.data : 0;
+    return isFloat ? emitMovapsX64(emitter, place, reg) : emitMovRegRegX64(emitter, place, reg);
   }
   if (location.kind != X64LocationKind::Slot) return;
   isFloat ? emitSseStoreX64(emitter, reg, frameSlot(location.data), 8)
           : emitStoreX64(emitter, reg, frameSlot(location.data), 8);
 }
 
-X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, int scratchBase,
-                        int scratchIndex) {
+X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {
   const LirNode& node = generator.at(address);
   X64Location location = generator.locations[address];
   if (location.kind == X64LocationKind::StackObject) return frameSlot(location.data);
   if (node.kind == LirOpKind::SymbolAddress) return {.symbol = node.symbol};
   if (location.kind != X64LocationKind::Address) {
-    return {.base = integerIn(generator, address, scratchBase)};
+    return {.base = integerIn(generator, address, scratch)};
   }
-  X64Memory memory = memoryOperand(generator, node.a, scratchBase, scratchIndex);
+  X64Memory memory = memoryOperand(generator, node.a, scratch);
   if (isImmediate(generator, node.b)) {
-    int64_t displacement = memory.displacement + generator.at(node.b).immediate;
-    if (fitsInt32(displacement)) {
-      memory.displacement = int32_t(displacement);
-      return memory;
-    }
+    memory.displacement += int32_t(generator.at(node.b).immediate);
+    return memory;
   }
   if (memory.symbol) {
-    emitLeaX64(generator.emitter, scratchBase, memory);
-    memory = {.base = scratchBase};
+    int base = scratch.take();
+    emitLeaX64(generator.emitter, base, memory);
+    memory = {.base = base};
   }
   Id<LirNode> index = location.data > 0 ? generator.at(node.b).a : node.b;
-  memory.index = integerIn(generator, index, scratchIndex);
+  memory.index = integerIn(generator, index, scratch);
   memory.scale = location.data;
   return memory;
 }

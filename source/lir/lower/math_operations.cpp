@@ -51,12 +51,16 @@ Id<LirNode> absoluteValue(const MathOperands& operands) {
   if (!isFloat(operands.valueType) && !isSignedIntegerType(operands.state.context, operands.type)) {
     return x;
   }
-  Id<LirNode> isNegative = operands.isLess(x, operands.zero());
+  if (!isFloat(operands.valueType)) {
+    Id<LirNode> negated =
+        lirNewNode(module, LirOpKind::Subtract, operands.valueType, operands.zero(), x);
+    return operands.select(operands.isLess(x, operands.zero()), negated, x);
+  }
+  // 0 - x is 0 for both zeros, where -x has a sign.
+  Id<LirNode> isPositive = operands.isLess(operands.zero(), x);
   Id<LirNode> negated =
-      isFloat(operands.valueType)
-          ? lirNewNode(module, LirOpKind::FloatNegate, operands.valueType, x)
-          : lirNewNode(module, LirOpKind::Subtract, operands.valueType, operands.zero(), x);
-  return operands.select(isNegative, negated, x);
+      lirNewNode(module, LirOpKind::FloatSubtract, operands.valueType, operands.zero(), x);
+  return operands.select(isPositive, x, negated);
 }
 
 /// The library knows these functions for 64-bit floats.

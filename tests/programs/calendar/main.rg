@@ -5,7 +5,7 @@ from time import Clock, Date
 
 Main:
     init(args=[string]):
-        for seconds in [0, 951782400, 1709211900, -1, -62135596800, 4102444799, 253402300800]:
+        for seconds in [0, 951782400, 1709211900, -1, -62135596800, 4102444799, 253402300800, -62167219201]:
             date = Date(seconds)
             print(date.to_text(), date.weekday, date.seconds() == seconds)
         wrong = 0

@@ -47,3 +47,16 @@ Main:
             print(total)
             listener.close()
             print(listener.accept().error(), Sockets.connect("localhost", port).succeeded())
+            self.closing(port)
+
+    # Who waits for a socket that is closed gets a failure, not what the next socket of that number gets.
+    closing(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            answers = channel(string, 2)
+            start:
+                answers.send(listener.accept().error())
+            pause
+            listener.close()
+            if other := Sockets.listen("127.0.0.1", port).value():
+                client = Sockets.connect("127.0.0.1", port)
+                print(answers.receive(), client.succeeded(), other.accept().succeeded())

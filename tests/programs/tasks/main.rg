@@ -45,6 +45,26 @@ Clock:
     destroy():
         self.log.push("stopped")
 
+Sensor:
+    read() -> int:
+        sleep(0.001)
+        return 20
+
+Reading:
+    value = Sensor().read()
+
+Station:
+    log = [string]
+    init(log=[string]):
+        self.log = log
+    run():
+        start:
+            while true:
+                reading = Reading()
+                self.log.push(f"read {reading.value}")
+    destroy():
+        self.log.push("closed")
+
 Main:
     init(args=[string]):
         numbers = channel(int)
@@ -83,6 +103,14 @@ Main:
         sleep(0.01)
         print(length(log) == count)
 
+        readings = [string]
+        if length(args) == 0:
+            station = &Station(readings)
+            station.run()
+            while length(readings) < 2:
+                sleep(0.001)
+        sleep(0.01)
+        print(readings[1], readings[length(readings) - 1])
         # The stack of a task grows with its calls.
         heights = channel(int)
         for i in range(1, 4):

@@ -74,3 +74,15 @@ Main:
         for particle in particles:
             if particle.energy < 6:
                 print(particle.tag)
+
+        # A loop goes on behind objects that its body takes out, also while another loop runs and new
+        # objects need room.
+        others = pool(Particle)
+        pairs = 0
+        for particle in particles:
+            for other in particles:
+                pairs += 1 if other.energy >= particle.energy else 0
+            particles.discard(particle)
+            for i in range(9):
+                others.get(i)
+        print(pairs, length(particles), length(others))

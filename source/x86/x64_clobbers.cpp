@@ -1,0 +1,178 @@
+#include "x86/x64_generator.h"
+
+namespace rung {
+namespace {
+
+constexpr uint32_t bit(int reg) { return uint32_t(1) << reg; }
+constexpr uint32_t allGuarded = bit(rcx) | bit(rdx) | bit(r10) | bit(r11);
+
+/// The guarded registers among the next `count` that `scratch` hands out.
+uint32_t takenBits(int count, int taken = 0) {
+  OperandScratch scratch{taken};
+  uint32_t bits = 0;
+  for (int i = 0; i < count; i++) bits |= bit(scratch.take());
+  return bits & allGuarded;
+}
+
+/// These count the registers that `integerIn` and `memoryOperand` take.
+int countForValue(const X64Generator& generator, Id<LirNode> value) {
+  return generator.locations[value].kind != X64LocationKind::Register;
+}
+
+int countForAddress(const X64Generator& generator, Id<LirNode> address) {
+  const LirNode& node = generator.at(address);
+  X64Location location = generator.locations[address];
+  if (location.kind == X64LocationKind::StackObject || node.kind == LirOpKind::SymbolAddress) {
+    return 0;
+  }
+  if (location.kind != X64LocationKind::Address) return countForValue(generator, address);
+  int count = countForAddress(generator, node.a);
+  if (isImmediate(generator, node.b)) return count;
+  Id<LirNode> base = node.a;
+  while (generator.locations[base].kind == X64LocationKind::Address) base = generator.at(base).a;
+  if (generator.at(base).kind == LirOpKind::SymbolAddress) count++;
+  return count + countForValue(generator, location.data > 0 ? generator.at(node.b).a : node.b);
+}
+
+/// For the second operand of a sum, which can also be a constant or stand in memory.
+int countForSecond(const X64Generator& generator, Id<LirNode> value) {
+  bool isDirect =
+      isImmediate(generator, value) || generator.locations[value].kind == X64LocationKind::Slot;
+  return isDirect ? 0 : countForValue(generator, value);
+}
+
+uint32_t compareClobbers(const X64Generator& generator, const LirNode& compare) {
+  if (compare.kind != LirOpKind::IntCompare) return 0;
+  IntegerCompare ordered = orderedCompare(generator, compare);
+  int count = countForValue(generator, ordered.a);
+  int size = sizeOf(generator.at(ordered.a).type);
+  bool isConstant = generator.at(ordered.b).kind == LirOpKind::IntConstant;
+  if (ordered.testsBits) return takenBits(count);
+  if (size == 2) return takenBits(isConstant ? 1 : 2);
+  if (size == 1) return takenBits(count + (isConstant ? 0 : countForValue(generator, ordered.b)));
+  return takenBits(count + countForSecond(generator, ordered.b));
+}
+
+uint32_t conditionClobbers(const X64Generator& generator, Id<LirNode> condition) {
+  if (generator.locations[condition].kind != X64LocationKind::Flags) return 0;
+  return compareClobbers(generator, generator.at(condition));
+}
+
+uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
+  switch (kind) {
+    case LirIntrinsicKind::CopyMemory:
+    case LirIntrinsicKind::MoveMemory:
+    case LirIntrinsicKind::FillMemory: return bit(r10) | bit(r11) | bit(rcx);
+    case LirIntrinsicKind::SetContext:
+    case LirIntrinsicKind::EnterContext:
+    case LirIntrinsicKind::LeaveContext: return allGuarded;
+    case LirIntrinsicKind::AtomicAdd: return bit(r10);
+    case LirIntrinsicKind::AtomicCompareAndSwap: return bit(r10) | bit(r11);
+    // No value lives in these registers across a system call.
+    case LirIntrinsicKind::SystemCall:
+    case LirIntrinsicKind::SquareRoot:
+    case LirIntrinsicKind::Floor:
+    case LirIntrinsicKind::Ceiling:
+    case LirIntrinsicKind::Truncate:
+    case LirIntrinsicKind::FrameAddress:
+    case LirIntrinsicKind::StackAddress:
+    case LirIntrinsicKind::Trap:
+    case LirIntrinsicKind::ReadContext:
+    case LirIntrinsicKind::MemoryFence: return 0;
+  }
+  failCheck("unknown intrinsic");
+}
+
+RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  X64LocationKind where = generator.locations[id].kind;
+  int forResult = where != X64LocationKind::Register;
+  switch (node.kind) {
+    case LirOpKind::Load: return {takenBits(countForAddress(generator, node.a))};
+    case LirOpKind::Store: {
+      bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
+                      generator.locations[node.a].kind == X64LocationKind::None;
+      int forValue = isDirect ? 0 : countForValue(generator, node.a);
+      return {takenBits(countForAddress(generator, node.b) + forValue)};
+    }
+    case LirOpKind::Copy:
+      if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
+      return {
+          takenBits(countForAddress(generator, node.a) + countForAddress(generator, node.b), 1)};
+    case LirOpKind::Fill:
+      if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
+      return {takenBits(countForAddress(generator, node.a), 1)};
+    case LirOpKind::Offset:
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+      if (where == X64LocationKind::None || where == X64LocationKind::Address) return {};
+      return {takenBits(forResult + countForSecond(generator, node.b))};
+    case LirOpKind::SignedDivide:
+    case LirOpKind::UnsignedDivide:
+    case LirOpKind::SignedRemainder:
+    case LirOpKind::UnsignedRemainder: return {bit(rcx) | bit(rdx)};
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight:
+      if (generator.at(node.b).kind == LirOpKind::IntConstant) return {};
+      return {bit(rcx), true};
+    case LirOpKind::IntCompare:
+      if (where == X64LocationKind::Flags) return {};
+      return {compareClobbers(generator, node)};
+    case LirOpKind::FloatCompare: return {where == X64LocationKind::Flags ? 0 : bit(rcx)};
+    case LirOpKind::FloatToUnsigned: return {bit(rcx) | bit(r11)};
+    case LirOpKind::UnsignedToFloat: return {bit(rcx)};
+    case LirOpKind::Select:
+      return {bit(rdx) | bit(r11) | conditionClobbers(generator, node.a), true};
+    case LirOpKind::ConditionalBranch: return {conditionClobbers(generator, node.a)};
+    case LirOpKind::Switch: return {bit(r11)};
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect: {
+      // On Windows the arguments wait in their places while the stack changes.
+      bool isForeign = LirCallConvention(node.code) != LirCallConvention::Own;
+      return {generator.isWindows() && isForeign ? allGuarded : 0};
+    }
+    case LirOpKind::Intrinsic: return {intrinsicClobbers(intrinsicKind(node))};
+    case LirOpKind::Parameter:
+    case LirOpKind::IntConstant:
+    case LirOpKind::FloatConstant:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::StackSlot:
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide:
+    case LirOpKind::Negate:
+    case LirOpKind::Not:
+    case LirOpKind::FloatNegate:
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend:
+    case LirOpKind::FloatToSigned:
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::FloatExtend:
+    case LirOpKind::FloatTruncate:
+    case LirOpKind::BitCast:
+    case LirOpKind::Branch:
+    case LirOpKind::Return:
+    case LirOpKind::Unreachable:
+    case LirOpKind::Phi: return {};
+  }
+  failCheck("unknown kind");
+}
+
+}  // namespace
+
+void planClobbers(X64Generator& generator) {
+  for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
+    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
+      generator.allocator.clobbers[id] = clobbersOf(generator, id);
+    }
+  }
+}
+
+}  // namespace rung
