@@ -111,7 +111,9 @@ extend Runtime:
             if position <= mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 key = Memory.load_i64(entry + 8)
-                if key == text or Memory.load_i64(entry) == hash and self.same_text(key, text):
+                if key == text:
+                    return entry
+                if Memory.load_i64(entry) == hash and self.same_text(key, text):
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
