@@ -9,7 +9,7 @@ namespace {
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int maximumForwarding = 8;
-constexpr int64_t maximumFrameSize = 4096;  // the caller's frame grows by that of the callee
+constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
 
 /// What the current function looks like around a call.
 struct CallPlace {

@@ -188,7 +188,11 @@ struct RandomProgram {
       return lirSelect(module, isNegative, binary(Add, type, rest, b), rest, type);
     }
     if (kind >= ShiftLeft) {
-      return binary(kind, type, a, lirIntConst(module, type, random.below(sizeOf(type) * 8)));
+      int64_t limit = sizeOf(type) * 8 - 1;
+      if (random.chance(70))
+        return binary(kind, type, a, lirIntConst(module, type, random.below(limit + 1)));
+      Id<LirNode> mask = lirIntConst(module, type, limit);
+      return binary(kind, type, a, binary(And, type, value(type, depth), mask));
     }
     return binary(kind, type, a, random.chance(10) ? a : value(type, depth));
   }
