@@ -1,8 +1,8 @@
 #include "lir/lower/binary_operators.h"
 
-#include "lir/lower/helper_functions.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
+#include "lir/lower/value_access.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -168,7 +168,7 @@ Id<LirNode> lowerBoolOperator(CodegenState& state, IrOperator operation, const O
 }  // namespace
 
 void lowerBinaryOperator(CodegenState& state, const IrNode& node) {
-  Operands of{.type = localType(state, node.destination)};
+  Operands of{.type = destinationType(state, node)};
   of.lirType = lirTypeOf(state, of.type);
   of.left = operandValue(state, node, 0);
   of.right = operandValue(state, node, 1);

@@ -1,22 +1,33 @@
 #include "lir/lower/callbacks.h"
 
-#include <algorithm>
-
 #include "lir/lower/branching.h"
 #include "lir/lower/foreign_entries.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {
 
 using enum LirValueType;
+
+std::string interfaceTypeText(const CodegenState& state, Id<IrCallback> callback) {
+  Id<IrInterface> interface = state.program.callbacks[callback].interface;
+  return typeSymbolText(state.context, state.program.interfaces[interface].type);
+}
+
+/// The data in which the library keeps the callbacks of an interface that foreign code calls.
+Id<LirSymbol> interfaceGlobal(CodegenState& state, Id<IrCallback> callback) {
+  Text name(joinTexts(callbackRegistryPrefix, interfaceTypeText(state, callback)));
+  return getNamedGlobal(state, name, callbackRegistrySize);
+}
 
 /// A C function for one slot of a callback type: it calls the closure that the slot holds.
 struct CallbackFunction {
@@ -261,74 +272,14 @@ Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> addr
       lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::object));
   Id<LirNode> table =
       lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::table));
-  Id<LirNode> slot =
-      callRuntimeFunction(state, RuntimeFunction::CallbackRegister,
-                          {registry, object, table, holder, int64Const(state, location)}, location);
+  Id<LirNode> slot = callRuntimeFunction(
+      state, RuntimeFunction::CallbackRegister,
+      {registry, object, table, holder, locationValue(state, location)}, location);
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));
   Id<LirNode> functions = lirGlobalAddress(module, callbackSlotTable(state, callback));
   return lirLoad(module, Pointer,
                  lirNewNode(module, LirOpKind::Offset, Pointer, functions, offset));
-}
-
-Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> type) {
-  LowIrModule& module = state.module;
-  TypeKind kind = typeKindOf(state.context, type);
-  switch (lirTypeOf(state, type)) {
-    case Int8:
-    case Int16: {
-      bool isSigned = kind == TypeKind::I8 || kind == TypeKind::I16;
-      return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
-                        value);
-    }
-    case Int64:
-      return lirNewNode(
-          module, kind == TypeKind::U64 ? LirOpKind::UnsignedToFloat : LirOpKind::SignedToFloat,
-          Float64, value);
-    case Pointer: return lirNewNode(module, LirOpKind::Truncate, Int32, value);
-    case None:
-    case Int32:
-    case Float32:
-    case Float64: return value;
-  }
-  failCheck("unknown value type");
-}
-
-LirValueType hostResultLirType(const CodegenState& state, Id<Type> type) {
-  if (isNoValue(state, type) || typeKindOf(state.context, type) == TypeKind::Registration) {
-    return None;
-  }
-  LirValueType valueType = lirTypeOf(state, type);
-  return valueType == Int64 ? Float64 : isFloat(valueType) ? valueType : Int32;
-}
-
-void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
-                          Id<LirNode> destination) {
-  LowIrModule& module = state.module;
-  const CompilationContext& context = state.context;
-  bool isNarrow = targetPointerBits(context.target) == 32;
-  CStructLayout layout = cStructLayout(state, type);
-  size_t i = 0;
-  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
-    Id<Type> member = context.members[id].type;
-    const Type& row = context.types[member];
-    Id<LirNode> from = lirAddOffset(module, source, layout.offsets[i]);
-    Id<LirNode> to = lirAddOffset(module, destination, fieldOffset(state, type, int64_t(i)));
-    i++;
-    bool isArray = row.kind == TypeKind::Array;
-    if (needsForeignLayout(state, member)) {
-      convertForeignStruct(state, member, from, to);
-    } else if (isNarrow && isPointerWordType(state, isArray ? row.first : member)) {
-      int64_t count = isArray ? std::max<int64_t>(row.count, 1) : 1;
-      for (int64_t word = 0; word < count; word++) {
-        Id<LirNode> value = lirLoad(module, Int32, lirAddOffset(module, from, 4 * word));
-        lirStore(module, Int64, widenTargetWord(state, value, member),
-                 lirAddOffset(module, to, 8 * word));
-      }
-    } else {
-      copyValue(state, to, from, member);
-    }
-  }
 }
 
 }  // namespace rung

@@ -107,10 +107,9 @@ Id<Type> operandType(const CodegenState& state, const IrNode& node, int i);
 /// The value as an `int` of the language.
 Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i);
 
-/// For functions that foreign code calls: runs the initialiser when the library is entered for the
-/// first time.
-void emitInitializerGuard(CodegenState& state);
-/// In a function that the platform calls: gives the thread its context back, where it has one.
-void prepareThreadEntry(CodegenState& state, Id<LirFunction> function);
+// The destination of a mid-level node, which has one
+
+Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node);
+Id<Type> destinationType(const CodegenState& state, const IrNode& node);
 
 }  // namespace rung

@@ -4,15 +4,16 @@
 
 #include "lir/lower/branching.h"
 #include "lir/lower/callbacks.h"
-#include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/foreign_layout.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/reachability.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "model/compilation_context.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -3,22 +3,20 @@
 #include <algorithm>
 
 #include "lir/lower/branching.h"
-#include "lir/lower/callbacks.h"
 #include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/global_initializer.h"
-#include "lir/lower/helper_functions.h"
-#include "lir/lower/interface_casts.h"
+#include "lir/lower/library_loading.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/reachability.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
-#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 
@@ -113,8 +111,7 @@ void addOutputValue(ForeignCall& call, const Parameter& parameter, int operand) 
   CodegenState& state = call.state;
   Id<Type> type = parameter.type;
   ForeignOutput output{.name = parameter.name, .type = type};
-  output.slot =
-      lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+  output.slot = newValueSlot(state, type);
   if (operand >= 0) {
     copyValue(state, output.slot, operandSlot(state, call.node, operand), type);
   } else {
@@ -153,8 +150,7 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (parameter.isPointer) return word(slot);
   if (kind == TypeKind::Struct) return splitAggregateArgument(state, type, slot);
   if (valueClass(state, type) == ValueClass::Address) {
-    Id<LirNode> copy =
-        lirNewStackSlot(module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+    Id<LirNode> copy = newValueSlot(state, type);
     copyValue(state, copy, slot, type);
     return word(copy);
   }
@@ -422,7 +418,7 @@ void storeResultRecord(ForeignCall& call, Id<LirNode> value, Id<LirNode> destina
   CodegenState& state = call.state;
   LowIrModule& module = state.module;
   const CompilationContext& context = state.context;
-  Id<Type> type = localType(state, call.node.destination);
+  Id<Type> type = destinationType(state, call.node);
   storeZero(state, destination, type);
   int64_t i = 0;
   for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
@@ -466,7 +462,7 @@ void finishCall(ForeignCall& call, Id<LirNode> value) {
     }
     return;
   }
-  Id<LirNode> destination = localSlot(state, call.node.destination);
+  Id<LirNode> destination = destinationSlot(state, call.node);
   if (call.function.resultRecord) return storeResultRecord(call, value, destination);
   if (call.function.keepsCallbacks) {
     return lirStore(module, Pointer, lirLoad(module, Pointer, call.scope.holder), destination);

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 
-#include "lir/lower/callbacks.h"
 #include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/lower/web_values.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -114,8 +114,7 @@ Id<LirNode> joinPieces(CodegenState& state, const ForeignParameter& parameter,
              lirAddOffset(module, slot, parameter.pieceOffsets[i]));
   }
   if (!needsForeignLayout(state, parameter.type)) return argumentValue(state, slot, parameter.type);
-  Id<LirNode> own = lirNewStackSlot(module, typeSizeOf(state, parameter.type),
-                                    typeAlignmentOf(state, parameter.type));
+  Id<LirNode> own = newValueSlot(state, parameter.type);
   convertForeignStruct(state, parameter.type, slot, own);
   return argumentValue(state, own, parameter.type);
 }
@@ -225,9 +224,7 @@ ForeignResult prepareResult(CodegenState& state, const ForeignEntry& entry,
     result.place = lirNewStackSlot(module, 16, 16);
   }
   if (valueClass(state, entry.result) == ValueClass::Address) {
-    result.buffer = isConverted ? lirNewStackSlot(module, typeSizeOf(state, entry.result),
-                                                  typeAlignmentOf(state, entry.result))
-                                : result.place;
+    result.buffer = isConverted ? newValueSlot(state, entry.result) : result.place;
   }
   return result;
 }

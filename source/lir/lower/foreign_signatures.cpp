@@ -1,12 +1,11 @@
 #include "lir/lower/foreign_signatures.h"
 
-#include <algorithm>
-
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_types.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -14,6 +13,13 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t registerPairSize = 16;
+
+/// A number or an address inside an aggregate.
+struct ForeignLeaf {
+  int64_t offset = 0;
+  int64_t size = 0;
+  bool isFloat = false;
+};
 
 void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
                   std::vector<ForeignLeaf>& leaves) {
@@ -35,6 +41,12 @@ void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
   } else {
     leaves.push_back({offset, pointerSize(state), false});
   }
+}
+
+std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type) {
+  std::vector<ForeignLeaf> leaves;
+  appendLeaves(state, type, 0, leaves);
+  return leaves;
 }
 
 std::vector<Id<LirNode>> loadWords(CodegenState& state, Id<LirNode> address, LirValueType type,
@@ -89,21 +101,6 @@ bool ArgumentRegisters::take(int ownIntegers, int ownFloats) {
 std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument) {
   return loadWords(state, copyPadded(state, argument.memory, argument.size), Int64,
                    (argument.size + 7) / 8);
-}
-
-int64_t pointerSize(const CodegenState& state) {
-  return targetPointerBits(state.context.target) / 8;
-}
-
-int64_t foreignSizeOf(CodegenState& state, Id<Type> type) {
-  return needsForeignLayout(state, type) ? cStructLayout(state, type).size
-                                         : typeSizeOf(state, type);
-}
-
-std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type) {
-  std::vector<ForeignLeaf> leaves;
-  appendLeaves(state, type, 0, leaves);
-  return leaves;
 }
 
 std::vector<LirValueType> systemVWordClasses(CodegenState& state, Id<Type> type) {

@@ -34,20 +34,9 @@ struct ArgumentRegisters {
 LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);
 LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<LirNode> address);
 
-/// A number or an address inside an aggregate.
-struct ForeignLeaf {
-  int64_t offset = 0;
-  int64_t size = 0;
-  bool isFloat = false;
-};
-std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type);
 /// For each 8 bytes of the aggregate: `Float64` when only floats stand there, else `Int64`.
 std::vector<LirValueType> systemVWordClasses(CodegenState& state, Id<Type> type);
 /// The type of the members when there are one to four equal floats and nothing else, else `None`.
 LirValueType homogeneousFloatKind(CodegenState& state, Id<Type> type);
-
-/// The size that C gives the type.
-int64_t foreignSizeOf(CodegenState& state, Id<Type> type);
-int64_t pointerSize(const CodegenState& state);
 
 }  // namespace rung

@@ -1,12 +1,13 @@
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/intrinsic_calls.h"
+
 #include "lir/lower/named_globals.h"
+#include "lir/lower/record_descriptors.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/tagged_foreign_calls.h"
-#include "lir/lower/type_layout.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/intrinsics.h"
 #include "model/type_queries.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
-#include "model/type_queries.h"
+#include "lir/lower/task_operations.h"
+#include "lir/lower/value_streams.h"
+#include "model/builtin_names.h"
+#include "model/declaration_queries.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -1,14 +1,14 @@
 #include "lir/lower/type_descriptors.h"
 
-#include "lir/lower/runtime_calls.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/type_helpers.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_copies.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_streams.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -1,19 +1,17 @@
-#include "lir/lower/global_initializer.h"
+#include "lir/lower/library_loading.h"
 
 #include <algorithm>
-#include <cctype>
 #include <string>
 
 #include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/reachability.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
-#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -26,6 +24,7 @@ constexpr std::string_view graphicsLibraries[] = {"opengl32.dll", "vulkan-1.dll"
 
 /// On Linux the program ends through the C library when it uses shared libraries.
 constexpr std::string_view elfLibrary = "libc.so.6";
+
 constexpr std::string_view elfExitFunction = "exit";
 
 int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
@@ -95,20 +94,23 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 
 }  // namespace
 
-void generateGlobalInitializer(CodegenState& state) {
-  LowIrModule& module = state.module;
-  state.savedPositions.push_back({module.currentFunction, module.currentBlock});
-  lirSetFunction(module, state.initializerFunction);
-  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
-  if (usesLibraries && state.context.target.platform == Platform::Linux) {
-    Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
-    callRuntimeFunction(state, RuntimeFunction::ElfStart,
-                        {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
+bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
+  const ForeignLibrary& library = state.program.libraries[id];
+  std::string name = library.library.string();
+  std::transform(name.begin(), name.end(), name.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
+  // Other libraries of the system are opened when the program starts.
+  bool isRequired = library.libraryClass == ForeignLibraryClass::System && !library.isOptional &&
+                    library.resolver.empty();
+  switch (state.context.target.platform) {
+    case Platform::Windows: return name == "kernel32" || name == "kernel32.dll";
+    case Platform::MacOs:
+      return name.starts_with("/usr/lib/") || name.starts_with("/system/library/");
+    case Platform::Android: return isRequired && name.ends_with(".so");
+    case Platform::Linux:
+    case Platform::Web: break;
   }
-  for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
-    if (state.loadedLibraries.contains(library)) openLibrary(state, library);
-  }
-  endHelperFunction(state);
+  return isRequired && name.find(".so.") != std::string::npos;
 }
 
 Id<LirNode> importSlotAddress(CodegenState& state, int64_t slot) {
@@ -189,41 +191,20 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
                        lirIntConst(module, Int64, 0));
 }
 
-Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
+void generateGlobalInitializer(CodegenState& state) {
   LowIrModule& module = state.module;
-  if (const Id<LirSymbol>* known = state.stringLiterals.find(string)) {
-    return lirGlobalAddress(module, *known);
+  state.savedPositions.push_back({module.currentFunction, module.currentBlock});
+  lirSetFunction(module, state.initializerFunction);
+  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
+  if (usesLibraries && state.context.target.platform == Platform::Linux) {
+    Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
+    callRuntimeFunction(state, RuntimeFunction::ElfStart,
+                        {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
   }
-  Text text = state.program.strings[string].text;
-  std::string_view characters = text.view();
-  int64_t number = state.stringLiterals.size();
-  auto addGlobal = [&](std::string_view prefix, Bytes bytes, bool readOnly) {
-    Id<LirGlobal> global =
-        lirNewGlobal(module, Text(joinTexts(prefix, number)), std::move(bytes), 0, 8, readOnly);
-    lirSetSymbolFlag(module, module.globals[global].symbol, LirLinkage::Internal);
-    return global;
-  };
-
-  ByteWriter buffer;
-  buffer.writeU64(0);  // no capacity: the text is never changed in place
-  buffer.writeRaw(bytesOf(characters));
-  buffer.writeU8(0);
-  Id<LirGlobal> bytes = addGlobal(literalBytesPrefix, std::move(buffer.bytes), true);
-
-  Bytes words = Bytes(size_t(StringLayout::size));
-  writeRecord(words, size_t(ObjectLayout::count), ObjectLayout::constantCount);
-  writeRecord(words, size_t(StringLayout::byteLength), int64_t(characters.size()));
-  writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
-  Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
-  lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
-                         staticNameObject(state, BuiltinObject::String));
-  lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
-                         StringLayout::capacityBytes);
-
-  Id<LirSymbol> symbol = module.globals[object].symbol;
-  state.stringLiterals.add(string, symbol);
-  module.stringObjects.add(symbol, text);
-  return lirGlobalAddress(module, symbol);
+  for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
+    if (state.loadedLibraries.contains(library)) openLibrary(state, library);
+  }
+  endHelperFunction(state);
 }
 
 }  // namespace rung
