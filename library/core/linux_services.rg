@@ -167,11 +167,14 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # -18 when the target lies on another volume.
+    # -18 when the target lies on another volume. Some volumes cannot themselves see to it that the
+    # target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
         source = Runtime.rt_string_data(path)
         destination = Runtime.rt_string_data(target)
         result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        if result == -22 and not replace:
+            return -2 if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
         return result if result == -18 else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
@@ -180,13 +183,22 @@ extend RuntimeServices:
         result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
         return Runtime.service_result(result)
 
-    # 0 for a directory that is no link, 1 for anything else that exists.
+    # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
         result = Runtime.service_result(Runtime.read_status(path, 0x100, status))
-        is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
+        mode = Memory.load_u16(status + 28)
         Runtime.rt_memory_free(status)
-        return result if result != 0 or is_directory else 1
+        return self.kind_of_mode(mode) if result == 0 else result
+
+    copy_link(path=string, target=string) -> int:
+        buffer = Runtime.rt_memory_alloc(4097)
+        result = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data(path), buffer, 4096)
+        if result >= 0:
+            Memory.store_8(buffer + result, 0)
+            result = Kernel.call_3(KernelCall.make_link, buffer, -100, Runtime.rt_string_data(target))
+        Runtime.rt_memory_free(buffer)
+        return Runtime.service_result(result)
 
     # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:

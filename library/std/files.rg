@@ -118,10 +118,10 @@ Files:
             names.pop()
             names.sort()
             return success(names)
+        if self.is_file(path):
+            return failure(f"cannot list {path}: not a directory")
         code = Services.path_information(path, 0)
-        if code >= 0:
-            code = Reason.refused
-        return failure(f"cannot list {path}: {Reason.text(code)}")
+        return failure(f"cannot list {path}: {Reason.text(code if code < 0 else Reason.refused)}")
 
     create_directory(path=string) -> outcome(bool):
         code = Services.directory_create(path)

@@ -32,6 +32,18 @@ size_t findNamedParameter(const CheckerState& state, const Function& function, T
   return position;
 }
 
+void reportUnknownParameter(CheckerState& state, Id<SyntaxNode> argument, Id<Function> function) {
+  const SyntaxNode& row = nodeOf(state, argument);
+  std::string name = qualifiedFunctionName(state.context, function);
+  Id<Diagnostic> error = reportCheckError(state, row.secondLocation,
+                                          joinTexts(name, " has no parameter '", row.text, "'"));
+  std::vector<Text> known;
+  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
+    known.push_back(state.context.parameters[parameter].name);
+  }
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("it has ", joinNames(known)));
+}
+
 }  // namespace
 
 bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> function) {
@@ -40,6 +52,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
   size_t count = target.parameters.size();
   std::vector<Id<SyntaxNode>> slots(count);
   size_t cursor = 0;
+  std::vector<Text> missing;
   bool accepted = true;
   for (Id<SyntaxNode> argument : callArguments(state, call)) {
     const SyntaxNode& row = nodeOf(state, argument);
@@ -57,10 +70,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       }
     } else {
       slot = findNamedParameter(state, target, row.text);
-      if (slot == count)
-        reportCheckError(state, row.secondLocation,
-                         joinTexts(qualifiedFunctionName(context, function), " has no parameter '",
-                                   row.text, "'"));
+      if (slot == count) reportUnknownParameter(state, argument, function);
     }
     if (slot == count) {
       checkExpression(state, value);
@@ -78,14 +88,19 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     checkExpression(state, value, type);
     requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
   }
-  for (size_t slot = 0; slot < count; slot++) {
+  // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
+  for (size_t slot = 0; slot < count && accepted; slot++) {
     const Parameter& parameter = context.parameters[target.parameters[slot]];
     if (slots[slot] || !parameter.isRequired ||
         !isParameterFlagClear(context, target.parameters[slot]))
       continue;
-    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
-                                            joinTexts("missing argument '", parameter.name, "' of ",
-                                                      qualifiedFunctionName(context, function)));
+    missing.push_back(parameter.name);
+  }
+  if (!missing.empty()) {
+    Id<Diagnostic> error = reportCheckError(
+        state, nodeOf(state, call).location,
+        joinTexts(missing.size() == 1 ? "missing argument " : "missing arguments ",
+                  joinNames(missing, "'"), " of ", qualifiedFunctionName(context, function)));
     addCheckHelp(state, error, "only parameters that are declared with a value may be left out");
     accepted = false;
   }

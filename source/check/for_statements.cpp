@@ -122,6 +122,7 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
                            : "each pass gives 1 value, for which there are 2 names");
       std::string_view advice = adviceForNames(iteration.kind);
       if (!advice.empty()) addCheckNote(state, error, advice);
+      iteration = {};  // nobody knows which name was meant for what
     }
   }
   const auto declare = [&](Text name, SourceLocation location, Id<Type> type) {
@@ -158,7 +159,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
     if (!row.text.empty())
       reportCheckError(state, row.secondLocation, "the arguments of range have no names");
     if (isFoldableNumericShape(context, row.childA)) checkExpression(state, row.childA, type);
-    requireAssignable(state, row.childA, type, "an argument of range");
+    if (!requireAssignable(state, row.childA, type, "an argument of range")) type = invalidType;
   }
   setNodeResolution(state, call, NodeResolution::BuiltinFunction);
   factsOf(state, call).builtin = Builtin::Range;

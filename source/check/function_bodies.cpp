@@ -11,6 +11,22 @@
 namespace rung {
 namespace {
 
+/// Why a local may seem to be used that is not.
+std::string adviceForUnusedLocal(const CheckerState& state, Text name) {
+  const CompilationContext& context = state.context;
+  if (state.position.owner && findMemberByName(context, state.position.owner, name)) {
+    return joinTexts("write self.", name, " to change the field");
+  }
+  std::string shown = joinTexts('{', name, '}');
+  bool isInText = anyNode(context, context.functions[state.position.function].bodyNode,
+                          [&](const SyntaxNode& node) {
+                            return node.kind == NodeKind::StringExpr &&
+                                   node.text.view().find(shown) != std::string_view::npos;
+                          });
+  if (isInText) return joinTexts("only a string that begins with f\" shows the value of ", shown);
+  return joinTexts("remove it, or call it _", name);
+}
+
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
   for (Id<Local> id : state.position.functionLocals) {
@@ -22,11 +38,7 @@ void checkUnusedLocals(CheckerState& state) {
     }
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
-    bool isField =
-        state.position.owner && findMemberByName(context, state.position.owner, local.name);
-    addCheckNote(state, error,
-                 isField ? joinTexts("write self.", name, " to change the field")
-                         : joinTexts("remove it, or call it _", name));
+    addCheckNote(state, error, adviceForUnusedLocal(state, local.name));
   }
 }
 
@@ -156,6 +168,7 @@ void checkEntrySignature(CheckerState& state) {
     if (!hasPublicBlock) reportCheckError(state, start, "a library needs a public block here");
     return;
   }
+  if (!entry && module.names.contains(findText("main"))) return;  // its name is reported
   if (!entry || declarationKindOf(context, entry) != DeclarationKind::ReferenceRecord) {
     Id<Diagnostic> error =
         reportCheckError(state, start, joinTexts("the program has no record ", entryName));

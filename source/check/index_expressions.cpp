@@ -4,7 +4,9 @@
 #include "check/checker_services.h"
 #include "check/constant_folding.h"
 #include "check/expressions.h"
+#include "check/names.h"
 #include "check/node_access.h"
+#include "check/type_names.h"
 
 namespace rung {
 namespace {
@@ -60,9 +62,19 @@ bool isReferenceLike(const CheckerState& state, Id<Type> type) {
 Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
+  if (isNonLocalName(state, row.childA)) {
+    Text name = nodeOf(state, row.childA).text;
+    if (context.builtinNames.types.contains(name)) {
+      Id<Diagnostic> error = reportCheckError(
+          state, row.location, joinTexts("'", name, "' is a type, which has no elements"));
+      addCheckNote(state, error,
+                   joinTexts("a list is written [", name, "], an array [", name, "; 10]"));
+      return invalidType;
+    }
+  }
   Id<Type> base = checkExpression(state, row.childA);
   if (isInvalid(state, base)) {
-    checkExpression(state, row.childB);
+    if (!isTypeExpr(state, row.childB)) checkExpression(state, row.childB);
     return base;
   }
   base = readThroughCell(state, row.childA, base);
@@ -93,6 +105,14 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
 Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
+  if (isKind(state, row.childB, NodeKind::CallExpr)) {
+    Id<SyntaxNode> callee = nodeOf(state, row.childB).childA;
+    if (isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName) {
+      reportCheckError(state, row.location,
+                       "'in range(...)' stands behind 'for' only; write first <= x and x < end");
+      return boolType;
+    }
+  }
   Id<Type> type = checkExpression(state, row.childB);
   if (isInvalid(state, type)) {
     checkExpression(state, row.childA);
@@ -136,9 +156,11 @@ Id<Type> checkNegatedIdentity(CheckerState& state, Id<SyntaxNode> node) {
   bool hasNull = isKind(state, row.childA, NodeKind::NullExpr) ||
                  isKind(state, row.childB, NodeKind::NullExpr);
   if (hasNull && left == right && hasKind(state, left, TypeKind::Nullable)) return boolType;
-  reportCheckError(state, row.location,
-                   joinTexts("'is' compares objects, not ", typeName(state.context, left), " and ",
-                             typeName(state.context, right)));
+  Id<Diagnostic> error =
+      reportCheckError(state, row.location,
+                       joinTexts("'is' compares objects, not ", typeName(state.context, left),
+                                 " and ", typeName(state.context, right)));
+  addCheckNote(state, error, "'==' compares values");
   return boolType;
 }
 

@@ -17,19 +17,22 @@ const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
   return file && file.index < files.size() ? &files[file] : nullptr;
 }
 
-/// The note that a local of that name stood in a block above. False when there was none.
+/// The note that a local of that name stood in a block above. False when there was none. Such
+/// locals count as used, so that one slip gives one error.
 bool addEndedLocalNote(CheckerState& state, Id<Diagnostic> error, Text name) {
-  const std::vector<Id<Local>>& locals = state.position.functionLocals;
-  for (size_t i = locals.size(); i-- > 0;) {
-    const Local& local = state.context.locals[locals[i]];
+  SourceLocation last{};
+  for (Id<Local> id : state.position.functionLocals) {
+    Local& local = state.context.locals[id];
     if (local.name != name || local.isParameter) continue;
-    addCheckHelp(state, error,
-                 joinTexts("the '", name, "' of line ", lineOf(local.location),
-                           " ends with the block that it stands in"));
-    addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
-    return true;
+    local.isUsed = true;
+    last = local.location;
   }
-  return false;
+  if (lineOf(last) == 0) return false;
+  addCheckHelp(state, error,
+               joinTexts("the '", name, "' of line ", lineOf(last),
+                         " ends with the block that it stands in"));
+  addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
+  return true;
 }
 
 /// What the name can be a slip of; empty when it is like no other. A local counts as used then, so
@@ -82,10 +85,11 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
   std::string advice = findSimilarName(state, name);
   if (!advice.empty()) {
     advice = joinTexts("did you mean '", advice, "'?");
-  } else if (isLibraryModuleName(state, name)) {
-    advice = joinTexts("write 'import ", name, "' at the beginning of the file");
   } else {
     advice = adviceForWord(name);
+    if (advice.empty() && isLibraryModuleName(state, name)) {
+      advice = joinTexts("write 'import ", name, "' at the beginning of the file");
+    }
   }
   if (!advice.empty()) addCheckNote(state, error, advice);
   return !advice.empty();
@@ -187,6 +191,24 @@ bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> 
   if (state.context.modules[module].names.contains(name)) return true;
   const FileNames* names = namesOfFile(state, file);
   return names && (names->importedNames.contains(name) || names->moduleAliases.contains(name));
+}
+
+std::string adviceForModuleMember(const CheckerState& state, Text alias, Text name) {
+  const CompilationContext& context = state.context;
+  std::vector<Text> known;
+  Id<Module> module = namesOfFile(state, state.position.file)->moduleAliases.valueOr(alias, {});
+  for (Id<Declaration> id : context.modules[module].declarations) {
+    const Declaration& declaration = context.declarations[id];
+    bool isBlock = declaration.kind == DeclarationKind::ForeignBlock ||
+                   declaration.kind == DeclarationKind::PublicBlock;
+    if (isBlock || isInPackageScope(context, id)) continue;
+    if (findMethodByName(context, id, name)) {
+      return joinTexts("'", name, "' is a function of its ", declaration.name, ": write ", alias,
+                       memberSeparator, declaration.name, "(...).", name, "(...)");
+    }
+    known.push_back(declaration.name);
+  }
+  return joinTexts("it has ", joinNames(known));
 }
 
 bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node) {

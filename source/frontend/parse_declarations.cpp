@@ -10,17 +10,6 @@ constexpr std::string_view membersMessage =
     "expected the members of the declaration, indented by 4 spaces; write 'pass' when there are "
     "none";
 
-/// Reads lines up to the end of the block. `parseLine` reads one; a broken one is skipped.
-template <typename ParseLine>
-void parseLines(ParserState& state, const ParseLine& parseLine) {
-  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-    TokenKind first = currentKind(state);
-    parseLine();
-    if (state.panic) recoverStatement(state, first);
-  }
-  acceptToken(state, TokenKind::Dedent);
-}
-
 /// "def name" and "func name", which the language does not have.
 bool rejectUnsupportedWordPair(ParserState& state) {
   if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
@@ -53,8 +42,9 @@ void reportParameterForm(ParserState& state, Text name) {
         state, joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\''));
   } else if (atToken(state, TokenKind::Name)) {
     Text second = currentToken(state).text;
-    reportParseError(state,
-                     joinTexts("write '", second, '=', name, "' for '", name, ' ', second, '\''));
+    std::string form =
+        isCommonType(second) ? joinTexts(name, '=', second) : joinTexts(second, '=', name);
+    reportParseError(state, joinTexts("write '", form, "' for '", name, ' ', second, '\''));
   } else {
     reportParseError(state, joinTexts("the parameter '", name, "' needs a type or a default: '",
                                       name, "=int' or '", name, "=0'"));
@@ -97,9 +87,17 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
 /// "-> T".
 bool parseResultClause(ParserState& state, Id<SyntaxNode> function) {
   if (!acceptToken(state, TokenKind::Arrow)) return true;
+  if (isNameTextAt(state, "None") || isNameTextAt(state, "void")) {
+    reportParseError(state, joinTexts("leave out '-> ", currentToken(state).text,
+                                      "': a function without a result has none"));
+    return false;
+  }
   setNodeFlag(state.node(function), NodeFlag::HasResult);
   state.node(function).childA = parseExpression(state);
-  return bool(state.node(function).childA);
+  if (state.node(function).childA && atToken(state, TokenKind::Comma)) {
+    reportParseError(state, "several results are one tuple, in parentheses: '-> (int, string)'");
+  }
+  return !state.panic;
 }
 
 Id<SyntaxNode> newFunction(ParserState& state, SourceLocation place, Text name) {
@@ -190,6 +188,10 @@ void reportMemberForm(ParserState& state) {
     Text first = currentToken(state).text;
     Text second = tokenAhead(state, 1).text;
     TokenKind third = peekToken(state, 2);
+    if (next == TokenKind::Name && third == TokenKind::Newline && isCommonType(first)) {
+      return reportParseError(
+          state, joinTexts("write '", second, " = ", first, "' for '", first, ' ', second, '\''));
+    }
     if (next == TokenKind::Colon && peekToken(state, 2) == TokenKind::Name) {
       return reportParseError(
           state, joinTexts("write '", first, " = ", tokenAhead(state, 2).text, "' for '", first,
@@ -204,6 +206,11 @@ void reportMemberForm(ParserState& state) {
   if (isNameTextAt(state, specialMemberWord) && next == TokenKind::Name) {
     return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
                                              "event ", tokenAhead(state, 1).text, "()'"));
+  }
+  if (atToken(state, TokenKind::Name) && next == TokenKind::Newline) {
+    Text name = currentToken(state).text;
+    return reportParseError(state, joinTexts("the field '", name, "' needs a type or a default: '",
+                                             name, " = int' or '", name, " = 0'"));
   }
   reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
                                     "found ",

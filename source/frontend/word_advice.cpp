@@ -18,6 +18,7 @@ constexpr std::string_view aboutRemoval = "lists have remove_at(position), maps 
 constexpr std::string_view aboutPrinting = "write print(...)";
 constexpr std::string_view aboutMaps =
     "a map is written [string: int], with the types of its parts";
+constexpr std::string_view aboutLists = "a list is written [int], with the type of its elements";
 constexpr std::string_view aboutTexts = "the type is 'string'; to_text(value) makes one";
 
 struct WordAdvice {
@@ -25,18 +26,24 @@ struct WordAdvice {
   std::string_view advice;
 };
 constexpr WordAdvice wordAdvice[] = {
+    {"async", "leave it out; every function can wait"},
+    {"await", "leave it out; a call waits for its result by itself"},
     {"assert", "write 'if not ...:' and fail(\"text\") below it"},
+    {"Array", aboutLists},
     {"boolean", "the type is 'bool'"},
     {"catch", aboutFailures},
+    {"console", "print(...) writes a line; 'import console' gives what reads one"},
     {"default", "write 'case _:'"},
     {"del", aboutRemoval},
     {"delete", aboutRemoval},
     {"dict", aboutMaps},
+    {"Dict", aboutMaps},
     {"do", aboutLoops},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
     {"elseif", "write 'elif'"},
     {"elsif", "write 'elif'"},
+    {"enumerate", "list.indexed() gives the position and the element"},
     {"end", "a block ends where its indentation ends"},
     {"except", aboutFailures},
     {"finally", aboutFailures},
@@ -46,11 +53,16 @@ constexpr WordAdvice wordAdvice[] = {
     {"include", aboutImports},
     {"input", "'import console' gives console.Console().read_line()"},
     {"integer", "the type is 'int'"},
+    {"global", "there are no global variables; the fields of a record hold values that last"},
     {"lambda", aboutFunctions},
     {"len", "write length(value)"},
-    {"list", "a list is written [int], with the type of its elements"},
+    {"list", aboutLists},
+    {"List", aboutLists},
     {"loop", aboutLoops},
     {"map", aboutMaps},
+    {"Map", aboutMaps},
+    {"Math", "sqrt(...), max(...) and the like stand alone"},
+    {"math", "sqrt(...), max(...) and the like stand alone"},
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
@@ -60,8 +72,12 @@ constexpr WordAdvice wordAdvice[] = {
     {"puts", aboutPrinting},
     {"raise", aboutFailures},
     {"repeat", aboutLoops},
+    {"sorted", "values.sort() sorts a list; values.copy() makes a new one to sort"},
+    {"start", "it begins a statement and gives no value; results come back through a channel"},
     {"str", aboutTexts},
     {"String", aboutTexts},
+    {"sum", "add the elements up in a loop"},
+    {"super", "a record does not build on another one; give it a field of that record"},
     {"switch", "write 'match' with 'case' lines"},
     {"then", "leave it out"},
     {"this", "write 'self'"},
@@ -70,7 +86,18 @@ constexpr WordAdvice wordAdvice[] = {
     {"undefined", aboutNull},
     {"until", aboutLoops},
     {"using", aboutImports},
+    {"vector", aboutLists},
     {"void", "a function without a result has no '->'"},
+    {"with", "leave it out; an object ends when nothing holds it any more"},
+    {"yield", "a function returns once; send several values through a channel"},
+};
+
+/// Characters that look like an operator. Names may hold them.
+constexpr WordAdvice lookalikes[] = {
+    {"\u2212", "write a plain '-'"}, {"\u2013", "write a plain '-'"},
+    {"\u2014", "write a plain '-'"}, {"\u00d7", "write '*'"},
+    {"\u00f7", "write '/'"},         {"\u2264", "write '<='"},
+    {"\u2265", "write '>='"},        {"\u2260", "write '!='"},
 };
 
 bool holds(std::string_view word, std::string_view character) {
@@ -79,15 +106,23 @@ bool holds(std::string_view word, std::string_view character) {
 
 }  // namespace
 
+bool isCommonType(std::string_view word) {
+  return word == "int" || word == "float" || word == "string" || word == "bool" || word == "char";
+}
+
 std::string adviceForWord(std::string_view word) {
   // Characters that texts copied from elsewhere bring along. Names may hold them.
   if (holds(word, "\u00a0")) return "it holds a no-break space; write a plain one";
   if (holds(word, "\u201c") || holds(word, "\u201d") || holds(word, "\u201e")) {
     return "a string stands between plain double quotes: \"text\"";
   }
+  for (const WordAdvice& row : lookalikes) {
+    if (holds(word, row.word)) return std::string(row.advice);
+  }
   for (const WordAdvice& row : wordAdvice) {
     if (row.word == word) return std::string(row.advice);
   }
+  if (isCommonType(word)) return {};
   for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
        kind++) {
     std::string_view keyword = keywordText(TokenKind(kind));

@@ -9,4 +9,7 @@ namespace rung {
 /// keyword: "write 'match' with 'case' lines". Empty for other words.
 std::string adviceForWord(std::string_view word);
 
+/// Whether the word is one of the everyday types: "int", "string".
+bool isCommonType(std::string_view word);
+
 }  // namespace rung
