@@ -72,7 +72,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
-    addCheckNote(state, error, "value() gives what is inside, or null after a failure");
+    addCheckNote(state, error, outcomeNote);
   } else if (isPlainDeclType(context, expected) &&
              declaredStructTypeOf(context, expected) == actual) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
@@ -112,8 +112,10 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note =
         "a value may be null here; 'if name := value:' gives it a name when it is not, and "
         "or_default(...) another value when it is";
+  } else if (isEither(TypeKind::Null)) {
+    note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
-    note = "value() gives what is inside, or null after a failure";
+    note = outcomeNote;
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {
     note = "f\"{value}\" puts a value into a text";
   } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
@@ -216,10 +218,6 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   Id<Type> result = functionResultType(state, id, syntax.location);
   if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
     return result;
-  }
-  if (!isInvalidType(context, result) && result != boolType && state.faultyOperators.add(id)) {
-    reportCheckError(state, function.location,
-                     joinTexts("the function '", function.name, "' must return bool"));
   }
   return boolType;
 }

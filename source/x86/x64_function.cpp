@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "codegen/block_layout.h"
 #include "x86/branch_relaxation.h"
 #include "x86/x64_generator.h"
 
@@ -160,17 +161,16 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   X64Emitter& emitter = generator.emitter;
   generator.function = function;
   if (objectBytesOf(generator) > maximumObjectBytes) return emitOverflowingFunction(generator);
-  generator.shape = analyzeShape(module, function);
+  generator.shape = layOutBlocks(module, function);
   generator.redirects.growTo(module.blocks.size(), {});
   generator.blockOffsets.growTo(module.blocks.size(), -1);
-  generator.isInLoop.growTo(module.blocks.size(), false);
+  generator.loopDepth.growTo(module.blocks.size(), 0);
   generator.isInnermostHeader.growTo(module.blocks.size(), false);
   bool hasLoops = callsItself(generator);
   for (size_t i = 0; i < row.blocks.size(); i++) {
-    bool isInLoop = generator.shape.loopDepth[i] > 0;
-    generator.isInLoop[row.blocks[i]] = isInLoop;
+    generator.loopDepth[row.blocks[i]] = generator.shape.loopDepth[i];
     generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
-    hasLoops |= isInLoop;
+    hasLoops |= generator.shape.loopDepth[i] > 0;
   }
   planFrameX64(generator);
   threadJumps(generator);
