@@ -11,6 +11,10 @@ extend Runtime:
         if release != 0:
             Machine.call_function_1(release, value)
 
+    # Whether values of the type hold something that has to end with them.
+    needs_release(description=int) -> bool:
+        return Memory.load_i64(description + TypeDescription.release) != 0
+
     rt_array_retain(description=int, first=int, count=int):
         retain = Memory.load_i64(description + TypeDescription.retain)
         if retain != 0:

@@ -222,6 +222,10 @@ ThreadBlock:
     input_lock = 1408
     doze_lock = 1416
 
+    # For a message when there is no memory.
+    call_site = 1424  # a `CallSite`
+    last_message = 1472  # 512 bytes
+
     known_cells = 2000
     program_thread = 2008
     socket_functions = 2016

@@ -15,6 +15,7 @@ when comptime.architecture == "x64":
         read_directory = 217
         current_directory = 79
         read_link = 267
+        make_link = 266
         make_pipe = 293
         make_event = 290
         clone = 56
@@ -62,6 +63,7 @@ elif comptime.architecture == "arm64":
         read_directory = 61
         current_directory = 17
         read_link = 78
+        make_link = 36
         make_pipe = 59
         make_event = 19
         clone = 220
@@ -109,6 +111,7 @@ else:
         read_directory = 220
         current_directory = 183
         read_link = 305
+        make_link = 304
         make_pipe = 331
         make_event = 328
         clone = 120

@@ -37,11 +37,7 @@ extend Runtime:
         Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
 
     poll_requests(requests=int, count=int, microseconds=int):
-        time = 0
-        if microseconds >= 0:
-            time = self.rt_memory_alloc(16)
-            Memory.store_64(time, microseconds / 1000000)
-            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
         self.rt_memory_free(time)
 
@@ -58,23 +54,16 @@ extend Runtime:
     new_socket() -> int:
         return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
 
-    new_listener(address=int, port=int) -> int:
-        socket = self.new_socket()
-        if socket < 0:
-            return -1
-        record = self.socket_address(address, port)
+    # The address may be one that was in use a moment ago.
+    bind_socket(socket=int, record=int) -> bool:
         option = self.rt_memory_alloc(8)
         Memory.store_64(option, 1)
         Kernel.call_5(KernelCall.set_socket_option, socket, 1, 2, option, 4)
-        result = Kernel.call_3(KernelCall.bind, socket, record, 16)
-        if result == 0:
-            result = Kernel.call_2(KernelCall.listen, socket, 128)
-        self.rt_memory_free(record)
         self.rt_memory_free(option)
-        if result != 0:
-            self.close_socket(socket)
-            return -1
-        return socket
+        return Kernel.call_3(KernelCall.bind, socket, record, 16) == 0
+
+    begin_listening(socket=int) -> bool:
+        return Kernel.call_2(KernelCall.listen, socket, 128) == 0
 
     begin_connection(socket=int, address=int, port=int) -> int:
         record = self.socket_address(address, port)
@@ -167,11 +156,14 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # -18 when the target lies on another volume.
+    # -18 when the target lies on another volume. Some volumes cannot themselves see to it that the
+    # target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
         source = Runtime.rt_string_data(path)
         destination = Runtime.rt_string_data(target)
         result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        if result == -22 and not replace:
+            return -2 if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
         return result if result == -18 else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
@@ -180,13 +172,22 @@ extend RuntimeServices:
         result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
         return Runtime.service_result(result)
 
-    # 0 for a directory that is no link, 1 for anything else that exists.
+    # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
         result = Runtime.service_result(Runtime.read_status(path, 0x100, status))
-        is_directory = Memory.load_u16(status + 28) & 0xf000 == 0x4000
+        mode = Memory.load_u16(status + 28)
         Runtime.rt_memory_free(status)
-        return result if result != 0 or is_directory else 1
+        return self.kind_of_mode(mode) if result == 0 else result
+
+    copy_link(path=string, target=string) -> int:
+        buffer = Runtime.rt_memory_alloc(4097)
+        result = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data(path), buffer, 4096)
+        if result >= 0:
+            Memory.store_8(buffer + result, 0)
+            result = Kernel.call_3(KernelCall.make_link, buffer, -100, Runtime.rt_string_data(target))
+        Runtime.rt_memory_free(buffer)
+        return Runtime.service_result(result)
 
     # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:

@@ -108,7 +108,7 @@ extend RuntimeServices:
             return -5
         if HostServices.create_directory(path) == 1:
             return 0
-        return -2 if HostServices.file_information(path, 0) > 0 else -7
+        return -2 if HostServices.file_information(path, 0) > 0 else self.reason(path)
 
     directory_remove(path=string) -> int:
         if not self.is_path(path):

@@ -14,6 +14,8 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     delete(path=string) -> i32 = "unlink"
     move(path=string, target=string) -> i32 = "rename"
     move_new(path=string, target=string, flags=u32) -> i32 = "renamex_np"
+    read_link(path=string, buffer=word, size=word) -> word = "readlink"
+    make_link(text=word, path=string) -> i32 = "symlink"
     create_directory(path=string, mode=u32) -> i32 = "mkdir"
     remove_directory(path=string) -> i32 = "rmdir"
     close_directory(directory=word) -> i32 = "closedir"
@@ -127,13 +129,23 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # 0 for a directory that is no link, 1 for anything else that exists.
+    # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:
         status = Runtime.rt_memory_alloc(144)
         result = self.result_code(Records.link_status(path, status))
-        is_directory = Memory.load_u16(status + 4) & 0xf000 == 0x4000
+        mode = Memory.load_u16(status + 4)
         Runtime.rt_memory_free(status)
-        return result if result != 0 or is_directory else 1
+        return self.kind_of_mode(mode) if result == 0 else result
+
+    copy_link(path=string, target=string) -> int:
+        buffer = Runtime.rt_memory_alloc(4097)
+        size = Files.read_link(path, buffer, 4096)
+        result = i32(-1)
+        if size >= 0:
+            Memory.store_8(buffer + size, 0)
+            result = Files.make_link(buffer, target)
+        Runtime.rt_memory_free(buffer)
+        return self.result_code(result)
 
     # Adds the names in a directory, byte for byte, in the order of the system.
     read_names(path=string, names=[string]) -> int:

@@ -1,7 +1,7 @@
 # A map keeps its entries in the order of insertion, one behind the other: the hash with the highest
 # bit set while the entry is used, the key, the value. A table of slots with 32 bits each leads from
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
-# plus one, the others the same bits of the hash. At least half of the slots are free.
+# plus one, the others the bits of the hash above the mask. At least half of the slots are free.
 
 extend Runtime:
     rt_map_new(key=int, value=int) -> int:
@@ -34,7 +34,7 @@ extend Runtime:
     drop_entries(map=int, entries=int, bound=int):
         key = Memory.load_i64(map + MapObject.key)
         value = Memory.load_i64(map + MapObject.value)
-        if Memory.load_i64(key + TypeDescription.release) != 0 or Memory.load_i64(value + TypeDescription.release) != 0:
+        if self.needs_release(key) or self.needs_release(value):
             size = self.entry_size(map)
             offset = self.value_offset(map)
             for i in range(bound):
@@ -64,35 +64,55 @@ extend Runtime:
         product = (value ^ (value >> 32 & 0xffffffff)) * -0x61c8864680b583eb
         return product ^ (product >> 32 & 0xffffffff) | -0x8000000000000000
 
-    same_key(map=int, left=int, right=int) -> bool:
+    # The entry of the key, or 0.
+    find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
         if Memory.load_u8(description + TypeDescription.key_kind) == KeyKind.text:
-            return self.same_text(Memory.load_i64(left), Memory.load_i64(right))
-        return Machine.call_function_2(Memory.load_i64(description + TypeDescription.equals), left, right) != 0
+            return self.find_text_entry(map, Memory.load_i64(key), hash)
+        return self.find_compared_entry(map, key, hash)
 
-    # The entry of the key, or 0. The comparison may be the program's own and change the map; then the
-    # search begins anew.
-    find_entry(map=int, key=int, hash=int) -> int:
+    # The comparison may be the program's own and change the map; then the search begins anew.
+    find_compared_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
+        equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
         mask = Memory.load_i64(map + MapObject.mask)
         entries = Memory.load_i64(map + MapObject.entries)
-        size = Memory.load_u32(map + MapObject.entry_size)
-        tag = hash >> 32 & 0xffffffff & ~mask
         at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
             if position <= mask:
-                entry = entries + (position - 1) * size
+                entry = entries + (position - 1) * self.entry_size(map)
                 if Memory.load_i64(entry) == hash:
-                    found = self.same_key(map, entry + 8, key)
+                    found = Machine.call_function_2(equals, entry + 8, key) != 0
                     same_size = Memory.load_i64(map + MapObject.mask) == mask
                     if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
-                        return self.find_entry(map, key, hash)
+                        return self.find_compared_entry(map, key, hash)
                     if found:
                         return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
+    # The same where keys are texts.
+    find_text_entry(map=int, text=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_i64(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position <= mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                key = Memory.load_i64(entry + 8)
+                if key == text or Memory.load_i64(entry) == hash and self.same_text(key, text):
+                    return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
         return 0
@@ -103,8 +123,8 @@ extend Runtime:
         if slots == 0:
             return 0
         mask = Memory.load_i64(map + MapObject.mask)
-        tag = hash >> 32 & 0xffffffff & ~mask
         at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
@@ -133,7 +153,7 @@ extend Runtime:
         at = hash & mask
         while Memory.load_u32(slots + at * 4) != 0:
             at = at + 1 & mask
-        Memory.store_32(slots + at * 4, hash >> 32 & ~mask | position + 1)
+        Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
     map_capacity(map=int) -> int:
         return Memory.load_i64(map + MapObject.mask) + 1 >> 1
@@ -207,7 +227,7 @@ extend Runtime:
         description = Memory.load_i64(map + MapObject.value)
         size = Memory.load_i64(description + TypeDescription.size)
         place = entry + self.value_offset(map)
-        if Memory.load_i64(description + TypeDescription.release) == 0:
+        if not self.needs_release(description):
             Memory.copy_memory(place, value, size)
         else:
             old = self.rt_memory_alloc(size)
@@ -263,7 +283,8 @@ extend Runtime:
         else:
             if borrowed == 0:
                 self.release_value(Memory.load_i64(map + MapObject.key), key)
-            self.release_value(Memory.load_i64(map + MapObject.value), default)
+            if self.needs_release(Memory.load_i64(map + MapObject.value)):
+                self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
     rt_map_at(map=int, key=int, location=int) -> int:

@@ -189,6 +189,11 @@ extend Runtime:
         return start
 
     fail_without_memory():
+        thread = Machine.runtime_block()
+        output = thread + ThreadBlock.output
+        if Memory.load_i64(output + TextBuilder.capacity) == 0:
+            Memory.store_64(output, thread + ThreadBlock.last_message)
+            Memory.store_64(output + TextBuilder.capacity, 512)
         self.rt_fail("out of memory", 0)
 
 # A block belongs to the thread that made it, whose number stands above its class. Other threads give

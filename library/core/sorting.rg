@@ -1,4 +1,5 @@
 # A stable merge sort: runs of eight by insertion, then merges between the buffer and a second one.
+# Many numbers are sorted by their digits instead.
 # The order may come from the program's own code, which may do anything with the list; so the
 # elements are sorted apart from it, and no order, however inconsistent, leads out of the buffers.
 
@@ -37,16 +38,25 @@ extend Runtime:
         source = data
         if not self.is_sorted(order, data, count):
             target = self.rt_memory_alloc(count * size)
-            self.sort_runs(order, data, count, target)
-            width = 8
-            while width < count:
-                self.merge_all(order, source, target, count, width)
-                other = source
-                source = target
-                target = other
-                width *= 2
-            self.rt_memory_free(target)
+            if count >= 2048 and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+                source = self.sort_by_digits(data, target, count)
+            else:
+                source = self.sort_by_merging(order, data, target, count)
+            self.rt_memory_free(data + target - source)
         self.rt_memory_free(order)
+        return source
+
+    # Gives the one of the two buffers in which the sorted values lie; so does `sort_by_digits`.
+    sort_by_merging(order=int, data=int, spare=int, count=int) -> int:
+        self.sort_runs(order, data, count, spare)
+        source = data
+        target = spare
+        width = 8
+        while width < count:
+            self.merge_all(order, source, target, count, width)
+            source = target
+            target = data + spare - source
+            width *= 2
         return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
@@ -152,3 +162,45 @@ extend Runtime:
             to += 8
         Memory.copy_memory(to, left, middle - left)
         Memory.copy_memory(to + middle - left, right, end - right)
+
+    # Many numbers: by digits of 11 bits, the lowest first. Each pass keeps the order of the one before
+    # among equal digits, and a digit that all numbers share needs none.
+    sort_by_digits(data=int, spare=int, count=int) -> int:
+        differences = 0
+        for i in range(1, count):
+            differences = differences | Memory.load_i64(data + i * 8) ^ Memory.load_i64(data)
+        places = self.rt_memory_alloc(2048 * 8)
+        source = data
+        for shift in range(0, 64, 11):
+            if differences >> shift & 2047 != 0:
+                target = data + spare - source
+                self.sort_by_digit(source, target, count, shift, places)
+                source = target
+        self.rt_memory_free(places)
+        return source
+
+    # `places` has room for a word for each digit: how much space its numbers take, then where the
+    # next one goes.
+    sort_by_digit(source=int, target=int, count=int, shift=int, places=int):
+        Memory.fill_memory(places, 0, 2048 * 8)
+        for i in range(count):
+            place = places + (Memory.load_i64(source + i * 8) >> shift & 2047) * 8
+            Memory.store_64(place, Memory.load_i64(place) + 8)
+
+        # The last digit holds the sign: its upper half belongs to the negative numbers.
+        lowest = 0
+        if shift == 55:
+            lowest = 1024
+        next = target
+        for i in range(lowest, lowest + 2048):
+            place = places + (i & 2047) * 8
+            space = Memory.load_i64(place)
+            Memory.store_64(place, next)
+            next += space
+
+        for i in range(count):
+            value = Memory.load_i64(source + i * 8)
+            place = places + (value >> shift & 2047) * 8
+            to = Memory.load_i64(place)
+            Memory.store_64(to, value)
+            Memory.store_64(place, to + 8)

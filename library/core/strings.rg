@@ -111,14 +111,28 @@ extend Runtime:
         difference = Memory.load_i64(left + TextObject.size) - Memory.load_i64(right + TextObject.size)
         common = Memory.load_i64(left + TextObject.size) - max(difference, 0)
         i = 0
-        while i + 8 <= common and Memory.load_i64(a + i) == Memory.load_i64(b + i):
+        while i + 8 <= common:
+            if Memory.load_i64(a + i) != Memory.load_i64(b + i):
+                return self.order_of_words(Memory.load_i64(a + i), Memory.load_i64(b + i))
             i += 8
+        if i < common and common > 8:
+            i = common - 8
+            if Memory.load_i64(a + i) != Memory.load_i64(b + i):
+                return self.order_of_words(Memory.load_i64(a + i), Memory.load_i64(b + i))
+            return difference
         while i < common:
             order = Memory.load_u8(a + i) - Memory.load_u8(b + i)
             if order != 0:
                 return order
             i += 1
         return difference
+
+    # The order of the first bytes that differ in two words of memory, the lowest being the first.
+    order_of_words(left=int, right=int) -> int:
+        shift = 0
+        while (left ^ right) >> shift & 255 == 0:
+            shift += 8
+        return (left >> shift & 255) - (right >> shift & 255)
 
     rt_string_hash(text=string) -> int:
         return self.hash_text(Machine.text_address(text))

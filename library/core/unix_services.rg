@@ -2,9 +2,28 @@ when comptime.is_unix and not comptime.virtual_machine
 
 # Services that Linux and macOS share.
 
+# What a path itself names, whether or not that leads to something else.
+PathKind:
+    directory = 0
+    file = 1
+    link = 2
+    other = 3
+
 extend RuntimeServices:
-    # A file that goes to another volume is copied, then takes the place of the target, and only then
-    # is deleted.
+    # From the kind and the rights of an entry as the system puts them together.
+    kind_of_mode(mode=int) -> int:
+        match mode & 0xf000:
+            case 0x4000:
+                return PathKind.directory
+            case 0x8000:
+                return PathKind.file
+            case 0xa000:
+                return PathKind.link
+            case _:
+                return PathKind.other
+
+    # What goes to another volume is copied beside the target, then takes its place, and only then is
+    # deleted.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
             return -5
@@ -12,13 +31,34 @@ extend RuntimeServices:
         if result != -18:
             return result
         copy = f"{target}.{Runtime.monotonic_time()}"
-        result = self.copy_file(path, copy)
+        result = self.copy_tree(path, copy)
         if result == 0:
             result = self.rename_path(copy, target, replace)
         if result != 0:
-            self.file_delete(copy)
+            self.delete_tree(copy)
             return result
-        return self.file_delete(path)
+        return self.delete_tree(path)
+
+    # A directory is copied with all that is in it, a link as a link.
+    copy_tree(path=string, target=string) -> int:
+        kind = self.tree_kind(path)
+        match kind:
+            case PathKind.file:
+                return self.copy_file(path, target)
+            case PathKind.link:
+                return self.copy_link(path, target)
+            case PathKind.other:
+                return -7
+        if kind < 0:
+            return kind
+        names = [string]
+        result = self.directory_create(target)
+        if result == 0:
+            result = self.read_names(path, names)
+        for name in names:
+            if result == 0:
+                result = self.copy_tree(f"{path}/{name}", f"{target}/{name}")
+        return result
 
     copy_file(path=string, target=string) -> int:
         source = self.file_open(path, 0)
@@ -41,8 +81,8 @@ extend RuntimeServices:
     # Links are deleted, never followed. What somebody else has deleted meanwhile is no failure.
     delete_tree(path=string) -> int:
         kind = self.tree_kind(path)
-        if kind != 0:
-            return self.file_delete(path) if kind == 1 else kind
+        if kind != PathKind.directory:
+            return self.file_delete(path) if kind > 0 else kind
         names = [string]
         result = self.read_names(path, names)
         for name in names:
@@ -76,6 +116,15 @@ extend RuntimeServices:
         return status >> 8 & 255 if status & 127 == 0 else 128 + (status & 127)
 
 extend Runtime:
+    # Seconds and nanoseconds, as the system wants them; 0 stands for a time without end.
+    time_record(microseconds=int) -> int:
+        if microseconds < 0:
+            return 0
+        time = self.rt_memory_alloc(16)
+        Memory.store_64(time, microseconds / 1000000)
+        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        return time
+
     # A name as the system gives it, which need not be UTF-8.
     raw_text(start=int) -> string:
         return Machine.text_at(self.text_from_bytes(start, self.c_length(start)))

@@ -77,6 +77,22 @@ bool isSimpleOperand(const LoweringState& state, Id<SyntaxNode> node, Id<SyntaxN
   return true;
 }
 
+struct MapKey {
+  Id<IrLocal> local{};
+  bool isBorrowed = false;  // the map retains it when it keeps it
+};
+
+/// The key of a store. A text is borrowed from its variable when `isUsedAtOnce`: searching for it
+/// runs no code of the program that could change the variable.
+MapKey lowerMapKey(LoweringState& state, Id<SyntaxNode> key, Id<Type> mapType, bool isUsedAtOnce) {
+  Id<Type> type = state.context.types[mapType].first;
+  IrValue value = lowerExpressionAs(state, key, type);
+  if (isUsedAtOnce && !value.isTemporary && kindOf(state, type) == TypeKind::String) {
+    return {value.local, true};
+  }
+  return {ownValue(state, value, syntaxOf(state, key).location)};
+}
+
 /// `map[key] = ... map.get(key).or_default(x) ...` with one search of the map. False, and nothing
 /// is emitted, when the statement is not of this form.
 bool lowerMapEntryUpdate(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
@@ -93,12 +109,13 @@ bool lowerMapEntryUpdate(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxN
   Id<Type> mapType = infoOf(state, map).type;
   int32_t mark = statementMark(state);
   Id<IrPlace> place = placeOf(state, map);
-  Id<IrLocal> keyValue = lowerExpressionAsOwned(state, key, state.context.types[mapType].first);
+  MapKey usedKey = lowerMapKey(state, key, mapType, true);
   Id<IrLocal> defaultValue =
       lowerExpressionAsOwned(state, argumentValueNodes(state, reads[0]).at(0), type);
   Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
   Id<IrLocal> entry = emitOperation(state, BuiltinOperation::MapEntry, pointerTypeOf(state, type),
-                                    {mapValue, keyValue, defaultValue}, location);
+                                    {mapValue, usedKey.local, defaultValue}, location);
+  state.program.nodes[lastNodeOfCurrentBlock(state)].integer = usedKey.isBorrowed;
   Id<IrLocal> current = emitLoad(state, entry, type, location);
   state.replacedValues.add(reads[0], current);
   Id<IrLocal> result = lowerExpressionAsOwned(state, value, type);
@@ -115,13 +132,14 @@ void lowerMapStore(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> v
   int32_t mark = statementMark(state);
   int32_t pins = pinMark(state);
   Id<IrPlace> place = placeOf(state, map);
-  Id<IrLocal> key = lowerExpressionAsOwned(state, syntaxOf(state, target).childB,
-                                           state.context.types[mapType].first);
-  pinTemporary(state, temporary(key));
+  MapKey key =
+      lowerMapKey(state, syntaxOf(state, target).childB, mapType, isConstantLike(state, value));
+  if (!key.isBorrowed) pinTemporary(state, temporary(key.local));
   Id<IrLocal> stored = lowerExpressionAsOwned(state, value, infoOf(state, target).type);
   unpinTemporariesTo(state, pins);
   Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
-  emitOperation(state, BuiltinOperation::MapSet, {}, {mapValue, key, stored}, location);
+  emitOperation(state, BuiltinOperation::MapSet, {}, {mapValue, key.local, stored}, location);
+  state.program.nodes[lastNodeOfCurrentBlock(state)].integer = key.isBorrowed;
   releaseTemporariesTo(state, mark, location);
 }
 

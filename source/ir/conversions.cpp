@@ -133,6 +133,21 @@ Id<IrLocal> emitValueCopy(LoweringState& state, Id<IrLocal> value, SourceLocatio
   return emitOperation(state, BuiltinOperation::CopyValue, type, {value}, location);
 }
 
+Id<IrLocal> separateValue(LoweringState& state, IrValue value, SourceLocation location) {
+  Id<Type> type = irLocalType(state, value.local);
+  bool canTakeOver = value.isTemporary && isCounted(state, value.local) &&
+                     !derivesFromFixedLibraryType(state.context, type);
+  if (!canTakeOver) {
+    Id<IrLocal> copy = emitValueCopy(state, value.local, location);
+    releaseIfTemporary(state, value, location);
+    return copy;
+  }
+  Id<IrLocal> separated =
+      emitOperation(state, BuiltinOperation::CopyValue, type, {value.local}, location);
+  state.program.nodes[lastNodeOfCurrentBlock(state)].integer = 1;
+  return separated;
+}
+
 std::vector<Id<IrLocal>> lowerCopiedArguments(LoweringState& state, Id<SyntaxNode> call,
                                               Id<Function> function,
                                               std::vector<Id<IrLocal>>& copies) {
@@ -145,17 +160,7 @@ std::vector<Id<IrLocal>> lowerCopiedArguments(LoweringState& state, Id<SyntaxNod
     Id<SyntaxNode> node = given ? given : row.typeNode;
     SourceLocation location = syntaxOf(state, node).location;
     Id<Type> type = row.isReadOnly ? row.type : parameterTypeOf(state.context, parameter);
-    IrValue value = lowerExpressionAs(state, node, type);
-    Id<IrLocal> copy;
-    if (value.isTemporary && isCounted(state, value.local) &&
-        !derivesFromFixedLibraryType(state.context, irLocalType(state, value.local))) {
-      copy = emitOperation(state, BuiltinOperation::CopyValue, irLocalType(state, value.local),
-                           {value.local}, location);
-      state.program.nodes[lastNodeOfCurrentBlock(state)].integer = 1;
-    } else {
-      copy = emitValueCopy(state, value.local, location);
-      releaseIfTemporary(state, value, location);
-    }
+    Id<IrLocal> copy = separateValue(state, lowerExpressionAs(state, node, type), location);
     pinTemporary(state, temporary(copy));
     copies.push_back(copy);
     operands.push_back(row.isReadOnly ? payloadAddress(state, copy, row.type, location) : copy);

@@ -405,9 +405,7 @@ void lowerTaskLoopWorkerBody(LoweringState& state, const PendingWorker& worker) 
   IrValue result = lowerCall(state, call, {});
   recordTaskCall(state, worker, node, call, firstNode);
   if (resultCapture >= 0) {
-    Id<IrLocal> owned = ownValue(state, result, location);
-    Id<IrLocal> copy = emitValueCopy(state, owned, location);
-    emitReleaseIfRefCounted(state, owned, location);
+    Id<IrLocal> copy = separateValue(state, result, location);
     emitOperation(state, BuiltinOperation::LoopStoreResult, {},
                   {captures[size_t(resultCapture)], index, copy}, location);
     emitReleaseIfRefCounted(state, copy, location);

@@ -299,6 +299,10 @@ void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
   for (size_t i = 0; i < size_t(phi.blocks.count); i++) {
     Id<LirBlock> from = lirBlocks(state.module, phi)[i];
     if (state.rank[from] < 0) continue;
+    const std::vector<Id<LirNode>>& nodes = state.module.blocks[from].nodes;
+    if (state.module.nodes[nodes.back()].kind != LirOpKind::Branch) {
+      reportFault(state, id, "a branch with a choice leads to a phi");
+    }
     if (!isDefinedAt(state, lirOperand(state.module, phi, int64_t(i)), from, INT32_MAX)) {
       reportFault(state, id, "a phi brings a value that is not defined there");
     }

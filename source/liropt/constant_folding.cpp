@@ -125,6 +125,41 @@ bool isAnyOf(LirOpKind kind, std::initializer_list<LirOpKind> kinds) {
   return false;
 }
 
+/// Shifts of 64 bits take the low 6 bits of the distance on their own.
+bool foldShiftDistance(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  const LirNode& distance = state.at(node.b);
+  if (!isAnyOf(node.kind, {LirOpKind::ShiftLeft, LirOpKind::LogicalShiftRight,
+                           LirOpKind::ArithmeticShiftRight}) ||
+      bitsOf(node.type) != 64 || !state.optimizer.options.rotateLoops ||
+      distance.kind != LirOpKind::And || !isConstant(state.optimizer, distance.b, 63)) {
+    return false;
+  }
+  node.b = distance.a;
+  return true;
+}
+
+/// "x >> n" with a mask that keeps just the bits which x had above n is the shift that brings
+/// zeros.
+bool foldMaskedShift(FoldState& state, Id<LirNode> id) {
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
+  const LirNode& shift = state.at(node.a);
+  if (node.kind != LirOpKind::And || shift.kind != LirOpKind::ArithmeticShiftRight ||
+      bitsOf(node.type) != 64 || !isIntConstant(optimizer, shift.b)) {
+    return false;
+  }
+  int64_t count = signedConstant(optimizer, shift.b);
+  if (count < 1 || count > 63 ||
+      signedConstant(optimizer, node.b) != int64_t(UINT64_MAX >> count)) {
+    return false;
+  }
+  node.kind = LirOpKind::LogicalShiftRight;
+  node.b = shift.b;
+  node.a = shift.a;
+  return true;
+}
+
 bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
   using enum LirOpKind;
   LirOptimizer& optimizer = state.optimizer;
@@ -178,7 +213,8 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     std::swap(node.a, node.b);
     isConstantB = true;
   }
-  return isConstantB && rewritePowerOfTwo(state, id);
+  if (isConstantB) return rewritePowerOfTwo(state, id) || foldMaskedShift(state, id);
+  return foldShiftDistance(state, id);
 }
 
 bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {

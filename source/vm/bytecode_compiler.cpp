@@ -4,6 +4,7 @@
 
 #include "support/arithmetic.h"
 #include "support/text.h"
+#include "vm/program_image.h"
 
 namespace rung {
 namespace {
@@ -128,6 +129,11 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
         compiler, joinTexts("the function needs ", result.slotCount,
                             " values at once, the virtual machine has room for ", maximumSlots));
   }
+  if (result.objectBytes > maximumObjectBytes) {
+    reportBytecodeError(compiler,
+                        joinTexts("the variables of the function take ", result.objectBytes,
+                                  " bytes, the virtual machine has room for ", maximumObjectBytes));
+  }
   result.codeStart = int64_t(compiler.code.size());
   for (Id<LirNode> constant : entryConstants) loadConstant(compiler, constant);
   for (size_t i = 0; i < function.blocks.size(); i++) {
@@ -166,8 +172,26 @@ void emitSymbolWord(BytecodeCompiler& compiler, Id<LirSymbol> symbol, bool isCal
   emitRawWord(compiler, 0);
 }
 
+bool isZeroExtended(const LowIrModule& module, Id<LirNode> value) {
+  auto isWhole = [&module](Id<LirNode> id) {
+    const LirNode& node = module.nodes[id];
+    switch (node.kind) {
+      case LirOpKind::IntCompare:
+      case LirOpKind::FloatCompare:
+      case LirOpKind::Load: return true;
+      case LirOpKind::IntConstant: return node.immediate >= 0;
+      default: return false;
+    }
+  };
+  const LirNode& node = module.nodes[value];
+  if (node.kind != LirOpKind::Phi) return isWhole(value);
+  std::span<const Id<LirNode>> incoming = lirOperands(module, node);
+  return std::all_of(incoming.begin(), incoming.end(), isWhole);
+}
+
 int64_t widenValue(BytecodeCompiler& compiler, Id<LirNode> value, bool isSigned, int scratch) {
   int64_t slot = slotOf(compiler, value);
+  if (!isSigned && isZeroExtended(compiler.module, value)) return slot;
   BytecodeOpcode opcode = BytecodeOpcode::Move;
   switch (sizeOf(compiler.module.nodes[value].type)) {
     case 1: opcode = isSigned ? BytecodeOpcode::SignExtend8 : BytecodeOpcode::ZeroExtend8; break;
@@ -179,12 +203,20 @@ int64_t widenValue(BytecodeCompiler& compiler, Id<LirNode> value, bool isSigned,
   return scratchSlot(compiler, scratch);
 }
 
+bool keepsLowHalf(const LowIrModule& module, const LirNode& node) {
+  const LirNode& mask = module.nodes[node.b];
+  return node.kind == LirOpKind::And && mask.kind == LirOpKind::IntConstant &&
+         sizeOf(node.type) == 8 && mask.immediate == int64_t(UINT32_MAX);
+}
+
 int immediateOperand(const LowIrModule& module, const LirNode& node) {
   auto isSmall = [&module](Id<LirNode> value) { return isSmallConstant(module.nodes[value]); };
   switch (node.kind) {
+    case LirOpKind::And:
+      if (keepsLowHalf(module, node)) return 1;
+      [[fallthrough]];
     case LirOpKind::Add:
     case LirOpKind::Multiply:
-    case LirOpKind::And:
     case LirOpKind::Or:
     case LirOpKind::Xor: return isSmall(node.b) ? 1 : isSmall(node.a) ? 0 : noImmediate;
     case LirOpKind::Offset:

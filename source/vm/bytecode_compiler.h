@@ -73,6 +73,7 @@ struct BytecodeCompiler {
   Id<LirFunction> currentFunction{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // the one that follows in the code
+  bool isCopying = false;    // a block in place of a jump to it
   Column<LirNode, BytecodeValue> values;
   Column<LirBlock, BytecodeBlock> blocks;
   int64_t frameBytes = 0;  // offset of the first scratch slot
@@ -106,10 +107,14 @@ inline int64_t slotOf(const BytecodeCompiler& compiler, Id<LirNode> value) {
 inline int64_t scratchSlot(const BytecodeCompiler& compiler, int index) {
   return compiler.frameBytes + 8 * index;
 }
+/// Whether an integer's slot holds zeros above its width.
+bool isZeroExtended(const LowIrModule& module, Id<LirNode> value);
 /// The slot of the value with all 64 bits in order: slots of narrower values may hold anything
 /// above their width. Extends into the scratch slot when that is needed.
 int64_t widenValue(BytecodeCompiler& compiler, Id<LirNode> value, bool isSigned, int scratch);
 
+/// Whether the node clears the upper 32 bits, which an instruction of its own does.
+bool keepsLowHalf(const LowIrModule& module, const LirNode& node);
 constexpr int noImmediate = -1;
 /// Which operand of the node the instruction holds as a number: 0, 1 or `noImmediate`.
 int immediateOperand(const LowIrModule& module, const LirNode& node);

@@ -6,6 +6,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumForwarding = 8;
+constexpr int maximumCopied = 6;
 
 struct SlotMove {
   int64_t destination = 0;
@@ -88,14 +89,46 @@ void emitPhiMoves(BytecodeCompiler& compiler, Id<LirBlock> target) {
   for (auto [slot, value] : constants) emitConstant(compiler, slot, value);
 }
 
+/// Whether a copy of the block may stand in place of a jump to it.
+bool isShort(const BytecodeCompiler& compiler, Id<LirBlock> block) {
+  const LowIrModule& module = compiler.module;
+  int count = 0;
+  for (Id<LirNode> id : module.blocks[block].nodes) {
+    LirOpKind kind = module.nodes[id].kind;
+    if (isCall(kind) || kind == LirOpKind::Switch) return false;
+    bool isCode =
+        kind != LirOpKind::Phi && compiler.values[id].state == BytecodeValueState::Computed;
+    if (isCode && ++count > maximumCopied) return false;
+  }
+  return true;
+}
+
+void copyBlock(BytecodeCompiler& compiler, Id<LirBlock> block) {
+  Id<LirBlock> current = std::exchange(compiler.currentBlock, block);
+  compiler.isCopying = true;
+  for (Id<LirNode> node : compiler.module.blocks[block].nodes) selectBytecode(compiler, node);
+  compiler.isCopying = false;
+  compiler.currentBlock = current;
+}
+
 void emitJumpUnlessNext(BytecodeCompiler& compiler, Id<LirBlock> target) {
-  if (resolveJumpTarget(compiler, target) == compiler.nextBlock) return;
+  Id<LirBlock> block = resolveJumpTarget(compiler, target);
+  if (block == compiler.nextBlock) return;
+  if (!compiler.isCopying && isShort(compiler, block)) return copyBlock(compiler, block);
   emitBytecodeWord(compiler, BytecodeOpcode::Jump);
   emitJumpTarget(compiler, target);
 }
 
 void selectConditionalBranch(BytecodeCompiler& compiler, const LirNode& node) {
-  bool skipsTrue = resolveJumpTarget(compiler, node.target) == compiler.nextBlock;
+  auto isNext = [&compiler](Id<LirBlock> block) {
+    return resolveJumpTarget(compiler, block) == compiler.nextBlock;
+  };
+  auto leadsBack = [&compiler](Id<LirBlock> block) {
+    return compiler.blocks[block].index <= compiler.blocks[compiler.currentBlock].index;
+  };
+  // Where neither target follows, the jump back into a loop is the likely one.
+  bool skipsTrue = isNext(node.target) || (!isNext(node.falseTarget) &&
+                                           leadsBack(node.falseTarget) && !leadsBack(node.target));
   if (isFusedCompare(compiler, compiler.currentBlock, node.a)) {
     selectCompare(compiler, compiler.module.nodes[node.a], -1, skipsTrue);
   } else {
@@ -103,7 +136,7 @@ void selectConditionalBranch(BytecodeCompiler& compiler, const LirNode& node) {
                      conditionSlot(compiler, node.a, 0));
   }
   emitJumpTarget(compiler, skipsTrue ? node.falseTarget : node.target);
-  if (!skipsTrue) emitJumpUnlessNext(compiler, node.falseTarget);
+  emitJumpUnlessNext(compiler, skipsTrue ? node.target : node.falseTarget);
 }
 
 void selectSwitch(BytecodeCompiler& compiler, const LirNode& node) {

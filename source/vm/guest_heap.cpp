@@ -21,8 +21,7 @@ bool growCommittedMemory(VmContext& context, uint64_t used) {
   if (used <= context.memory.size) return true;
   if (used > context.reservedSize) return false;
   uint64_t size = std::min(roundUp(used, heapStep), context.reservedSize);
-  uint8_t* behind = guestPointer(context.memory.base + context.memory.size + slackBytes);
-  if (context.reserved && !platform::commitMemory(behind, size - context.memory.size)) return false;
+  if (context.reserved && !commitGuestMemory(context, size)) return false;
   context.memory.size = size;
   return true;
 }
@@ -64,6 +63,18 @@ GuestAddress takeNewBlock(VmContext& context, uint64_t sizeClass) {
 }
 
 }  // namespace
+
+bool commitGuestMemory(VmContext& context, uint64_t size) {
+  uint64_t needed = size + slackBytes;
+  if (needed <= context.committedSize) return true;
+  uint64_t committed = std::min(roundUp(needed, commitStep), context.reservedSize + slackBytes);
+  if (!platform::commitMemory(guestPointer(context.memory.base + context.committedSize),
+                              committed - context.committedSize)) {
+    return false;
+  }
+  context.committedSize = committed;
+  return true;
+}
 
 GuestAddress allocateGuestMemory(VmContext& context, int64_t size) {
   if (size < 0 || uint64_t(size) > context.reservedSize) return 0;

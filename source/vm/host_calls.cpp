@@ -18,6 +18,9 @@ constexpr uint64_t stringHeaderBytes = 48;
 constexpr int firstFileHandle = 3;
 constexpr int64_t maximumWaits = 65536;
 
+/// More than the system takes for any path, name or command line.
+constexpr size_t maximumText = size_t(16) << 20;
+
 /// Opposite numbers of `platform::FileCode`, for calls that are not allowed.
 constexpr auto denied = int64_t(platform::FileCode::AccessDenied);
 
@@ -42,9 +45,8 @@ std::string readGuestString(const HostCall& call, int argument) {
   uint64_t length = readWord(object + stringLengthOffset);
   GuestAddress text = readWord(object + stringTextOffset);
   if (length == 0 || !memory.holds(text, length)) return {};
-  std::string result(length, '\0');
-  std::memcpy(result.data(), guestPointer(text), length);
-  return isUtf8(result) ? result : std::string();
+  std::string_view all(std::bit_cast<const char*>(text), length);
+  return isUtf8(all) ? std::string(all.substr(0, maximumText)) : std::string();
 }
 
 int64_t setHostResult(HostServices& host, std::optional<std::string> text) {
@@ -75,7 +77,7 @@ int64_t addHandle(std::vector<int>& handles, int handle) {
 
 /// The handle of the system, or -1. The standard streams have the same numbers there.
 int hostFileHandle(const HostServices& host, int64_t number) {
-  if (number >= 0 && number < firstFileHandle) return int(number);
+  if (number < firstFileHandle) return number < 0 ? -1 : int(number);
   return handleAt(host.fileHandles, number - firstFileHandle);
 }
 int hostSocket(const HostServices& host, int64_t number) { return handleAt(host.sockets, number); }
@@ -233,16 +235,21 @@ int64_t waitForSockets(HostCall& call) {
   std::vector<WaitEntry> entries{size_t(count)};
   if (count > 0) std::memcpy(entries.data(), guestPointer(address), size_t(count) * 16);
   std::vector<platform::SocketWait> waits;
+  int closed = 0;  // nothing will ever happen there, so whoever waits must hear of it
   for (const WaitEntry& entry : entries) {
     waits.push_back(
         {.socket = hostSocket(call.host, entry.socket), .forWriting = (entry.flags & 1) != 0});
+    closed += waits.back().socket < 0;
   }
   platform::flushOutput();
+  if (closed > 0) milliseconds = 0;
   int ready =
       platform::waitForSockets(waits, int(std::clamp<int64_t>(milliseconds, -1, INT32_MAX)));
   for (size_t i = 0; i < entries.size(); i++) {
-    entries[i].flags = (entries[i].flags & 1) | (ready < 0 || waits[i].ready ? 2 : 0);
+    bool isOver = ready < 0 || waits[i].ready || waits[i].socket < 0;
+    entries[i].flags = (entries[i].flags & 1) | (isOver ? 2 : 0);
   }
+  if (ready >= 0) ready += closed;
   if (count > 0) std::memcpy(guestPointer(address), entries.data(), size_t(count) * 16);
   return ready;
 }

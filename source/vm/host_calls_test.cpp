@@ -157,6 +157,7 @@ TEST(HostCalls, ConnectSockets) {
   EXPECT_EQ(guest.call(Receive, server, buffer, 9), 2);
   EXPECT_EQ(guest.call(Receive, server, buffer, 9), 0);
   EXPECT_EQ(guest.call(Receive, client, buffer, 9), platform::failed);
+  EXPECT_EQ(guest.call(WaitForSockets, pairs, 2, -1), 1);  // for the closed one
   EXPECT_EQ(guest.call(WaitForSockets, pairs, 65537, 0), -1);
   EXPECT_NE(guest.context.error, "");
   closeHostHandles(guest.context.host);

@@ -5,6 +5,7 @@
 #include "support/text.h"
 #include "vm/bytecode_opcode.h"
 #include "vm/guest_memory_layout.h"
+#include "vm/instruction_fusion.h"
 #include "vm/vm_context.h"
 
 namespace rung {
@@ -43,7 +44,7 @@ std::string layOutMemory(VmContext& context) {
   context.reserved = block != nullptr;
   if (context.reserved) {
     context.memory.base = guestAddress(block);
-    if (!platform::commitMemory(block, size + slackBytes)) return std::string(outOfMemory);
+    if (!commitGuestMemory(context, size)) return std::string(outOfMemory);
   } else {
     context.reservedSize = std::max(size + (uint64_t(16) << 20), uint64_t(64) << 20);
     block = std::calloc(context.reservedSize + slackBytes, 1);
@@ -89,6 +90,7 @@ void placeCode(VmContext& context) {
   for (int64_t site : image.functionRefSites) {
     context.code[size_t(site)] = guestAddress(&context.functions[image.code[size_t(site)]]);
   }
+  fuseInstructions(context.code);
   for (const ImageFixup& fixup : image.codeFixups) {
     context.code[size_t(fixup.site)] = fixupValue(context, fixup);
   }

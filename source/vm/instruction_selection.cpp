@@ -41,6 +41,10 @@ BinaryForm binaryForm(LirOpKind kind) {
 void selectBinary(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& node) {
   BinaryForm form = binaryForm(node.kind);
   int64_t destination = slotOf(compiler, id);
+  if (keepsLowHalf(compiler.module, node)) {
+    return emitBytecodeWord(compiler, BytecodeOpcode::ZeroExtend32, destination,
+                            slotOf(compiler, node.a));
+  }
   auto operandSlot = [&](Id<LirNode> value, bool widens, int scratch) {
     return widens ? widenValue(compiler, value, form.isSigned, scratch) : slotOf(compiler, value);
   };
@@ -69,6 +73,9 @@ void selectExtension(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& 
   int64_t destination = slotOf(compiler, id);
   int64_t source = slotOf(compiler, node.a);
   bool isSigned = node.kind == LirOpKind::SignExtend;
+  if (!isSigned && isZeroExtended(compiler.module, node.a)) {
+    return selectMove(compiler, destination, source);
+  }
   switch (sizeOf(compiler.module.nodes[node.a].type)) {
     case 1:
       return emitBytecodeWord(compiler, isSigned ? SignExtend8 : ZeroExtend8, destination, source);
@@ -260,9 +267,7 @@ void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t dest
 }
 
 int64_t conditionSlot(BytecodeCompiler& compiler, Id<LirNode> value, int scratch) {
-  LirOpKind kind = compiler.module.nodes[value].kind;
-  bool isCompare = kind == LirOpKind::IntCompare || kind == LirOpKind::FloatCompare;
-  return isCompare ? slotOf(compiler, value) : widenValue(compiler, value, false, scratch);
+  return widenValue(compiler, value, false, scratch);
 }
 
 void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
@@ -304,20 +309,6 @@ void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
       emitBytecodeWord(compiler, BytecodeOpcode::FillConstant, slotOf(compiler, node.a),
                        node.code & 0xff);
       return emitRawWord(compiler, node.immediate);
-    case LirOpKind::Offset:
-    case LirOpKind::Add:
-    case LirOpKind::Subtract:
-    case LirOpKind::Multiply:
-    case LirOpKind::SignedDivide:
-    case LirOpKind::UnsignedDivide:
-    case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-    case LirOpKind::ShiftLeft:
-    case LirOpKind::LogicalShiftRight:
-    case LirOpKind::ArithmeticShiftRight: return selectBinary(compiler, id, node);
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract:
     case LirOpKind::FloatMultiply:
@@ -360,6 +351,7 @@ void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
     case LirOpKind::Return:
     case LirOpKind::Unreachable:
     case LirOpKind::Switch: return selectTransfer(compiler, node);
+    default: return selectBinary(compiler, id, node);  // `Offset` and integer arithmetic
   }
 }
 

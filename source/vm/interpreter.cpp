@@ -4,6 +4,7 @@
 #include "support/arithmetic.h"
 #include "support/text.h"
 #include "vm/bytecode_opcode.h"
+#include "vm/instruction_fusion.h"
 #include "vm/vm_context.h"
 
 namespace rung {
@@ -117,20 +118,50 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     position = (condition) ? std::bit_cast<const uint64_t*>(*position) : position + 1; \
     NEXT                                                                               \
   }
-#define LOAD(Type, convert)                                \
+#define READ(pointer, Type)                                \
   {                                                        \
-    address = GuestAddress(A + immediateB(word));          \
+    address = GuestAddress(pointer + immediateB(word));    \
     if (address - base > size - sizeof(Type)) [[unlikely]] \
       goto badLoad;                                        \
-    RESULT(convert(readGuest<Type>(address)))              \
   }
-#define STORE(value)                                        \
+#define LOAD(pointer, Type, convert)          \
+  {                                           \
+    READ(pointer, Type)                       \
+    RESULT(convert(readGuest<Type>(address))) \
+  }
+// The first part of a fused instruction: the next part finds the result in `link`, too.
+#define LINK(value)                       \
+  {                                       \
+    link = int64_t(value);                \
+    writeSlot(frame, fieldD(word), link); \
+    word = *position++;                   \
+  }
+#define LINK_LOAD(Type)            \
+  {                                \
+    READ(A, Type)                  \
+    LINK(readGuest<Type>(address)) \
+  }
+#define STORE(pointer, value)                               \
   {                                                         \
-    address = GuestAddress(A + immediateB(word));           \
+    address = GuestAddress(pointer + immediateB(word));     \
     if (address - base > size - sizeof(value)) [[unlikely]] \
       goto badStore;                                        \
     writeGuest(address, value);                             \
     NEXT                                                    \
+  }
+#define PASS(i) writeSlot(argument, 8 * i, readSlot(frame, int64_t(slots >> 16 * i & 0xffff)))
+#define ENTER_CALLEE(passArguments)                                              \
+  {                                                                              \
+    uint8_t* newFrame = frame + function->totalFrameBytes;                       \
+    if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit || \
+        callStackPointer >= context.callStackLimit) [[unlikely]]                 \
+      goto stackIsFull;                                                          \
+    passArguments;                                                               \
+    *callStackPointer++ = {position, frame, fieldD(word), function};             \
+    function = callee;                                                           \
+    frame = newFrame;                                                            \
+    position = callee->code;                                                     \
+    NEXT                                                                         \
   }
 
 int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uint8_t* frame,
@@ -262,8 +293,43 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
       &&FrameAddress,
       &&Reserved124,
       &&Reserved125,
+      &&CallWithTwo,
+      &&CallWithFour,
+      &&AddLoad8,
+      &&AddLoad64,
+      &&AddStore8,
+      &&AddStore64,
+      &&ShiftAdd,
+      &&ShiftAddLoad32,
+      &&ShiftAddLoad64,
+      &&MultiplyAdd,
+      &&MultiplyImmediateAdd,
+      &&MultiplyAddImmediate,
+      &&LoadAdd,
+      &&LoadAddImmediateStore,
+      &&LoadLoad8,
+      &&LoadLoad64,
+      &&LoadJumpEqual,
+      &&LoadJumpNotEqual,
+      &&LoadJumpLessEqualUnsigned,
+      &&LoadJumpEqualImmediate,
+      &&LoadJumpNotEqualImmediate,
+      &&AddImmediateStore,
+      &&AddImmediateJumpLess,
+      &&AddImmediateJumpLessEqual,
+      &&AddImmediateJumpLessImmediate,
+      &&AddJumpLess,
+      &&AddJumpGreaterEqualUnsigned,
+      &&AddReturn,
+      &&AddSelect,
+      &&RemainderLess,
+      &&ShiftRightXor,
+      &&ShiftRightAnd,
+      &&XorJumpGreater,
+      &&MultiplyAddFloat,
+      &&LoadMultiplyAddFloat,
   };
-  static_assert(std::size(labels) == bytecodeOpcodeCount);
+  static_assert(std::size(labels) == bytecodeOpcodeCount + fusedOpcodeCount);
 
   GuestAddress base = context.memory.base;
   uint64_t size = context.memory.size;
@@ -271,6 +337,7 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
   const FunctionEntry* callee = nullptr;
   GuestAddress address = 0;
   uint64_t word = 0;
+  int64_t link = 0;
 
   *callStackPointer++ = {};
   NEXT;
@@ -445,25 +512,25 @@ Select : {
 }
 
 Load8:
-  LOAD(uint8_t, uint64_t);
+  LOAD(A, uint8_t, uint64_t);
 Load16:
-  LOAD(uint16_t, uint64_t);
+  LOAD(A, uint16_t, uint64_t);
 Load32:
-  LOAD(uint32_t, uint64_t);
+  LOAD(A, uint32_t, uint64_t);
 Load64:
-  LOAD(uint64_t, uint64_t);
+  LOAD(A, uint64_t, uint64_t);
 LoadFloat32:
-  LOAD(float, double);
+  LOAD(A, float, double);
 Store8:
-  STORE(uint8_t(D));
+  STORE(A, uint8_t(D));
 Store16:
-  STORE(uint16_t(D));
+  STORE(A, uint16_t(D));
 Store32:
-  STORE(uint32_t(D));
+  STORE(A, uint32_t(D));
 Store64:
-  STORE(D);
+  STORE(A, D);
 StoreFloat32:
-  STORE(float(readFloat(frame, fieldD(word))));
+  STORE(A, float(readFloat(frame, fieldD(word))));
 
 CopyConstant : {
   auto length = int64_t(*position);
@@ -534,29 +601,39 @@ Switch : {
 
 Call:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
-enterCallee : {
-  uint8_t* newFrame = frame + function->totalFrameBytes;
+enterCallee:
   if (callee->code == nullptr) [[unlikely]]
     goto noCode;
-  if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit ||
-      callStackPointer >= context.callStackLimit) [[unlikely]]
-    goto stackIsFull;
   // The last word of slots is filled up with zeros. What they copy, the callee overwrites.
-  uint8_t* argument = newFrame;
-  for (int64_t count = fieldA(word); count > 0; count -= 4) {
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
+    for (int64_t count = fieldA(word); count > 0; count -= 4) {
+      uint64_t slots = *position++;
+      PASS(0);
+      PASS(1);
+      PASS(2);
+      PASS(3);
+      argument += 32;
+    }
+  });
+CallWithTwo:
+  callee = std::bit_cast<const FunctionEntry*>(*position++);
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
     uint64_t slots = *position++;
-    writeSlot(argument, 0, readSlot(frame, int64_t(slots & 0xffff)));
-    writeSlot(argument, 8, readSlot(frame, int64_t(slots >> 16 & 0xffff)));
-    writeSlot(argument, 16, readSlot(frame, int64_t(slots >> 32 & 0xffff)));
-    writeSlot(argument, 24, readSlot(frame, int64_t(slots >> 48)));
-    argument += 32;
-  }
-  *callStackPointer++ = {position, frame, fieldD(word), function};
-  function = callee;
-  frame = newFrame;
-  position = callee->code;
-  NEXT;
-}
+    PASS(0);
+    PASS(1);
+  });
+CallWithFour:
+  callee = std::bit_cast<const FunctionEntry*>(*position++);
+  ENTER_CALLEE({
+    uint8_t* argument = newFrame;
+    uint64_t slots = *position++;
+    PASS(0);
+    PASS(1);
+    PASS(2);
+    PASS(3);
+  });
 CallValue:
   address = uint64_t(B);
   callee = findFunctionEntry(context, address);
@@ -646,6 +723,114 @@ Reserved124:
 Reserved125:
   return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
+// Two or three instructions at once.
+AddLoad8:
+  LINK(A + B);
+  LOAD(link, uint8_t, uint64_t);
+AddLoad64:
+  LINK(A + B);
+  LOAD(link, uint64_t, uint64_t);
+AddStore8:
+  LINK(A + B);
+  STORE(link, uint8_t(D));
+AddStore64:
+  LINK(A + B);
+  STORE(link, D);
+ShiftAdd:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  RESULT(link + B);
+ShiftAddLoad32:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint32_t, uint64_t);
+ShiftAddLoad64:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LOAD(link, uint64_t, uint64_t);
+MultiplyAdd:
+  LINK(uint64_t(A) * uint64_t(B));
+  RESULT(link + B);
+MultiplyImmediateAdd:
+  LINK(uint64_t(A) * uint64_t(immediateB(word)));
+  RESULT(link + B);
+MultiplyAddImmediate:
+  LINK(uint64_t(A) * uint64_t(B));
+  RESULT(link + immediateB(word));
+LoadAdd:
+  LINK_LOAD(uint64_t);
+  RESULT(link + B);
+LoadAddImmediateStore:
+  LINK_LOAD(uint64_t);
+  LINK(link + immediateB(word));
+  STORE(A, link);
+LoadLoad8:
+  LINK_LOAD(uint64_t);
+  LOAD(link, uint8_t, uint64_t);
+LoadLoad64:
+  LINK_LOAD(uint64_t);
+  LOAD(A, uint64_t, uint64_t);
+LoadJumpEqual:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link == A);
+LoadJumpNotEqual:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link != A);
+LoadJumpLessEqualUnsigned:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(uint64_t(link) <= uint64_t(A));
+LoadJumpEqualImmediate:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link == immediateA(word));
+LoadJumpNotEqualImmediate:
+  LINK_LOAD(uint64_t);
+  JUMP_IF(link != immediateA(word));
+AddImmediateStore:
+  LINK(A + immediateB(word));
+  STORE(A, link);
+AddImmediateJumpLess:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < A);
+AddImmediateJumpLessEqual:
+  LINK(A + immediateB(word));
+  JUMP_IF(link <= A);
+AddImmediateJumpLessImmediate:
+  LINK(A + immediateB(word));
+  JUMP_IF(link < immediateA(word));
+AddJumpLess:
+  LINK(A + B);
+  JUMP_IF(link < A);
+AddJumpGreaterEqualUnsigned:
+  LINK(A + B);
+  JUMP_IF(uint64_t(link) >= uint64_t(A));
+AddReturn:
+  address = uint64_t(A + B);
+  goto leaveFunction;
+AddSelect:
+  LINK(A + B);
+  if (A == 0) link = readSlot(frame, int64_t(*position));
+  position++;
+  RESULT(link);
+RemainderLess:
+  if (B == 0) goto divisionByZero;
+  LINK(remainderWrapping(A, B));
+  RESULT(int64_t(link < immediateB(word)));
+ShiftRightXor:
+  LINK(uint64_t(A) >> (fieldB(word) & 63));
+  RESULT(link ^ B);
+ShiftRightAnd:
+  LINK(A >> (B & 63));
+  RESULT(link & immediateB(word));
+XorJumpGreater:
+  LINK(A ^ B);
+  JUMP_IF(link > A);
+MultiplyAddFloat:
+  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
+  RESULT(FLOAT_A + std::bit_cast<double>(link));
+LoadMultiplyAddFloat:
+  LINK_LOAD(uint64_t);
+  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
+  RESULT(FLOAT_A + std::bit_cast<double>(link));
+
 badLoad:
   return trapAccess(context, "load from address ", address, position);
 badStore:
@@ -700,5 +885,10 @@ stackIsFull : {
 #undef JUMP_IF
 #undef LOAD
 #undef STORE
+#undef LINK_LOAD
+#undef LINK
+#undef READ
+#undef PASS
+#undef ENTER_CALLEE
 
 }  // namespace rung

@@ -105,7 +105,8 @@ struct VmContext {
 
   GuestMemory memory;
   uint64_t reservedSize = uint64_t(1) << 32;  // `memory.size` can grow up to here
-  bool reserved = false;  // address space to be filled; else all memory was taken at once
+  bool reserved = false;       // address space to be filled; else all memory was taken at once
+  uint64_t committedSize = 0;  // how much of it is filled
   GuestAddress dataBase = 0;
   GuestAddress scratchArea = 0;  // 4096 bytes for `BytecodeOpcode::CallChain`
   GuestAddress mainStackBase = 0;
@@ -133,6 +134,8 @@ std::string loadProgramImage(VmContext& context);
 
 // Heap
 
+/// Fills reserved address space, so that `size` bytes and the slack behind them can be used.
+bool commitGuestMemory(VmContext& context, uint64_t size);
 /// An address with at least `size` bytes behind it, or 0. Memory that is used again is not cleared.
 GuestAddress allocateGuestMemory(VmContext& context, int64_t size);
 /// False, and nothing changes, when it is not the address of a block in use.

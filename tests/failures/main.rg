@@ -90,6 +90,8 @@ Waits:
                 print(parallel [Work.count(part) for part in [1, 2].chunks(zero)])  # failure: the chunk size must be at least 1
             case 26:
                 print(parallel [Work.count(part) for part in [1, 2].groups([[0], [1, 0]])])  # failure: index 0 of the groups is out of range or used twice
+            case 27:
+                print(length(channel(int, (1 << 50) + zero)))  # failure: out of memory
 
 Main:
     init(args=[string]):

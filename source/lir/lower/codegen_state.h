@@ -47,6 +47,7 @@ struct CodegenState {
 
   // The function that is being lowered.
   Id<IrFunction> currentFunction{};
+  SourceLocation currentLocation{};            // of the mid-level node
   std::vector<Id<LirNode>> localSlots{};       // by local: its address
   std::vector<uint8_t> localInSharedGlobal{};  // by local: 1 when its place is a shared global
   std::vector<Id<LirBlock>> blockMap{};        // by position of the mid-level block

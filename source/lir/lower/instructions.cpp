@@ -270,6 +270,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
   const IrNode& node = state.program.nodes[id];
   auto slotOf = [&](int i) { return operandSlot(state, node, i); };
   auto blockAt = [&](int32_t position) { return state.blockMap[size_t(position)]; };
+  state.currentLocation = node.location;
   switch (node.kind) {
     case IrNodeKind::Constant: return lowerConstant(state, node);
     case IrNodeKind::Copy:

@@ -31,6 +31,8 @@ Id<LirNode> callRuntimeFunction(CodegenState& state, RuntimeFunction function, L
   check(arguments.size() ==
             size_t(signature.parameterCount) + (isWebTaskCall ? webTaskCallParameters : 0),
         "a run-time function gets its arguments");
+  bool isInHelper = !state.savedPositions.empty();  // which serves many places
+  if (location == SourceLocation{} && !isInHelper) location = state.currentLocation;
   return lirCallFunction(state.module, findRuntimeFunction(state, function), arguments, location);
 }
 

@@ -41,6 +41,7 @@ Main:
         print(Files.create_directory(sub).value(), Files.write_text(Paths.join(sub, "a"), "").value(), self.plain(Files.delete(sub).error()))
         print(Files.list(directory).value())
         self.odd_names(sub)
+        self.other_volume(directory)
         print(Files.delete_tree(directory).value(), Files.delete_tree(directory).value(), Files.delete(path).value(), Files.is_directory(directory))
         print(Files.move("/nowhere/a", "/nowhere/b").error())
 
@@ -53,6 +54,16 @@ Main:
         print(Process.run("sh", ["-c", command, "sh", directory]).value())
         print(Files.list(directory).value())
         print(Files.read_text(Paths.join(directory, "two\nlinesx")).value())
+
+    # To another volume where there is one; nobody shall see the difference.
+    other_volume(directory=string):
+        other = f"/dev/shm/rung test {Clock.ticks()}" if Files.is_directory("/dev/shm") else directory + "/other"
+        tree = Paths.join(directory, "tree")
+        command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken"
+        print(Process.run("sh", ["-c", command, "sh", tree]).value())
+        print(Files.move(tree, other).value(), Files.is_directory(tree), Files.list(other).value(), Files.list(other + "/a/b").value())
+        print(Process.run("sh", ["-c", "cd \"$1/a\" && test -x b/f && readlink b/l broken", "sh", other]).value())
+        print(Files.move(other, tree, true).value(), Files.is_directory(other), Files.delete_tree(tree).value())
 
     paths():
         for text in ["/a/b.txt", "a", "/", "", "a/", "/a", "a/b/../c/./d//e", "../x/..", ".hidden", "x.tar.gz", "a.b/c", "..", "/../a", "."]:
