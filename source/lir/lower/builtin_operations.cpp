@@ -7,7 +7,6 @@
 #include "lir/lower/math_operations.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/parallel_loops.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/record_descriptors.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
@@ -16,11 +15,9 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_copies.h"
-#include "lir/lower/value_streams.h"
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -44,11 +41,6 @@ Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
 
 // --- Text and printing ---
 
-bool isNullableString(const CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  return row.kind == TypeKind::Nullable && typeKindOf(state.context, row.first) == TypeKind::String;
-}
-
 void printOperand(CodegenState& state, const IrNode& node, int i) {
   Id<Type> type = operandType(state, node, i);
   auto print = [&](RuntimeFunction function, Id<LirNode> value) {
@@ -60,11 +52,12 @@ void printOperand(CodegenState& state, const IrNode& node, int i) {
   if (isUnsignedIntegerType(state.context, type)) {
     return print(RuntimeFunction::PrintUint, operandAsInt(state, node, i));
   }
-  if (isNullableString(state, type)) {
-    return print(RuntimeFunction::PrintNullableString, operandValue(state, node, i));
+  if (isStringLikeType(state, type)) {
+    bool isPresent = typeKindOf(state.context, type) == TypeKind::String;
+    return print(isPresent ? RuntimeFunction::PrintString : RuntimeFunction::PrintNullableString,
+                 operandValue(state, node, i));
   }
   switch (typeKindOf(state.context, type)) {
-    case TypeKind::String: return print(RuntimeFunction::PrintString, operandValue(state, node, i));
     case TypeKind::F64: return print(RuntimeFunction::PrintFloat, operandValue(state, node, i));
     case TypeKind::Char: return print(RuntimeFunction::PrintChar, operandValue(state, node, i));
     case TypeKind::Bool: return print(RuntimeFunction::PrintBool, operandValue(state, node, i));
@@ -272,9 +265,7 @@ void storePresent(CodegenState& state, const IrNode& node, Id<LirNode> value, Id
   Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
   copyValue(state, nullablePayloadAddress(state, type, slot), value, valueType);
-  if (!isNullableOfManaged(state, type)) {
-    lirStore(state.module, Int8, boolConst(state, true), slot);
-  }
+  markPresent(state, type, slot);
   retainValueAt(state, type, slot);
 }
 
@@ -289,10 +280,9 @@ void lowerArrayGet(CodegenState& state, const IrNode& node) {
   branchOn(
       module, isInside,
       [&] {
-        Id<LirNode> size = constInt64(state, typeSizeOf(state, array.first));
-        Id<LirNode> element = lirNewNode(module, LirOpKind::Offset, Pointer, first,
-                                         binary(state, LirOpKind::Multiply, index, size));
-        storePresent(state, node, element, array.first);
+        storePresent(state, node,
+                     elementAddress(state, first, index, typeSizeOf(state, array.first)),
+                     array.first);
       },
       [&] { storeZero(state, destinationSlot(state, node), type); });
 }
@@ -385,8 +375,7 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   }
   state.loadedLibraries.add(library);
   Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
-  return lirIntCompare(state.module, LirCompareCode::NotEqual, handle,
-                       lirIntConst(state.module, Pointer, 0));
+  return isNotNull(state, handle);
 }
 
 // --- Weak references and pools ---
@@ -414,7 +403,7 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
   constexpr int64_t generationMask = 0x7ffff;
   Id<LirNode> slot = destinationSlot(state, node);
   Id<LirNode> weak = operandValue(state, node, 0);
-  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), slot);
+  lirStore(module, Pointer, nullPointer(state), slot);
   Id<LirNode> object = binary(state, LirOpKind::ShiftLeft,
                               binary(state, LirOpKind::And, weak, constInt64(state, addressMask)),
                               constInt64(state, HandleLayout::addressShift));
@@ -456,7 +445,7 @@ bool isPlainObject(const CodegenState& state, Id<Type> type) {
   if (isPlainDeclType(context, type)) {
     return !isRefCountedType(context, declaredStructTypeOf(context, type));
   }
-  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
+  Id<IrRecord> record = recordOf(state, type);
   const Declaration& declaration = context.declarations[context.types[type].declaration];
   if ((record && state.program.records[record].finalizer) || !declaration.functions.empty() ||
       !declaration.events.empty()) {
@@ -470,9 +459,9 @@ bool isPlainObject(const CodegenState& state, Id<Type> type) {
 
 Id<LirNode> lowerPoolNew(CodegenState& state, const IrNode& node) {
   Id<Type> element = typeElementOf(state.context, destinationType(state, node));
-  Id<IrRecord> record = state.program.recordByType.valueOr(element, {});
-  Id<LirNode> poolDescriptor = staticNameObjectAddress(state, BuiltinObject::Pool);
-  Id<LirNode> elementDescriptor = recordTypeDescriptorAddress(state, record);
+  Id<IrRecord> record = recordOf(state, element);
+  Id<LirNode> poolDescriptor = builtinDescriptorAddress(state, BuiltinObject::Pool);
+  Id<LirNode> elementDescriptor = recordDescriptorAddress(state, record);
   return callRuntimeFunction(
       state, RuntimeFunction::PoolNew,
       {poolDescriptor, elementDescriptor, constInt64(state, extendedObjectSize(state, element)),

@@ -1,10 +1,8 @@
 #include "lir/lower/c_header.h"
 
-#include "lir/lower/reachability.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -3,6 +3,7 @@
 #include "lir/lower/branching.h"
 #include "lir/lower/foreign_entries.h"
 #include "lir/lower/helper_functions.h"
+#include "lir/lower/interface_values.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -11,7 +12,6 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -24,7 +24,7 @@ std::string interfaceTypeText(const CodegenState& state, Id<IrCallback> callback
 }
 
 /// The data in which the library keeps the callbacks of an interface that foreign code calls.
-Id<LirSymbol> interfaceGlobal(CodegenState& state, Id<IrCallback> callback) {
+Id<LirSymbol> callbackRegistry(CodegenState& state, Id<IrCallback> callback) {
   Text name(joinTexts(callbackRegistryPrefix, interfaceTypeText(state, callback)));
   return getNamedGlobal(state, name, callbackRegistrySize);
 }
@@ -69,10 +69,6 @@ Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
   return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
 }
 
-Id<LirNode> isNotNull(LowIrModule& module, Id<LirNode> pointer) {
-  return lirIntCompare(module, LirCompareCode::NotEqual, pointer, lirIntConst(module, Pointer, 0));
-}
-
 /// Calls the function behind the closure, which may want a buffer for its result.
 Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, Id<LirNode> closure,
                         std::span<const Id<LirNode>> received, Id<LirNode> buffer) {
@@ -97,13 +93,11 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     arguments.push_back(value);
   }
   Id<LirNode> callee =
-      lirLoad(module, Pointer,
-              lirAddOffset(module, table,
-                           DispatchTableLayout::functions + 8 * int64_t(function.callback.slot)));
+      loadPointer(state, table, DispatchTableLayout::function(function.callback.slot));
   Id<LirNode> result = lirCallIndirect(module, callee, resultTypeOf(state, function), arguments);
-  if (isWeb(state) && !state.libraryBuild &&
-      state.context.functions[function.callback.function].maySuspend) {
-    module.nodes[result].maySuspend = true;
+  if (marksWaitingCalls(state)) {
+    module.nodes[result].maySuspend =
+        state.context.functions[function.callback.function].maySuspend;
   }
   for (Id<LirNode> string : strings) {
     callRuntimeFunction(state, RuntimeFunction::Release, {string});
@@ -121,7 +115,7 @@ void clearResult(CodegenState& state, const CallbackFunction& function, Id<LirNo
 Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
   LowIrModule& module = state.module;
   return callRuntimeFunction(state, RuntimeFunction::CallbackFind,
-                             {lirGlobalAddress(module, interfaceGlobal(state, function.id)),
+                             {lirGlobalAddress(module, callbackRegistry(state, function.id)),
                               lirIntConst(module, Int64, function.slot)});
 }
 
@@ -177,7 +171,7 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
     lirStore(module, resultType, zeroOf(module, resultType), resultPlace);
   }
   Id<LirNode> closure = findClosure(state, function);
-  branchOn(module, isNotNull(module, closure), [&] {
+  branchOn(module, isNotNull(state, closure), [&] {
     lirStore(module, Pointer, closure, lirAddOffset(module, frame, CallbackFrameLayout::closure));
     Id<LirNode> isOwn = callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
     branchOn(
@@ -230,7 +224,7 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
   }
   Id<LirNode> closure = findClosure(state, function);
   ForeignResult result = prepareResult(state, entry, parameters);
-  branchOn(module, isNotNull(module, closure), [&] {
+  branchOn(module, isNotNull(state, closure), [&] {
     std::vector<Id<LirNode>> received = receiveArguments(state, entry, parameters);
     Id<LirNode> value = callClosure(state, function, closure, received, result.buffer);
     callRuntimeFunction(state, RuntimeFunction::Release, {closure});
@@ -251,14 +245,12 @@ Id<LirSymbol> callbackSlotTable(CodegenState& state, Id<IrCallback> callback) {
   LowIrModule& module = state.module;
   Text name(joinTexts(callbackSlotsPrefix, interfaceTypeText(state, callback)));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  Id<LirGlobal> table = lirNewGlobal(module, name, Bytes(size_t(callbackRegistrySize)), 0, 8, true);
-  Id<LirSymbol> symbol = module.globals[table].symbol;
-  state.namedSymbols.add(name, symbol);
+  Id<LirGlobal> table = newNamedData(state, name, Bytes(size_t(callbackRegistrySize)));
   for (int64_t slot = 0; slot < callbackSlotCount; slot++) {
     Id<LirFunction> trampoline = callbackTrampoline(state, callback, slot);
     lirAddGlobalRelocation(module, table, 8 * slot, module.functions[trampoline].symbol);
   }
-  return symbol;
+  return module.globals[table].symbol;
 }
 
 }  // namespace
@@ -267,14 +259,11 @@ Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> addr
                             Id<LirNode> holder, SourceLocation location) {
   LowIrModule& module = state.module;
   Id<IrCallback> callback = implementationRowOf(state, type);
-  Id<LirNode> registry = lirGlobalAddress(module, interfaceGlobal(state, callback));
-  Id<LirNode> object =
-      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::object));
-  Id<LirNode> table =
-      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::table));
+  Id<LirNode> registry = lirGlobalAddress(module, callbackRegistry(state, callback));
+  InterfaceValue value = loadInterfaceValue(state, address);
   Id<LirNode> slot = callRuntimeFunction(
       state, RuntimeFunction::CallbackRegister,
-      {registry, object, table, holder, locationValue(state, location)}, location);
+      {registry, value.object, value.table, holder, locationValue(state, location)}, location);
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));
   Id<LirNode> functions = lirGlobalAddress(module, callbackSlotTable(state, callback));

@@ -1,10 +1,8 @@
 #include "lir/lower/codegen_state.h"
 
 #include "lir/lower/number_conversions.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/type_layout.h"
 #include "model/declaration_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 
@@ -28,6 +26,11 @@ TargetAbi targetAbi(const CodegenState& state) {
     case Architecture::Wasm32: break;
   }
   return windows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
+}
+
+bool marksWaitingCalls(const CodegenState& state) {
+  const TargetRecord& target = state.context.target;
+  return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;
 }
 
 Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local) {

@@ -92,6 +92,9 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
 enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
 TargetAbi targetAbi(const CodegenState& state);
 
+/// Whether calls say that they may wait: functions of the web target then save their state.
+bool marksWaitingCalls(const CodegenState& state);
+
 // Locals of the current function
 
 Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local);

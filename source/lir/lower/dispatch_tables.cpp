@@ -2,13 +2,13 @@
 
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
+#include "lir/lower/named_globals.h"
 #include "lir/lower/record_descriptors.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -58,15 +58,13 @@ Id<LirSymbol> dispatchTable(CodegenState& state, Id<IrImplementation> id) {
   const IrInterface& interface = state.program.interfaces[row.interface];
 
   Bytes zeros(8 * (interface.slots.size() + 1));
-  Id<LirGlobal> global = lirNewGlobal(module, name, std::move(zeros), 0, 8, true);
-  Id<LirSymbol> symbol = module.globals[global].symbol;
-  state.namedSymbols.add(name, symbol);
+  Id<LirGlobal> global = newNamedData(state, name, std::move(zeros));
   module.dispatchTables[row.interface.index].push_back(global);
 
   Id<IrRecord> record = recordOf(state, row.type);
   if (record && state.program.records[record].recordClass != IrRecordClass::Other) {
     lirAddGlobalRelocation(module, global, DispatchTableLayout::descriptor,
-                           recordTypeDescriptor(state, record));
+                           recordDescriptor(state, record));
   }
   bool takesObject = typeKindOf(state.context, row.type) == TypeKind::Reference &&
                      !isBoxedRecordType(state, row.type);
@@ -79,13 +77,12 @@ Id<LirSymbol> dispatchTable(CodegenState& state, Id<IrImplementation> id) {
             ? declareLirFunction(state, function)
             : newReceiverAdapter(state, Text(joinTexts(adapterPrefix, adapterSuffix, '.', slot)),
                                  interface.slots[slot], function);
-    lirAddGlobalRelocation(module, global, DispatchTableLayout::functions + 8 * int64_t(slot),
+    lirAddGlobalRelocation(module, global, DispatchTableLayout::function(int64_t(slot)),
                            module.functions[target].symbol);
   }
-  return symbol;
+  return module.globals[global].symbol;
 }
 
-/// How the type fills the interface. It may be that the program never makes this conversion.
 Id<IrImplementation> findImplementation(CodegenState& state, Id<IrInterface> interface,
                                         Id<Type> type) {
   IrProgram& program = state.program;

@@ -9,7 +9,6 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

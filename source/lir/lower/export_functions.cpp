@@ -9,7 +9,6 @@
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

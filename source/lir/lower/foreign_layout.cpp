@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
-#include "lir/lower/reachability.h"
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -51,7 +50,7 @@ bool needsForeignLayout(CodegenState& state, Id<Type> type) {
     return false;
   }
   if (!isPlainStruct(state, type)) return true;
-  bool hasNarrowPointers = targetPointerBits(state.context.target) == 32;
+  bool hasNarrowPointers = pointerSize(state) == 4;
   for (Id<Type> member : memberTypesOf(state.context, type)) {
     if (needsForeignLayout(state, member)) return true;
     const Type& inner = state.context.types[member];
@@ -70,7 +69,7 @@ bool needsForeignLayout(CodegenState& state, Id<Type> type) {
 
 CStructLayout cStructLayout(CodegenState& state, Id<Type> type) {
   const CompilationContext& context = state.context;
-  int64_t pointerBytes = targetPointerBits(context.target) / 8;
+  int64_t pointerBytes = pointerSize(state);
   bool packsDoubles = targetAbi(state) == TargetAbi::X86SystemV;
   CStructLayout layout;
   int64_t end = 0;
@@ -111,7 +110,7 @@ int64_t foreignSizeOf(CodegenState& state, Id<Type> type) {
 
 void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address) {
   LowIrModule& module = state.module;
-  if (targetPointerBits(state.context.target) != 32) {
+  if (pointerSize(state) != 4) {
     lirStore(module, Pointer, value, address);
     return;
   }
@@ -124,15 +123,14 @@ void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address
 Id<LirNode> widenTargetWord(CodegenState& state, Id<LirNode> value, Id<Type> type) {
   if (typeKindOf(state.context, type) == TypeKind::Array) type = typeElementOf(state.context, type);
   bool isSigned = typeKindOf(state.context, type) == TypeKind::Word;
-  return lirNewNode(state.module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int64,
-                    value);
+  return extendInteger(state, value, Int64, isSigned);
 }
 
 void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
                           Id<LirNode> destination) {
   LowIrModule& module = state.module;
   const CompilationContext& context = state.context;
-  bool isNarrow = targetPointerBits(context.target) == 32;
+  bool isNarrow = pointerSize(state) == 4;
   CStructLayout layout = cStructLayout(state, type);
   size_t i = 0;
   for (Id<Member> id : context.declarations[context.types[type].declaration].members) {

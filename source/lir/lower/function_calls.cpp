@@ -8,7 +8,6 @@
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
 #include "model/intrinsics.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -55,12 +54,7 @@ void lowerServiceCall(CodegenState& state, const IrNode& node, Text name) {
 void lowerExternalCall(CodegenState& state, const IrNode& node, std::string_view library) {
   LowIrModule& module = state.module;
   const DeclaredFunction& function = state.program.declaredFunctions[{node.target}];
-  std::vector<Id<LirNode>> arguments;
-  arguments.reserve(size_t(node.operands.count));
-  for (int i = 0; i < node.operands.count; i++) {
-    arguments.push_back(
-        argumentValue(state, operandSlot(state, node, i), operandType(state, node, i)));
-  }
+  std::vector<Id<LirNode>> arguments = argumentValues(state, node, 0);
   LirValueType resultType =
       isNoValue(state, function.resultType) ? None : valueClassType(state, function.resultType);
   Id<LirSymbol> symbol = lirDeclareExternal(module, Text(library), function.externalName);
@@ -102,9 +96,7 @@ void lowerCallValue(CodegenState& state, const IrNode& node) {
   std::vector<Id<LirNode>> arguments = argumentValues(state, node, 1);
   Id<LirNode> call =
       lirCallIndirect(state.module, operandValue(state, node, 0), None, arguments, node.location);
-  const TargetRecord& target = state.context.target;
-  if (target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild &&
-      node.target >= 0) {
+  if (marksWaitingCalls(state) && node.target >= 0) {
     state.module.nodes[call].maySuspend =
         state.context.functions[Id<Function>{node.target}].maySuspend;
   }

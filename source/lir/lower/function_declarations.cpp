@@ -1,12 +1,10 @@
 #include "lir/lower/function_declarations.h"
 
 #include "lir/lower/function_lowering.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
 #include "model/declaration_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -8,7 +8,6 @@
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

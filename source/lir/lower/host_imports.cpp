@@ -3,7 +3,6 @@
 #include <string>
 
 #include "lir/lower/callbacks.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
@@ -144,10 +143,10 @@ void storeResultRecord(CodegenState& state, const IrNode& node, const DeclaredFu
   Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
-  int64_t i = 0;
+  size_t i = 0;
   for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
     const Member& member = context.members[id];
-    Id<LirNode> place = lirAddOffset(module, slot, fieldOffset(state, type, i++));
+    Id<LirNode> place = fieldAddress(state, type, slot, i++);
     if (member.name == registrationMemberName) {
       lirStore(module, Pointer, lirLoad(module, Pointer, holder), place);
     } else if (member.name == resultMemberName && !isNoValue(state, row.resultType)) {
@@ -164,7 +163,7 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   const DeclaredFunction& row = state.program.declaredFunctions[id];
   // Receives the registration that keeps the callbacks of this call.
   Id<LirNode> holder = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), holder);
+  lirStore(module, Pointer, nullPointer(state), holder);
   bool usesHolder = false;
   std::vector<Id<LirNode>> arguments;
   for (int i = 0; i < node.operands.count; i++) {

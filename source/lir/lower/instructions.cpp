@@ -15,10 +15,8 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
-#include "lir/runtime_layout.h"
 #include "model/builtin_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -150,31 +148,21 @@ void lowerFieldAddress(CodegenState& state, const IrNode& node) {
 }
 
 void lowerElementAddress(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
   const Type& container = state.context.types[node.type];
   Id<LirNode> object = operandValue(state, node, 0);
   bool isChecked = node.integer == 0;
-  auto elementAt = [&](Id<LirNode> data, Id<LirNode> index) {
-    Id<LirNode> size = constInt64(state, typeSizeOf(state, container.first));
-    Id<LirNode> offset = lirNewNode(module, LirOpKind::Multiply, Int64, index, size);
-    return lirNewNode(module, LirOpKind::Offset, Pointer, data, offset);
-  };
   Id<LirNode> address;
   if (container.kind == TypeKind::Array) {
     Id<LirNode> index = operandAsInt(state, node, 1);
     if (isChecked) checkIndex(state, index, constInt64(state, container.count), node.location);
-    address = elementAt(object, index);
+    address = elementAddress(state, object, index, typeSizeOf(state, container.first));
   } else if (container.kind == TypeKind::List) {
     Id<LirNode> index = operandAsInt(state, node, 1);
-    if (isChecked) {
-      Id<LirNode> count =
-          lirRawLoad(module, Int64, lirAddOffset(module, object, ListLayout::count));
-      checkIndex(state, index, count, node.location);
-    }
-    Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, object, ListLayout::data));
-    address = elementAt(data, index);
+    if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
+    address = elementAddress(state, loadListData(state, object), index,
+                             typeSizeOf(state, container.first));
   } else if (isWordKeyedWordMap(state, node.type)) {
-    Id<LirNode> key = lirLoad(module, Int64, operandSlot(state, node, 1));
+    Id<LirNode> key = lirLoad(state.module, Int64, operandSlot(state, node, 1));
     address =
         callRuntimeFunction(state, RuntimeFunction::MapAtWord,
                             {object, key, locationValue(state, node.location)}, node.location);
@@ -215,7 +203,7 @@ void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   }
   bool isInPlace = typeKindOf(state.context, objectType) == TypeKind::Struct;
   Id<LirNode> base = isInPlace ? operandSlot(state, node, 0) : operandValue(state, node, 0);
-  Id<LirNode> field = lirAddOffset(module, base, fieldOffset(state, type, node.target));
+  Id<LirNode> field = fieldAddress(state, type, base, size_t(node.target));
   copyValue(state, destinationSlot(state, node), field, destinationType(state, node));
 }
 
@@ -250,10 +238,8 @@ void lowerIdentityComparison(CodegenState& state, const IrNode& node) {
 void lowerWrap(CodegenState& state, const IrNode& node) {
   Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
-  if (!isNullableOfManaged(state, type)) {
-    storeZero(state, slot, type);
-    lirStore(state.module, Int8, boolConst(state, true), slot);
-  }
+  if (!isNullableOfManaged(state, type)) storeZero(state, slot, type);
+  markPresent(state, type, slot);
   copyValue(state, nullablePayloadAddress(state, type, slot), operandSlot(state, node, 0),
             operandType(state, node, 0));
 }

@@ -10,7 +10,6 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -26,69 +25,72 @@ Id<LirNode> lookupInterfaceTable(CodegenState& state, Id<IrInterface> interface,
   return callRuntimeFunction(state, RuntimeFunction::InterfaceTable, {table, identity});
 }
 
-void castToInterface(CodegenState& state, const IrNode& node, Id<LirNode> object,
-                     Id<LirNode> table) {
+void castToInterface(CodegenState& state, const IrNode& node, InterfaceValue value) {
   LowIrModule& module = state.module;
-  Id<LirNode> slot = destinationSlot(state, node);
-  Id<LirNode> null = lirIntConst(module, Pointer, 0);
-  Id<LirNode> found =
-      lookupInterfaceTable(state, state.program.interfaceByType.valueOr(node.type, {}), table);
-  Id<LirNode> hasObject = lirIntCompare(module, LirCompareCode::NotEqual, object, null);
+  Id<LirNode> null = nullPointer(state);
+  Id<LirNode> found = lookupInterfaceTable(state, interfaceOf(state, node.type), value.table);
+  Id<LirNode> hasObject = lirIntCompare(module, LirCompareCode::NotEqual, value.object, null);
   Id<LirNode> newTable = lirSelect(module, hasObject, found, null, Pointer);
   Id<LirNode> hasTable = lirIntCompare(module, LirCompareCode::NotEqual, newTable, null);
-  Id<LirNode> newObjectWord = lirSelect(module, hasTable, object, null, Pointer);
-  lirStore(module, Pointer, newObjectWord, slot);
-  lirStore(module, Pointer, newTable, lirAddOffset(module, slot, InterfaceValueLayout::table));
-  callRuntimeFunction(state, RuntimeFunction::Retain, {newObjectWord});
+  Id<LirNode> object = lirSelect(module, hasTable, value.object, null, Pointer);
+  storeInterfaceValue(state, {object, newTable}, destinationSlot(state, node));
+  callRuntimeFunction(state, RuntimeFunction::Retain, {object});
 }
 
 /// The record whose objects hold values of the type.
 Id<IrRecord> recordBehind(CodegenState& state, Id<Type> type) {
   if (typeKindOf(state.context, type) == TypeKind::Struct) {
     Id<Type> reference = internDeclaredType(state.context, type);
-    if (Id<IrRecord> record = state.program.recordByType.valueOr(reference, {})) return record;
+    if (Id<IrRecord> record = recordOf(state, reference)) return record;
   }
-  return state.program.recordByType.valueOr(type, {});
+  return recordOf(state, type);
 }
 
 }  // namespace
 
+InterfaceValue loadInterfaceValue(CodegenState& state, Id<LirNode> address) {
+  Id<LirNode> object = loadPointer(state, address, InterfaceValueLayout::object);
+  return {object, loadPointer(state, address, InterfaceValueLayout::table)};
+}
+
+void storeInterfaceValue(CodegenState& state, InterfaceValue value, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  lirStore(module, Pointer, value.object,
+           lirAddOffset(module, address, InterfaceValueLayout::object));
+  lirStore(module, Pointer, value.table,
+           lirAddOffset(module, address, InterfaceValueLayout::table));
+}
+
 void lowerToInterface(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<Type> valueType = operandType(state, node, 0);
-  Id<LirNode> value = operandSlot(state, node, 0);
-  Id<LirNode> object, table;
-  if (typeKindOf(state.context, valueType) != TypeKind::Interface && node.target >= 0) {
-    table = lirGlobalAddress(module, dispatchTable(state, Id<IrImplementation>{node.target}));
-    if (typeKindOf(state.context, valueType) == TypeKind::Reference) {
-      object = loadPointer(state, value);
+  Id<Type> type = operandType(state, node, 0);
+  Id<LirNode> source = operandSlot(state, node, 0);
+  InterfaceValue value;
+  if (typeKindOf(state.context, type) != TypeKind::Interface && node.target >= 0) {
+    value.table = lirGlobalAddress(module, dispatchTable(state, Id<IrImplementation>{node.target}));
+    if (typeKindOf(state.context, type) == TypeKind::Reference) {
+      value.object = loadPointer(state, source);
     } else {
-      object = newObject(state, valueType, boxedStructSize(state, valueType));
-      copyValue(state, lirAddOffset(module, object, ObjectLayout::fields), value, valueType);
+      value.object = newObject(state, type, boxedStructSize(state, type));
+      copyValue(state, lirAddOffset(module, value.object, ObjectLayout::fields), source, type);
     }
   } else {
-    object = loadPointer(state, value);
-    table = loadPointer(state, lirAddOffset(module, value, InterfaceValueLayout::table));
-    Id<IrInterface> interface = state.program.interfaceByType.valueOr(node.type, {});
+    value = loadInterfaceValue(state, source);
+    Id<IrInterface> interface = interfaceOf(state, node.type);
     // A callback type that stands for a function of an interface uses the table of that interface.
     if (interface && !state.context.declarations[state.program.interfaces[interface].declaration]
                           .callbackInterface) {
-      table = lookupInterfaceTable(state, interface, table);
+      value.table = lookupInterfaceTable(state, interface, value.table);
     }
   }
-  Id<LirNode> result = destinationSlot(state, node);
-  lirStore(module, Pointer, object, result);
-  lirStore(module, Pointer, table, lirAddOffset(module, result, InterfaceValueLayout::table));
+  storeInterfaceValue(state, value, destinationSlot(state, node));
 }
 
 void lowerInterfaceCast(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<LirNode> source = operandSlot(state, node, 0);
-  Id<LirNode> object = lirLoad(module, Pointer, source);
-  Id<LirNode> table =
-      lirLoad(module, Pointer, lirAddOffset(module, source, InterfaceValueLayout::table));
+  InterfaceValue value = loadInterfaceValue(state, operandSlot(state, node, 0));
   TypeKind kind = typeKindOf(state.context, node.type);
-  if (kind == TypeKind::Interface) return castToInterface(state, node, object, table);
+  if (kind == TypeKind::Interface) return castToInterface(state, node, value);
 
   Id<Type> resultType = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
@@ -96,26 +98,22 @@ void lowerInterfaceCast(CodegenState& state, const IrNode& node) {
   Id<LirBlock> miss = lirNewBlock(module);
   Id<LirBlock> join = lirNewBlock(module);
   Id<LirBlock> compare = lirNewBlock(module);
-  Id<LirNode> null = lirIntConst(module, Pointer, 0);
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::NotEqual, object, null), compare,
-                miss);
+  lirCondBranch(module, isNotNull(state, value.object), compare, miss);
 
   module.currentBlock = compare;
-  Id<LirNode> descriptor = lirLoad(module, Pointer, table);
-  Id<LirNode> expected = recordTypeDescriptorAddress(state, recordBehind(state, node.type));
+  Id<LirNode> descriptor = loadPointer(state, value.table, DispatchTableLayout::descriptor);
+  Id<LirNode> expected = recordDescriptorAddress(state, recordBehind(state, node.type));
   lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, descriptor, expected), match,
                 miss);
 
   module.currentBlock = match;
   if (kind == TypeKind::Reference) {
-    lirStore(module, Pointer, object, slot);
-    callRuntimeFunction(state, RuntimeFunction::Retain, {object});
+    lirStore(module, Pointer, value.object, slot);
+    callRuntimeFunction(state, RuntimeFunction::Retain, {value.object});
   } else {
     copyValue(state, nullablePayloadAddress(state, resultType, slot),
-              lirAddOffset(module, object, ObjectLayout::fields), node.type);
-    if (!isNullableOfManaged(state, resultType)) {
-      lirStore(module, Int8, boolConst(state, true), slot);
-    }
+              lirAddOffset(module, value.object, ObjectLayout::fields), node.type);
+    markPresent(state, resultType, slot);
     retainValueAt(state, resultType, slot);
   }
   lirBranch(module, join);
@@ -128,20 +126,14 @@ void lowerInterfaceCast(CodegenState& state, const IrNode& node) {
 
 void lowerDispatchCall(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<IrInterface> interface = state.program.interfaceByType.valueOr(node.type, {});
+  Id<IrInterface> interface = interfaceOf(state, node.type);
   const IrInterface& row = state.program.interfaces[interface];
   const Function& slotFunction = state.context.functions[row.slots[size_t(node.target)]];
   Id<Type> resultType = slotFunction.resultType;
   bool hasResult = !isNoValue(state, resultType);
 
-  Id<LirNode> value = operandSlot(state, node, 0);
-  Id<LirNode> object =
-      lirLoad(module, Pointer, lirAddOffset(module, value, InterfaceValueLayout::object));
-  Id<LirNode> table =
-      lirLoad(module, Pointer, lirAddOffset(module, value, InterfaceValueLayout::table));
-  Id<LirNode> callee = lirLoad(
-      module, Pointer,
-      lirAddOffset(module, table, DispatchTableLayout::functions + 8 * int64_t(node.target)));
+  InterfaceValue value = loadInterfaceValue(state, operandSlot(state, node, 0));
+  Id<LirNode> callee = loadPointer(state, value.table, DispatchTableLayout::function(node.target));
 
   std::vector<Id<LirNode>> arguments;
   bool inMemory = hasResult && valueClass(state, resultType) == ValueClass::Address;
@@ -149,7 +141,7 @@ void lowerDispatchCall(CodegenState& state, const IrNode& node) {
     arguments.push_back(node.destination ? destinationSlot(state, node)
                                          : newValueSlot(state, resultType));
   }
-  arguments.push_back(object);
+  arguments.push_back(value.object);
   for (int i = 1; i < node.operands.count; i++) {
     arguments.push_back(
         argumentValue(state, operandSlot(state, node, i), operandType(state, node, i)));
@@ -157,15 +149,12 @@ void lowerDispatchCall(CodegenState& state, const IrNode& node) {
   LirValueType type = inMemory ? Pointer : hasResult ? valueClassType(state, resultType) : None;
   Id<LirNode> call = lirCallIndirect(module, callee, type, arguments, node.location);
 
-  const TargetRecord& target = state.context.target;
   bool isHidden =
       state.context.hasEntryDeclaration && isLibraryDeclaration(state.context, row.declaration);
-  if (target.optimize && state.moduleIndex < 0 && !isHidden) {
+  if (state.context.target.optimize && state.moduleIndex < 0 && !isHidden) {
     module.dispatches[call] = {.interface = interface.index, .slot = node.target};
   }
-  if (target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild) {
-    module.nodes[call].maySuspend = slotFunction.maySuspend;
-  }
+  if (marksWaitingCalls(state)) module.nodes[call].maySuspend = slotFunction.maySuspend;
   if (node.destination && hasResult && !inMemory) {
     storeTypedValue(state, resultType, call, destinationSlot(state, node));
   }

@@ -6,9 +6,9 @@
 #include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
+#include "lir/lower/value_access.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
@@ -53,7 +53,7 @@ int64_t stackBytes(CodegenState& state, Id<Function> function) {
 /// The second name under which 32-bit Windows may know the function, or null.
 Id<LirNode> decoratedNameAddress(CodegenState& state, const DeclaredFunction& function) {
   if (targetAbi(state) != TargetAbi::X86Windows || !function.systemConvention) {
-    return lirIntConst(state.module, Pointer, 0);
+    return nullPointer(state);
   }
   return cStringGlobal(
       state, joinTexts('_', function.externalName, '@', stackBytes(state, function.function)));
@@ -62,18 +62,14 @@ Id<LirNode> decoratedNameAddress(CodegenState& state, const DeclaredFunction& fu
 void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
   LowIrModule& module = state.module;
   const ForeignLibrary& library = state.program.libraries[id];
-  std::string lowerName = library.library.string();
-  std::transform(lowerName.begin(), lowerName.end(), lowerName.begin(),
-                 [](unsigned char c) { return char(std::tolower(c)); });
-  if (std::find(std::begin(graphicsLibraries), std::end(graphicsLibraries), lowerName) !=
-      std::end(graphicsLibraries)) {
+  if (std::find(std::begin(graphicsLibraries), std::end(graphicsLibraries),
+                lowerCaseName(library)) != std::end(graphicsLibraries)) {
     module.fixedDataExports = true;
   }
   auto flag = [&](bool value) { return lirIntConst(module, Int8, value); };
   Id<LirNode> name = cStringGlobal(state, library.name);
   Id<LirNode> libraryName = cStringGlobal(state, library.library);
-  Id<LirNode> file =
-      library.file.empty() ? lirIntConst(module, Pointer, 0) : cStringGlobal(state, library.file);
+  Id<LirNode> file = library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file);
   Id<LirNode> handle = callRuntimeFunction(state, RuntimeFunction::LibraryOpen,
                                            {name, libraryName, file, flag(library.isOptional)});
   lirStore(module, Pointer, handle, importSlotAddress(state, id.index));
@@ -94,11 +90,16 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 
 }  // namespace
 
-bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
-  const ForeignLibrary& library = state.program.libraries[id];
+std::string lowerCaseName(const ForeignLibrary& library) {
   std::string name = library.library.string();
   std::transform(name.begin(), name.end(), name.begin(),
                  [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
+  return name;
+}
+
+bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
+  const ForeignLibrary& library = state.program.libraries[id];
+  std::string name = lowerCaseName(library);
   // Other libraries of the system are opened when the program starts.
   bool isRequired = library.libraryClass == ForeignLibraryClass::System && !library.isOptional &&
                     library.resolver.empty();
@@ -137,10 +138,7 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   auto setResult = [&](Id<LirNode> result, int64_t value) {
     lirStore(module, Int64, lirIntConst(module, Int64, value), result);
   };
-  auto isPresent = [&](Id<LirNode> pointer) {
-    return lirIntCompare(module, LirCompareCode::NotEqual, pointer,
-                         lirIntConst(module, Pointer, 0));
-  };
+  auto isPresent = [&](Id<LirNode> pointer) { return isNotNull(state, pointer); };
 
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
   setResult(result, 0);
@@ -148,10 +146,9 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   branchOn(module, isPresent(handle), [&] {
     Id<LirNode> name = cStringGlobal(state, library.name);
     Id<LirNode> resolverName = cStringGlobal(state, library.resolver);
-    Id<LirNode> resolver =
-        callRuntimeFunction(state, RuntimeFunction::LibrarySymbol,
-                            {handle, name, resolverName, lirIntConst(module, Pointer, 0),
-                             lirIntConst(module, Int8, 1)});
+    Id<LirNode> resolver = callRuntimeFunction(
+        state, RuntimeFunction::LibrarySymbol,
+        {handle, name, resolverName, nullPointer(state), lirIntConst(module, Int8, 1)});
     branchOn(module, isPresent(resolver), [&] {
       setResult(result, 1);
       for (Id<DeclaredFunction> id : state.program.declaredFunctions.ids()) {
@@ -160,10 +157,9 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
         std::vector<Id<LirNode>> arguments;
         if (contextValue) {
           bool isPointer = module.nodes[contextValue].type == Pointer;
-          arguments.push_back(isPointer
-                                  ? contextValue
-                                  : lirNewNode(module, LirOpKind::Offset, Pointer,
-                                               lirIntConst(module, Pointer, 0), contextValue));
+          arguments.push_back(isPointer ? contextValue
+                                        : lirNewNode(module, LirOpKind::Offset, Pointer,
+                                                     nullPointer(state), contextValue));
         }
         arguments.push_back(cStringGlobal(state, function.externalName));
         Id<LirNode> found = lirCallIndirect(module, resolver, Pointer, arguments);
@@ -180,9 +176,8 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
         Id<LirNode> slot = importSlotAddress(state, functionSlot(state, id));
         branchOn(module, lirNewNode(module, LirOpKind::And, Int8, isAddress, isNotAll),
                  [&] { lirStore(module, Pointer, found, slot); });
-        Id<LirNode> isMissing =
-            lirIntCompare(module, LirCompareCode::Equal, lirLoad(module, Pointer, slot),
-                          lirIntConst(module, Pointer, 0));
+        Id<LirNode> isMissing = lirIntCompare(module, LirCompareCode::Equal,
+                                              lirLoad(module, Pointer, slot), nullPointer(state));
         branchOn(module, isMissing, [&] { setResult(result, 0); });
       }
     });

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <string>
+
 #include "lir/lower/codegen_state.h"
 
 // Libraries that the program opens when it starts.
 namespace rung {
 
+/// The name of the library in small letters. Systems differ in whether case counts.
+std::string lowerCaseName(const ForeignLibrary& library);
 /// Whether the system's own loader links the functions of the library by name.
 bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> library);
 /// Import slots hold the handles of libraries, by row, and behind them the addresses of declared

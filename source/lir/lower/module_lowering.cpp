@@ -10,13 +10,11 @@
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/task_operations.h"
 #include "lir/lower/unwind_stack.h"
-#include "lir/lower/value_streams.h"
 #include "lir/lower/web_exports.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/builtin_names.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

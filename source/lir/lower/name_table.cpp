@@ -4,13 +4,11 @@
 #include <string>
 
 #include "lir/lower/named_globals.h"
-#include "lir/lower/reachability.h"
-#include "lir/lower/record_descriptors.h"
 #include "lir/lower/type_layout.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -58,7 +56,7 @@ uint64_t layoutHash(CodegenState& state) {
   return hash;
 }
 
-void recordTypeHash(CodegenState& state, Text name, uint64_t hash) {
+void rememberLayoutHash(CodegenState& state, Text name, uint64_t hash) {
   if (!state.context.hasEntryDeclaration && !state.context.separateCompilation) return;
   state.nameTableEntries[name] = hash;
   if (state.moduleIndex < 0) return;
@@ -68,7 +66,7 @@ void recordTypeHash(CodegenState& state, Text name, uint64_t hash) {
   lirNewGlobal(state.module, globalName, std::move(bytes), 0, 8, true);
 }
 
-uint64_t structuralTypeHash(CodegenState& state, Id<Type> type) {
+uint64_t recordLayoutHash(CodegenState& state, Id<Type> type) {
   const CompilationContext& context = state.context;
   const Type& row = context.types[type];
   auto hashNumber = [](uint64_t running, int64_t number) {
@@ -122,7 +120,7 @@ void writeNameTable(CodegenState& state) {
   std::vector<Entry> entries{
       {std::string(runtimeBlockName),
        getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size)},
-      {std::string(locationTableName), markerGlobal(state)},
+      {std::string(locationTableName), locationTableGlobal(state)},
       {std::string(fileNamesName), fileNameTable(state)},
   };
 
@@ -158,7 +156,7 @@ void writeNameTable(CodegenState& state) {
     bytes.insert(bytes.end(), name.begin(), name.end());
   }
 
-  Id<LirGlobal> table{state.module.symbols[sharedZeroConstant(state)].row};
+  Id<LirGlobal> table{state.module.symbols[nameTableGlobal(state)].row};
   state.module.globals[table].bytes = std::move(bytes);
   for (size_t i = 0; i < entries.size(); i++) {
     if (!entries[i].symbol) continue;

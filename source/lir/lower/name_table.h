@@ -8,8 +8,8 @@ namespace rung {
 /// A hash over the records that the library and the program share.
 uint64_t layoutHash(CodegenState& state);
 /// Remembers the layout of something that the library and the program share.
-void recordTypeHash(CodegenState& state, Text name, uint64_t hash);
-uint64_t structuralTypeHash(CodegenState& state, Id<Type> type);
+void rememberLayoutHash(CodegenState& state, Text name, uint64_t hash);
+uint64_t recordLayoutHash(CodegenState& state, Id<Type> type);
 /// Holds units of separate builds to the same functions in the same order.
 uint64_t interfaceHash(const CodegenState& state, const IrInterface& interface);
 

@@ -6,7 +6,6 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 #include "support/utf8.h"
 
 namespace rung {
@@ -23,40 +22,41 @@ Id<LirSymbol> getOrMake(CodegenState& state, Text name, Make make) {
   return symbol;
 }
 
-Bytes zeroTerminated(std::string_view text) {
-  Bytes bytes(text.begin(), text.end());
-  bytes.push_back(0);
-  return bytes;
-}
-
-Id<LirSymbol> newGlobalSymbol(CodegenState& state, Text name, Bytes bytes, int64_t zeroFill,
-                              int64_t alignment, bool readOnly) {
-  Id<LirGlobal> global =
-      lirNewGlobal(state.module, name, std::move(bytes), zeroFill, alignment, readOnly);
-  return state.module.globals[global].symbol;
-}
-
 constexpr int64_t nameTableHeaderSize = 16;
 
 }  // namespace
 
-Id<LirSymbol> getNamedGlobal(CodegenState& state, Text name, int64_t size) {
-  return getOrMake(state, name, [&] { return newGlobalSymbol(state, name, {}, size, 8, false); });
+Id<LirGlobal> newNamedData(CodegenState& state, Text name, Bytes bytes) {
+  Id<LirGlobal> global = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
+  state.namedSymbols[name] = state.module.globals[global].symbol;
+  return global;
 }
 
-Id<LirSymbol> markerGlobal(CodegenState& state) {
-  Text name(locationTableName);
-  return getOrMake(state, name, [&] { return newGlobalSymbol(state, name, {}, 0, 8, true); });
+Id<LirSymbol> newTextData(CodegenState& state, Text name, std::string_view text) {
+  Bytes bytes(text.begin(), text.end());
+  bytes.push_back(0);
+  Id<LirGlobal> global = lirNewGlobal(state.module, name, std::move(bytes), 0, 1, true);
+  return state.module.globals[global].symbol;
 }
 
-Id<LirSymbol> sharedZeroConstant(CodegenState& state) {
-  Text name(nameTableName);
+Id<LirSymbol> getNamedData(CodegenState& state, Text name, int64_t size) {
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  Id<LirGlobal> global =
-      lirNewGlobal(state.module, name, Bytes(size_t(nameTableHeaderSize)), 0, 8, true);
-  Id<LirSymbol> symbol = state.module.globals[global].symbol;
-  state.namedSymbols.add(name, symbol);
-  return symbol;
+  return state.module.globals[newNamedData(state, name, Bytes(size_t(size)))].symbol;
+}
+
+Id<LirSymbol> getNamedGlobal(CodegenState& state, Text name, int64_t size) {
+  return getOrMake(state, name, [&] {
+    Id<LirGlobal> global = lirNewGlobal(state.module, name, {}, size, 8, false);
+    return state.module.globals[global].symbol;
+  });
+}
+
+Id<LirSymbol> locationTableGlobal(CodegenState& state) {
+  return getNamedData(state, Text(locationTableName), 0);
+}
+
+Id<LirSymbol> nameTableGlobal(CodegenState& state) {
+  return getNamedData(state, Text(nameTableName), nameTableHeaderSize);
 }
 
 Id<LirSymbol> fileNameTable(CodegenState& state) {
@@ -69,8 +69,8 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
     bytes.resize(8 + 8 * size_t(files.size()));
     Id<LirGlobal> table = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
     for (Id<SourceFile> file : files.ids()) {
-      Id<LirSymbol> entry = newGlobalSymbol(state, Text(joinTexts(fileNamePrefix, file.index)),
-                                            zeroTerminated(files[file].name), 0, 1, true);
+      Id<LirSymbol> entry =
+          newTextData(state, Text(joinTexts(fileNamePrefix, file.index)), files[file].name);
       lirAddGlobalRelocation(state.module, table, 8 + 8 * int64_t(file.index), entry);
     }
     return state.module.globals[table].symbol;
@@ -88,7 +88,7 @@ Id<LirNode> runtimeBlockAddress(CodegenState& state) {
 Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text) {
   Id<LirSymbol> symbol = getOrMake(state, Text(joinTexts('"', text)), [&] {
     Text name(joinTexts(cStringPrefix, state.namedSymbols.size()));
-    Id<LirSymbol> made = newGlobalSymbol(state, name, zeroTerminated(text), 0, 1, true);
+    Id<LirSymbol> made = newTextData(state, name, text);
     lirSetSymbolFlag(state.module, made, LirLinkage::Internal);
     return made;
   });
@@ -122,7 +122,7 @@ Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
   writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
   Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
   lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
-                         staticNameObject(state, BuiltinObject::String));
+                         builtinDescriptor(state, BuiltinObject::String));
   lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
                          StringLayout::capacityBytes);
 

@@ -19,6 +19,11 @@ Id<LirNode> nullableHasValue(CodegenState& state, Id<Type> type, Id<LirNode> add
                        lirIntConst(module, valueType, 0));
 }
 
+void markPresent(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  if (isNullableOfManaged(state, type)) return;
+  lirStore(state.module, Int8, boolConst(state, true), address);
+}
+
 Id<LirNode> nullablePayloadAddress(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   if (isNullableOfManaged(state, type)) return address;
   return lirAddOffset(state.module, address, nullableElementAlignment(state, type));

@@ -55,7 +55,12 @@ Id<LirNode> convertValue(CodegenState& state, Id<LirNode> value, Id<Type> fromTy
   }
   if (sizeOf(from) == sizeOf(to)) return value;
   if (sizeOf(from) > sizeOf(to)) return lirNewNode(module, LirOpKind::Truncate, to, value);
-  return lirNewNode(module, fromSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, to, value);
+  return extendInteger(state, value, to, fromSigned);
+}
+
+Id<LirNode> extendInteger(CodegenState& state, Id<LirNode> value, LirValueType to, bool isSigned) {
+  return lirNewNode(state.module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, to,
+                    value);
 }
 
 }  // namespace rung

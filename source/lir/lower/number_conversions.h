@@ -8,4 +8,7 @@ namespace rung {
 /// that does; NaN becomes 0.
 Id<LirNode> convertValue(CodegenState& state, Id<LirNode> value, Id<Type> from, Id<Type> to);
 
+/// An integer in a wider type.
+Id<LirNode> extendInteger(CodegenState& state, Id<LirNode> value, LirValueType to, bool isSigned);
+
 }  // namespace rung

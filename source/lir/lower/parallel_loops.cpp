@@ -4,7 +4,6 @@
 
 #include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
@@ -16,7 +15,6 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -173,7 +171,7 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   Id<LirNode> operation = word(TransferBlockLayout::operation);
   handler.word1 = word(TransferBlockLayout::word1);
   handler.word2 = word(TransferBlockLayout::word2);
-  auto returnNull = [&] { lirReturn(module, lirIntConst(module, Pointer, 0)); };
+  auto returnNull = [&] { lirReturn(module, nullPointer(state)); };
   for (int i = 0; i <= 6; i++) {
     Id<LirNode> isThis =
         lirIntCompare(module, LirCompareCode::Equal, operation, constInt64(state, i));

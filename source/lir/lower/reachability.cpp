@@ -3,10 +3,8 @@
 #include <algorithm>
 
 #include "lir/lower/task_operations.h"
-#include "lir/lower/value_streams.h"
 #include "model/builtin_names.h"
 #include "model/declaration_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

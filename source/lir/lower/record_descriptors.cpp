@@ -4,10 +4,12 @@
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/name_table.h"
+#include "lir/lower/named_globals.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
@@ -34,13 +36,9 @@ constexpr KindTable<BuiltinObject, BuiltinObjectRow> builtinObjects({
     {BuiltinObject::Pool, {"pool", "Pool", RuntimeFunction::PoolDestroy}},
 });
 
-/// Read-only text data with a zero byte at its end.
-Id<LirSymbol> newNameText(CodegenState& state, Text owner, std::string_view text) {
-  Bytes bytes(text.begin(), text.end());
-  bytes.push_back(0);
-  Id<LirGlobal> global =
-      lirNewGlobal(state.module, Text(joinTexts(owner, nameSuffix)), std::move(bytes), 0, 1, true);
-  return state.module.globals[global].symbol;
+/// The name that the program shows for what the data named `owner` describes.
+Id<LirSymbol> newShownName(CodegenState& state, Text owner, std::string_view text) {
+  return newTextData(state, Text(joinTexts(owner, nameSuffix)), text);
 }
 
 /// A new `RecordDescriptor`; functions may be none.
@@ -48,23 +46,18 @@ Id<LirSymbol> newRecordDescriptor(CodegenState& state, Text name, Text text,
                                   Id<LirFunction> destroy, Id<LirFunction> finalizer,
                                   int64_t allocationSize) {
   LowIrModule& module = state.module;
-  Bytes bytes{};
-  bytes.resize(size_t(RecordDescriptorLayout::size));
+  Bytes bytes = Bytes(size_t(RecordDescriptorLayout::size));
   writeRecord(bytes, size_t(RecordDescriptorLayout::objectSize), allocationSize);
-  Id<LirGlobal> descriptor = lirNewGlobal(module, name, std::move(bytes), 0, 8, true);
-  Id<LirSymbol> symbol = module.globals[descriptor].symbol;
-  state.namedSymbols[name] = symbol;
+  Id<LirGlobal> descriptor = newNamedData(state, name, std::move(bytes));
   lirAddGlobalRelocation(module, descriptor, RecordDescriptorLayout::name,
-                         newNameText(state, name, text));
-  if (destroy) {
-    lirAddGlobalRelocation(module, descriptor, RecordDescriptorLayout::destroy,
-                           module.functions[destroy].symbol);
-  }
-  if (finalizer) {
-    lirAddGlobalRelocation(module, descriptor, RecordDescriptorLayout::finalizer,
-                           module.functions[finalizer].symbol);
-  }
-  return symbol;
+                         newShownName(state, name, text));
+  auto setFunction = [&](int64_t offset, Id<LirFunction> function) {
+    if (!function) return;
+    lirAddGlobalRelocation(module, descriptor, offset, module.functions[function].symbol);
+  };
+  setFunction(RecordDescriptorLayout::destroy, destroy);
+  setFunction(RecordDescriptorLayout::finalizer, finalizer);
+  return module.globals[descriptor].symbol;
 }
 
 /// Gives the descriptor the list of the interfaces that the record implements.
@@ -84,8 +77,7 @@ void attachInterfaceList(CodegenState& state, Id<LirSymbol> descriptor, Id<IrRec
   Id<LirGlobal> described{module.symbols[descriptor].row};
   int64_t size =
       InterfaceListLayout::first + InterfaceListLayout::pairSize * int64_t(implemented.size());
-  Bytes bytes{};
-  bytes.resize(size_t(size));
+  Bytes bytes = Bytes(size_t(size));
   writeRecord(bytes, 0, int64_t(implemented.size()));
   Text name(joinTexts(module.globals[described].name, interfacesSuffix));
   Id<LirGlobal> list = lirNewGlobal(module, name, std::move(bytes), 0, 8, true);
@@ -113,11 +105,7 @@ Id<LirFunction> newDestroyFunction(CodegenState& state, Id<Type> type) {
 
 }  // namespace
 
-Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type) {
-  return state.program.recordByType.valueOr(type, {});
-}
-
-Id<LirSymbol> recordTypeDescriptor(CodegenState& state, Id<IrRecord> id) {
+Id<LirSymbol> recordDescriptor(CodegenState& state, Id<IrRecord> id) {
   const IrRecord& record = state.program.records[id];
   Text name(joinTexts(recordDescriptorPrefix, typeSymbolText(state.context, record.type)));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
@@ -137,55 +125,51 @@ Id<LirSymbol> recordTypeDescriptor(CodegenState& state, Id<IrRecord> id) {
   attachInterfaceList(state, descriptor, id);
   if (record.recordClass != IrRecordClass::Other &&
       isLibraryDeclaration(state.context, record.declaration)) {
-    recordTypeHash(state, name, structuralTypeHash(state, record.type));
+    rememberLayoutHash(state, name, recordLayoutHash(state, record.type));
   }
   return descriptor;
 }
 
-Id<LirNode> recordTypeDescriptorAddress(CodegenState& state, Id<IrRecord> record) {
-  if (!record) return lirIntConst(state.module, Pointer, 0);
-  return lirGlobalAddress(state.module, recordTypeDescriptor(state, record));
+Id<LirNode> recordDescriptorAddress(CodegenState& state, Id<IrRecord> record) {
+  if (!record) return nullPointer(state);
+  return lirGlobalAddress(state.module, recordDescriptor(state, record));
 }
 
 Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size) {
-  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
-  return callRuntimeFunction(state, RuntimeFunction::ObjectAlloc,
-                             {constInt64(state, size), recordTypeDescriptorAddress(state, record)});
+  return callRuntimeFunction(
+      state, RuntimeFunction::ObjectAlloc,
+      {constInt64(state, size), recordDescriptorAddress(state, recordOf(state, type))});
 }
 
 Id<LirNode> allocateRecordObject(CodegenState& state, Id<Type> type) {
-  Id<LirNode> size = lirIntConst(state.module, Int64, extendedObjectSize(state, type));
-  return callRuntimeFunction(state, RuntimeFunction::ObjectAlloc,
-                             {size, recordTypeDescriptorAddress(state, recordOf(state, type))});
+  return newObject(state, type, extendedObjectSize(state, type));
 }
 
-Id<LirSymbol> staticNameObject(CodegenState& state, BuiltinObject object) {
+Id<LirSymbol> builtinDescriptor(CodegenState& state, BuiltinObject object) {
   const BuiltinObjectRow& row = builtinObjects[object];
   Text name(joinTexts(builtinDescriptorPrefix, row.key));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
   Id<LirFunction> destroy = findRuntimeFunction(state, row.destroy);
   Id<LirSymbol> symbol = newRecordDescriptor(state, name, Text(row.text), destroy, {}, 0);
-  recordTypeHash(state, name, hashFnv1a(layoutHash(state), name.view()));
+  rememberLayoutHash(state, name, hashFnv1a(layoutHash(state), name.view()));
   return symbol;
 }
 
-Id<LirNode> staticNameObjectAddress(CodegenState& state, BuiltinObject object) {
-  return lirGlobalAddress(state.module, staticNameObject(state, object));
+Id<LirNode> builtinDescriptorAddress(CodegenState& state, BuiltinObject object) {
+  return lirGlobalAddress(state.module, builtinDescriptor(state, object));
 }
 
 Id<LirSymbol> interfaceIdentityGlobal(CodegenState& state, Id<IrInterface> id) {
   const IrInterface& interface = state.program.interfaces[id];
   Text name(joinTexts(interfacePrefix, typeSymbolText(state.context, interface.type)));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  Id<LirGlobal> identity = lirNewGlobal(state.module, name, Bytes(8), 0, 8, true);
-  Id<LirSymbol> symbol = state.module.globals[identity].symbol;
-  state.namedSymbols[name] = symbol;
+  Id<LirGlobal> identity = newNamedData(state, name, Bytes(8));
   if (isLibraryDeclaration(state.context, interface.declaration)) {
-    recordTypeHash(state, name, interfaceHash(state, interface));
+    rememberLayoutHash(state, name, interfaceHash(state, interface));
   }
-  Text displayed = state.context.declarations[interface.declaration].name;
-  lirAddGlobalRelocation(state.module, identity, 0, newNameText(state, name, displayed));
-  return symbol;
+  Text shown = state.context.declarations[interface.declaration].name;
+  lirAddGlobalRelocation(state.module, identity, 0, newShownName(state, name, shown));
+  return state.module.globals[identity].symbol;
 }
 
 }  // namespace rung

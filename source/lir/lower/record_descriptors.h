@@ -5,22 +5,19 @@
 
 namespace rung {
 
-/// The row of a declared type; none for other types.
-Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type);
-
 /// The `RecordDescriptor` to which the objects of a record point.
-Id<LirSymbol> recordTypeDescriptor(CodegenState& state, Id<IrRecord> record);
+Id<LirSymbol> recordDescriptor(CodegenState& state, Id<IrRecord> record);
 /// Null when there is no record.
-Id<LirNode> recordTypeDescriptorAddress(CodegenState& state, Id<IrRecord> record);
+Id<LirNode> recordDescriptorAddress(CodegenState& state, Id<IrRecord> record);
 
-/// An object of the size for a value of the type.
+/// A new object with the descriptor of the type.
 Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size);
-/// A new object for a value of the type.
+/// The same, large enough for the type.
 Id<LirNode> allocateRecordObject(CodegenState& state, Id<Type> type);
 
 /// The descriptors of the objects that the library itself makes.
-Id<LirSymbol> staticNameObject(CodegenState& state, BuiltinObject object);
-Id<LirNode> staticNameObjectAddress(CodegenState& state, BuiltinObject object);
+Id<LirSymbol> builtinDescriptor(CodegenState& state, BuiltinObject object);
+Id<LirNode> builtinDescriptorAddress(CodegenState& state, BuiltinObject object);
 
 /// The data whose address stands for the interface at run time.
 Id<LirSymbol> interfaceIdentityGlobal(CodegenState& state, Id<IrInterface> interface);

@@ -4,9 +4,7 @@
 #include "lir/lower/named_globals.h"
 #include "lir/lower/task_operations.h"
 #include "lir/lower/value_access.h"
-#include "lir/lower/value_streams.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -18,7 +18,6 @@
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -7,8 +7,6 @@
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/number_conversions.h"
-#include "lir/lower/reachability.h"
-#include "lir/lower/record_descriptors.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
@@ -17,7 +15,6 @@
 #include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -287,8 +284,7 @@ void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     case TypeKind::Struct: return appendStructText(state, type, builder, address);
     case TypeKind::Interface: {
       Id<LirNode> object = loadPointer(state, address);
-      auto [present, absent] = split(
-          lirIntCompare(module, LirCompareCode::NotEqual, object, lirIntConst(module, Pointer, 0)));
+      auto [present, absent] = split(isNotNull(state, object));
       module.currentBlock = absent;
       callRuntimeWithText(state, builder, absentText);
       lirReturn(module);
@@ -405,8 +401,7 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     Id<LirNode> value = lirLoad(module, scalar, address);
     if (sizeOf(scalar) < 8) {
       bool isSigned = isSignedIntegerType(state.context, type);
-      value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int64,
-                         value);
+      value = extendInteger(state, value, Int64, isSigned);
     } else if (scalar == Pointer) {
       value = lirNewNode(module, LirOpKind::BitCast, Int64, value);
     }

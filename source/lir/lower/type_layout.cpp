@@ -5,7 +5,6 @@
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/compilation_context.h"
-#include "support/kind_table.h"
 
 namespace rung {
 
@@ -35,8 +35,8 @@ Id<LirNode> locationValue(CodegenState& state, SourceLocation location) {
 
 Id<LirNode> nullPointer(CodegenState& state) { return lirIntConst(state.module, Pointer, 0); }
 
-Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, Pointer, address);
+Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset) {
+  return lirLoad(state.module, Pointer, lirAddOffset(state.module, address, offset));
 }
 
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
@@ -45,6 +45,21 @@ Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
 
 Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer) {
   return lirIntCompare(state.module, LirCompareCode::NotEqual, pointer, nullPointer(state));
+}
+
+Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index,
+                           int64_t size) {
+  Id<LirNode> distance =
+      lirNewNode(state.module, LirOpKind::Multiply, Int64, index, constInt64(state, size));
+  return lirNewNode(state.module, LirOpKind::Offset, Pointer, first, distance);
+}
+
+Id<LirNode> loadListCount(CodegenState& state, Id<LirNode> list) {
+  return lirRawLoad(state.module, Int64, lirAddOffset(state.module, list, ListLayout::count));
+}
+
+Id<LirNode> loadListData(CodegenState& state, Id<LirNode> list) {
+  return lirRawLoad(state.module, Pointer, lirAddOffset(state.module, list, ListLayout::data));
 }
 
 Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i) {

@@ -12,11 +12,16 @@ Id<LirNode> nullPointer(CodegenState& state);
 /// changes it, so no other number may go this way.
 Id<LirNode> locationValue(CodegenState& state, SourceLocation location);
 
-Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address);
+Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset = 0);
 /// A truth value.
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address);
 Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer);
 
+/// The address of an element, `size` bytes for each.
+Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index, int64_t size);
+// Of the header of a list
+Id<LirNode> loadListCount(CodegenState& state, Id<LirNode> list);
+Id<LirNode> loadListData(CodegenState& state, Id<LirNode> list);
 /// Of field i of the struct or object of the type at the address.
 Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i);
 /// The element count of an array type.

@@ -4,7 +4,6 @@
 
 #include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/reachability.h"
 #include "lir/lower/record_descriptors.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
@@ -17,7 +16,6 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

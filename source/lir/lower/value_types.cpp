@@ -62,9 +62,17 @@ bool isWordKeyedWordMap(CodegenState& state, Id<Type> type) {
   return isWordKeyType(state, map.first) && isWordKeyType(state, map.second);
 }
 
+Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type) {
+  return state.program.recordByType.valueOr(type, {});
+}
+
+Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type) {
+  return state.program.interfaceByType.valueOr(type, {});
+}
+
 Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type) {
   if (typeKindOf(state.context, type) != TypeKind::Interface) return {};
-  Id<IrInterface> interface = state.program.interfaceByType.valueOr(type, {});
+  Id<IrInterface> interface = interfaceOf(state, type);
   if (!interface) return {};
   const Table<IrCallback>& callbacks = state.program.callbacks;
   for (Id<IrCallback> callback : callbacks.ids()) {

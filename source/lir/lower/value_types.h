@@ -16,6 +16,9 @@ bool needsRefCounting(const CodegenState& state, Id<Type> type);
 bool isScalarKeyType(const CodegenState& state, Id<Type> type);
 /// Keys and values of the map are handed to the library as integers.
 bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);
+/// The rows of declared types; none for other types.
+Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type);
+Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type);
 /// The callback behind an interface type that foreign code calls; none for other types.
 Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type);
 

@@ -5,7 +5,6 @@
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/symbol_names.h"
-#include "support/kind_table.h"
 
 namespace rung {
 namespace {

@@ -1,5 +1,6 @@
 #include "lir/lower/web_values.h"
 
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
@@ -15,8 +16,7 @@ Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> t
     case Int8:
     case Int16: {
       bool isSigned = kind == TypeKind::I8 || kind == TypeKind::I16;
-      return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
-                        value);
+      return extendInteger(state, value, Int32, isSigned);
     }
     case Int64:
       return lirNewNode(
