@@ -102,10 +102,11 @@ void deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address) {
                                          {loadPointer(state, address), detach, clone}));
     }
     case TypeKind::Map: {
+      Id<LirNode> detach = deepCopyHelperAddress(state, row.second);
       Id<LirNode> key = cloneHelperAddress(state, row.first);
       Id<LirNode> value = cloneHelperAddress(state, row.second);
       return replace(callRuntimeFunction(state, RuntimeFunction::MapDetach,
-                                         {loadPointer(state, address), key, value}));
+                                         {loadPointer(state, address), detach, key, value}));
     }
     case TypeKind::Nullable:
       if (isNullableOfManaged(state, type)) return deepCopyInPlace(state, row.first, address);
