@@ -3,6 +3,7 @@
 #include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/expressions.h"
+#include "check/for_statements.h"
 #include "check/node_access.h"
 
 namespace rung {
@@ -12,8 +13,14 @@ std::span<const Id<SyntaxNode>> callArguments(const CheckerState& state, Id<Synt
 }
 
 void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
-  for (Id<SyntaxNode> argument : callArguments(state, call))
-    checkExpression(state, nodeOf(state, argument).childA);
+  for (Id<SyntaxNode> argument : callArguments(state, call)) {
+    Id<SyntaxNode> value = nodeOf(state, argument).childA;
+    if (isRangeCall(state, value)) {
+      checkArgumentValues(state, value);  // that it stands there is no further mistake
+    } else {
+      checkExpression(state, value);
+    }
+  }
 }
 
 namespace {
@@ -133,10 +140,18 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
 
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
                          std::initializer_list<Id<Type>> types, std::string_view label) {
-  int count = int(types.size());
-  if (!rejectNamedArguments(state, call, label) ||
-      !checkArgumentCount(state, call, count, count, label))
-    return;
+  if (!rejectNamedArguments(state, call, label)) return;
+  size_t count = callArguments(state, call).size();
+  if (count != types.size()) {
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, call).location,
+                         joinTexts(label, " takes ", countText(types.size()), ", not ", count));
+    std::string list;
+    for (Id<Type> type : types)
+      list += joinTexts(list.empty() ? "" : ", ", typeName(state.context, type));
+    addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
+    return checkArgumentValues(state, call);
+  }
   const Id<Type>* type = types.begin();
   for (Id<SyntaxNode> argument : callArguments(state, call))
     checkExpressionAs(state, nodeOf(state, argument).childA, *type++,

@@ -60,9 +60,11 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
+    bool losesFraction = isFloatType(context, actual) && !isFloatType(context, expected);
     addCheckNote(state, error,
-                 joinTexts("numbers do not convert by themselves; write ",
-                           typeName(context, expected), "(...)"));
+                 joinTexts("numbers do not convert by themselves; ", losesFraction ? "" : "write ",
+                           typeName(context, expected), "(...)",
+                           losesFraction ? " cuts the fraction off" : ""));
   } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
@@ -72,7 +74,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
-    addCheckNote(state, error, "value() gives what is inside, or null after a failure");
+    addCheckNote(state, error, outcomeNote);
   } else if (isPlainDeclType(context, expected) &&
              declaredStructTypeOf(context, expected) == actual) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
@@ -112,14 +114,20 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note =
         "a value may be null here; 'if name := value:' gives it a name when it is not, and "
         "or_default(...) another value when it is";
+  } else if (isEither(TypeKind::Null)) {
+    note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
-    note = "value() gives what is inside, or null after a failure";
+    note = outcomeNote;
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {
     note = "f\"{value}\" puts a value into a text";
   } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
     note = "push(...) adds an element to a list";
   } else if (syntax.operation == TokenKind::Star && isEither(TypeKind::List)) {
     note = "[0; 10] is an array of 10 zeros";
+  } else if (left == boolType && right == boolType && isBitOperation(syntax.operation)) {
+    note = syntax.operation == TokenKind::Ampersand ? "write 'and'"
+           : syntax.operation == TokenKind::Bar     ? "write 'or'"
+                                                    : "write '!='";
   } else if (syntax.operation == TokenKind::Caret && isFloatType(context, left)) {
     note = "a power is written '**'";
   } else if (isComparison && !hasLiteral &&
@@ -216,10 +224,6 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   Id<Type> result = functionResultType(state, id, syntax.location);
   if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
     return result;
-  }
-  if (!isInvalidType(context, result) && result != boolType && state.faultyOperators.add(id)) {
-    reportCheckError(state, function.location,
-                     joinTexts("the function '", function.name, "' must return bool"));
   }
   return boolType;
 }

@@ -272,6 +272,7 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
   if (hasKind(state, receiver, TypeKind::Weak))
     addCheckNote(state, error,
                  "the object may be gone; 'if name := value:' gives it a name when it is not");
+  if (hasKind(state, receiver, TypeKind::Outcome)) addCheckNote(state, error, outcomeNote);
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ struct Local;
 struct SyntaxNode;
 struct Type;
 
+inline constexpr std::string_view outcomeNote =
+    "value() gives what is inside, or null after a failure";
+
 Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message);
 Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
                                   std::string message);

@@ -50,8 +50,11 @@ Id<Type> checkReceiver(CheckerState& state, Id<SyntaxNode> node) {
 
 void checkOperands(CheckerState& state, Id<SyntaxNode> node, std::string_view label) {
   const SyntaxNode& row = nodeOf(state, node);
-  checkExpressionAs(state, row.childA, boolType, label);
-  if (row.childB) checkExpressionAs(state, row.childB, boolType, label);
+  checkExpression(state, row.childA, boolType);
+  bool fits = requireAssignable(state, row.childA, boolType, label);
+  if (!row.childB) return;
+  checkExpression(state, row.childB, boolType);
+  if (fits) requireAssignable(state, row.childB, boolType, label);
 }
 
 Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {

@@ -58,18 +58,14 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
       reportCheckError(state, nodeOf(state, nodeOf(state, loop).childA).location,
                        joinTexts("'for' cannot go over ", typeName(context, type), suffix));
   if (isIntegerType(context, type)) {
-    addCheckNote(state, error, "write range(count) to count from 0 up to, not including, it");
+    addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
   return {};
 }
 
 Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
   Id<SyntaxNode> source = nodeOf(state, loop).childA;
-  if (isKind(state, source, NodeKind::CallExpr)) {
-    Id<SyntaxNode> callee = nodeOf(state, source).childA;
-    if (isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName)
-      return checkRangeIteration(state, loop, source);
-  }
+  if (isRangeCall(state, source)) return checkRangeIteration(state, loop, source);
   Id<Declaration> declaration = declarationOfNameNode(state, source);
   if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
@@ -138,6 +134,12 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
     checkStatement(state, child);
   popScope(state);
   state.position.loopDepth--;
+}
+
+bool isRangeCall(const CheckerState& state, Id<SyntaxNode> node) {
+  if (!isKind(state, node, NodeKind::CallExpr)) return false;
+  Id<SyntaxNode> callee = nodeOf(state, node).childA;
+  return isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName;
 }
 
 Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<SyntaxNode> call) {

@@ -106,6 +106,31 @@ void checkMissingReturn(CheckerState& state, const Function& function) {
   addCheckNote(state, error, "every path needs a return; a match needs 'case _:' for that");
 }
 
+/// Functions that the language calls for values of the record, also inside lists and maps.
+void checkCalledSignature(CheckerState& state, Id<Function> id) {
+  CompilationContext& context = state.context;
+  const Function& function = context.functions[id];
+  const Declaration& record = context.declarations[function.owner];
+  bool givesText = function.name == toTextName;
+  bool compares = function.name == equalsName || function.name == lessThanName;
+  if (record.kind != DeclarationKind::Record || (!givesText && !compares)) return;
+  auto hasType = [&](Id<Type> type, Id<Type> wanted) {
+    return isInvalidType(context, type) || type == wanted;
+  };
+  bool fits = hasType(function.resultType, givesText ? stringType : boolType) &&
+              function.parameters.size() == (givesText ? 0 : 1);
+  if (fits && compares) {
+    fits = hasType(context.parameters[function.parameters[0]].type, record.valueType);
+  }
+  if (fits || !state.faultyOperators.add(id)) return;
+  Id<Diagnostic> error =
+      reportCheckError(state, function.location,
+                       givesText ? std::string("'to_text' must be written to_text() -> string")
+                                 : joinTexts("'", function.name, "' must be written ",
+                                             function.name, "(other=", record.name, ") -> bool"));
+  addCheckNote(state, error, "the language calls this function itself");
+}
+
 /// The constructor of the entry record takes the program's arguments.
 bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
   if (!id) return false;
@@ -145,6 +170,7 @@ void checkFunctionBody(CheckerState& state, Id<Function> id) {
   checkUnusedLocals(state);
   if (!function.isResultKnown) inferResultType(state, function);
   checkMissingReturn(state, function);
+  checkCalledSignature(state, id);
   for (Id<NestedBody> body : context.nestedBodies.idsFrom(firstNestedBody)) {
     if (context.nestedBodies[body].function == id) finishNestedBody(state, body);
   }

@@ -35,9 +35,9 @@ bool addEndedLocalNote(CheckerState& state, Id<Diagnostic> error, Text name) {
   return true;
 }
 
-/// What the name can be a slip of; empty when it is like no other. A local counts as used then, so
-/// that one slip gives one error.
-std::string findSimilarName(CheckerState& state, Text name) {
+/// The variable or field that the name can be a slip of; empty when it is like no other. A local
+/// counts as used then, so that one slip gives one error.
+std::string findSimilarVariable(CheckerState& state, Text name) {
   CompilationContext& context = state.context;
   for (const auto& [other, visible] : state.position.visibleLocals) {
     if (!isMisspelling(name, other)) continue;
@@ -50,6 +50,12 @@ std::string findSimilarName(CheckerState& state, Text name) {
       if (isMisspelling(name, other)) return joinTexts("self.", other);
     }
   }
+  return {};
+}
+
+/// The same for what is no variable.
+std::string findSimilarName(const CheckerState& state, Text name) {
+  const CompilationContext& context = state.context;
   auto findIn = [name](const auto& names) -> std::string {
     for (const auto& [other, value] : names) {
       if (isMisspelling(name, other)) return other.string();
@@ -82,14 +88,20 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
       return true;
     }
   }
-  std::string advice = findSimilarName(state, name);
-  if (!advice.empty()) {
-    advice = joinTexts("did you mean '", advice, "'?");
-  } else {
+  if (!position.function && position.lookupDeclaration &&
+      findMemberByName(state.context, position.lookupDeclaration, name)) {
+    addCheckNote(state, error, joinTexts("set the field in 'init' to work it out from ", name));
+    return true;
+  }
+  std::string similar = findSimilarVariable(state, name);
+  std::string advice(similar.empty() ? adviceForForeignWord(name) : "");
+  if (similar.empty() && advice.empty()) similar = findSimilarName(state, name);
+  if (!similar.empty()) {
+    advice = joinTexts("did you mean '", similar, "'?");
+  } else if (advice.empty() && isLibraryModuleName(state, name)) {
+    advice = joinTexts("write 'import ", name, "' at the beginning of the file");
+  } else if (advice.empty()) {
     advice = adviceForWord(name);
-    if (advice.empty() && isLibraryModuleName(state, name)) {
-      advice = joinTexts("write 'import ", name, "' at the beginning of the file");
-    }
   }
   if (!advice.empty()) addCheckNote(state, error, advice);
   return !advice.empty();
@@ -151,13 +163,16 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
     case NameScope::None: break;
   }
   if (context.builtinNames.functions.contains(name)) {
-    reportCheckError(state, location,
-                     joinTexts("'", name, "' is a built-in function, not a value"));
+    Id<Diagnostic> error = reportCheckError(
+        state, location, joinTexts("'", name, "' is a built-in function, not a value"));
+    addCheckNote(state, error, joinTexts("call it: ", name, "(...)"));
     return invalidType;
   }
   if (context.builtinNames.types.contains(name) || name == anyReferenceName ||
       name == registrationWord) {
-    reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
+    Id<Diagnostic> error =
+        reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
+    addCheckNote(state, error, "a variable gets its type from its first value");
     return invalidType;
   }
   reportUndeclaredName(state, location, name, false);

@@ -37,6 +37,7 @@ struct LexerState {
   char strayCharacter = '\0';  // the last of them
   size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
   bool afterBadIndentation = false;  // the last line with code was not indented with blanks
+  bool hasOpenString = false;        // the last string that was not closed waits for its end
   int64_t tabWidth = 0;              // of tabs in front of lines; 0 as long as it is unknown
 
   bool atEnd() const { return cursor >= text.size(); }
@@ -504,6 +505,7 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
               .kind = isFormat ? TokenKind::FormatStringLiteral : TokenKind::StringLiteral};
   int64_t startLine = state.line;
   SourceLocation segmentBegin = state.locate(1);
+  size_t beginOfText = state.cursor;
   state.buffer.clear();
   while (true) {
     size_t run = state.cursor;
@@ -527,9 +529,14 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
       state.cursor++;
     } else if (c == '\n') {
       if (!isTriple) {
-        reportLexError(
-            state, begin,
-            "this string is not closed in its line; one over several lines needs triple quotes");
+        // A lone quote at the end of a line closes the string that was broken above.
+        bool closesEarlier = state.hasOpenString && state.cursor == beginOfText;
+        state.hasOpenString = !closesEarlier;
+        if (!closesEarlier) {
+          reportLexError(
+              state, begin,
+              "this string is not closed in its line; one over several lines needs triple quotes");
+        }
         giveUpLine(state);
         break;
       }
@@ -637,8 +644,7 @@ void rejectQuestionMark(LexerState& state) {
     default:
       return rejectCharacter(
           state, state.peek(1) == '?'
-                     ? "'?"
-                       "?' has no meaning here; or_default(other) gives another value for null"
+                     ? "'\?\?' has no meaning here; or_default(other) gives another value for null"
                      : "'?' has no meaning here; a choice is written 'a if condition else b'");
   }
 }
@@ -687,7 +693,11 @@ void scanOperator(LexerState& state) {
     case '@': return emitToken(state, TokenKind::At, 1);
     case '!':
       if (next == '=') return emitToken(state, TokenKind::NotEqual, 2);
-      return rejectCharacter(state, "'!' has no meaning alone; write 'not'");
+      if (next == '(') return rejectCharacter(state, "'!' has no meaning here; leave it out");
+      return rejectCharacter(state, isBehindValue(state) && !isNamePart(next)
+                                        ? "'!' has no meaning here; or_fail(\"text\") takes a "
+                                          "value that may be null"
+                                        : "'!' has no meaning alone; write 'not'");
     case '.':
       if (next == '.') return emitToken(state, TokenKind::DotDot, 2);
       if (isDigit(next) && isBehindValue(state)) {

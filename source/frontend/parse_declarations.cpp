@@ -37,18 +37,20 @@ bool hasDeclarationName(const Token& token) {
 /// The current token follows the name of a parameter in place of "=".
 void reportParameterForm(ParserState& state, Text name) {
   const Token& next = tokenAhead(state, 1);
+  std::string message;
   if (atToken(state, TokenKind::Colon) && next.kind == TokenKind::Name) {
-    reportParseError(
-        state, joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\''));
+    message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
   } else if (atToken(state, TokenKind::Name)) {
     Text second = currentToken(state).text;
     std::string form =
         isCommonType(second) ? joinTexts(name, '=', second) : joinTexts(second, '=', name);
-    reportParseError(state, joinTexts("write '", form, "' for '", name, ' ', second, '\''));
+    message = joinTexts("write '", form, "' for '", name, ' ', second, '\'');
   } else {
-    reportParseError(state, joinTexts("the parameter '", name, "' needs a type or a default: '",
-                                      name, "=int' or '", name, "=0'"));
+    message = joinTexts("the parameter '", name, "' needs a type or a default: '", name,
+                        "=int' or '", name, "=0'");
   }
+  state.panic |= currentToken(state).isReported;
+  reportErrorAt(state, previousLocation(state), std::move(message));
 }
 
 bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
@@ -282,6 +284,9 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
     }
     if (atToken(state, TokenKind::Comma)) {
       reportParseError(state, "each member of an enumeration stands on a line of its own");
+    }
+    if (atToken(state, TokenKind::LeftParen)) {
+      reportParseError(state, "an enumeration has members only, no functions");
     }
     if (!state.panic && expectEndOfStatement(state)) members.add(member);
   });
@@ -537,6 +542,11 @@ void parseCallbackType(ParserState& state, NodeList& list) {
 
 Id<SyntaxNode> parseOptionBlock(ParserState& state) {
   advance(state);
+  TokenKind next = peekToken(state, 1);
+  if (atToken(state, TokenKind::Name) && (next == TokenKind::Name || next == TokenKind::Colon)) {
+    reportParseError(state, "leave out 'public': records can be used everywhere");
+    return {};
+  }
   Id<SyntaxNode> block =
       newNamedNode(state, NodeKind::OptionBlockDecl, "a name for the public block");
   if (!block || !parseOptionsClause(state, block) || !expectBlockStart(state, membersMessage)) {
@@ -567,6 +577,12 @@ Id<SyntaxNode> parseExtension(ParserState& state) {
   return extension;
 }
 
+void reportLoneFunction(ParserState& state, Text name) {
+  reportParseError(state, joinTexts("'", name,
+                                    "(...)' cannot stand alone: functions and statements belong in "
+                                    "a record, such as 'Main:'"));
+}
+
 /// An item that begins with a name, or with a keyword that looks like a statement.
 Id<SyntaxNode> parseNamedItem(ParserState& state) {
   const Token& token = currentToken(state);
@@ -595,7 +611,12 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         return parseExtension(state);
       }
       if (rejectUnsupportedWordPair(state)) return {};
-      if (peekToken(state, 2) == TokenKind::Colon) {
+      TokenKind third = peekToken(state, 2);
+      if (third == TokenKind::LeftParen && !hasDeclarationName(tokenAhead(state, 1))) {
+        reportLoneFunction(state, tokenAhead(state, 1).text);
+        return {};
+      }
+      if (third == TokenKind::Colon || third == TokenKind::LeftBrace) {
         reportParseError(state,
                          joinTexts("leave out '", word, "': a record begins with its name, '",
                                    tokenAhead(state, 1).text, ":'"));
@@ -607,9 +628,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
       return parseTypeDeclaration(state);
     }
     if (next == TokenKind::LeftParen) {
-      reportParseError(state, joinTexts("'", token.text,
-                                        "(...)' cannot stand alone: functions and "
-                                        "statements belong in a record, such as 'Main:'"));
+      reportLoneFunction(state, token.text);
       return {};
     }
     if (next == TokenKind::Assign) {
@@ -622,6 +641,10 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         peekToken(state, 2) == TokenKind::Name) {
       reportParseError(state, joinTexts("the interfaces of a record stand in parentheses: '",
                                         token.text, "(", tokenAhead(state, 2).text, "):'"));
+      return {};
+    }
+    if (hasDeclarationName(token) && next == TokenKind::Less) {
+      reportParseError(state, "a record has no types as parameters");
       return {};
     }
     if (std::string advice = adviceForWord(token.text); !advice.empty()) {

@@ -356,6 +356,10 @@ void reportMissingExpression(ParserState& state) {
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");
   }
+  if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot)) {
+    return reportParseError(state,
+                            "'...' has no meaning here; a block that does nothing holds 'pass'");
+  }
   bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
                                     goesOn ? continuationHint : ""));

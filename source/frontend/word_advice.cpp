@@ -32,6 +32,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"Array", aboutLists},
     {"boolean", "the type is 'bool'"},
     {"catch", aboutFailures},
+    {"chr", "write char(number)"},
     {"console", "print(...) writes a line; 'import console' gives what reads one"},
     {"default", "write 'case _:'"},
     {"del", aboutRemoval},
@@ -66,12 +67,14 @@ constexpr WordAdvice wordAdvice[] = {
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
+    {"ord", "write int(character)"},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},
     {"puts", aboutPrinting},
     {"raise", aboutFailures},
     {"repeat", aboutLoops},
+    {"reversed", "list.reverse() turns a list around; range(9, -1, -1) counts down"},
     {"sorted", "values.sort() sorts a list; values.copy() makes a new one to sort"},
     {"start", "it begins a statement and gives no value; results come back through a channel"},
     {"str", aboutTexts},
@@ -79,6 +82,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"sum", "add the elements up in a loop"},
     {"super", "a record does not build on another one; give it a field of that record"},
     {"switch", "write 'match' with 'case' lines"},
+    {"sys", "the program's arguments arrive in 'args' of Main.init"},
     {"then", "leave it out"},
     {"this", "write 'self'"},
     {"throw", aboutFailures},
@@ -110,18 +114,24 @@ bool isCommonType(std::string_view word) {
   return word == "int" || word == "float" || word == "string" || word == "bool" || word == "char";
 }
 
-std::string adviceForWord(std::string_view word) {
+std::string_view adviceForForeignWord(std::string_view word) {
   // Characters that texts copied from elsewhere bring along. Names may hold them.
   if (holds(word, "\u00a0")) return "it holds a no-break space; write a plain one";
   if (holds(word, "\u201c") || holds(word, "\u201d") || holds(word, "\u201e")) {
     return "a string stands between plain double quotes: \"text\"";
   }
   for (const WordAdvice& row : lookalikes) {
-    if (holds(word, row.word)) return std::string(row.advice);
+    if (holds(word, row.word)) return row.advice;
   }
   for (const WordAdvice& row : wordAdvice) {
-    if (row.word == word) return std::string(row.advice);
+    if (row.word == word) return row.advice;
   }
+  return {};
+}
+
+std::string adviceForWord(std::string_view word) {
+  std::string_view advice = adviceForForeignWord(word);
+  if (!advice.empty()) return std::string(advice);
   if (isCommonType(word)) return {};
   for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
        kind++) {

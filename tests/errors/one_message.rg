@@ -44,6 +44,10 @@ Main:
             print(x)
         result = parallel tools.square  # error: 'square' is a function; call it: square(...)
         print(result)
+        for i in reversed(range(3)):  # error: undeclared name 'reversed'
+            print(i)
+        if length(args) or args:  # error: an operand of 'or' must be bool, not int
+            print(ord("a"))  # error: undeclared name 'ord'
         square = Tools.square  # error: 'square' is a function, not a value
         print(square(1))
         if length(args) > 0:

@@ -76,6 +76,10 @@ Main:
         x = ["a" = 1]  # error: a ':' stands between a key and its value: [key: value]
         x = 1,000  # error: a number holds no ','; write '_' between its thousands: 1_000
         x = 5 − 3  # error: unknown word '−': write a plain '-'
+        ...  # error: '...' has no meaning here; a block that does nothing holds 'pass'
+        x = y!  # error: '!' has no meaning here; or_fail("text") takes a value that may be null
+        x = "several  # error: this string is not closed in its line; one over several lines needs triple quotes
+        lines"
         inner(a=1):  # error: a function cannot stand inside another one; write it beside it
             pass
         match x:
