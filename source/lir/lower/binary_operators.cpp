@@ -1,7 +1,5 @@
 #include "lir/lower/binary_operators.h"
 
-#include <bit>
-
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -96,14 +94,6 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   }
 
   auto constant = [&](int64_t value) { return lirIntConst(module, of.lirType, value); };
-  int64_t number = module.nodes[of.right].immediate;
-  bool isPowerOfTwo = module.nodes[of.right].kind == LirOpKind::IntConstant && number > 0 &&
-                      std::has_single_bit(uint64_t(number));
-  if (isPowerOfTwo && isRemainder) return node(LirOpKind::And, of.left, constant(number - 1));
-  if (isPowerOfTwo && operation == IrOperator::FloorDivide) {
-    return node(LirOpKind::ArithmeticShiftRight, of.left,
-                constant(std::countr_zero(uint64_t(number))));
-  }
   auto isNegative = [&](Id<LirNode> value) {
     return lirIntCompare(module, LirCompareCode::SignedLess, value, constant(0));
   };
