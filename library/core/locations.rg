@@ -10,12 +10,13 @@ CodeTable:
     header_size = 24
 
 extend Runtime:
+    # A failure in the library counts as one of the code that called it.
     append_position(builder=int, location=int):
-        if location != 0 and location >> 53 & 0x7ff != 0x7ff:
-            line = location >> 29 & 0xffffff
-            self.append_place(builder, location >> 53 & 0x7ff, line, location >> 12 & 0x1ffff)
-        elif location == 0:
+        file = location >> 53 & 0x7ff
+        if location == 0 or self.is_library_file(file):
             self.append_caller_position(builder)
+        else:
+            self.append_place(builder, file, location >> 29 & 0xffffff, location >> 12 & 0x1ffff)
 
     append_place(builder=int, file=int, line=int, column=int):
         name = self.file_name(file)
@@ -39,10 +40,17 @@ extend Runtime:
         thread = Machine.runtime_block()
         frame = Machine.frame_pointer()
         last = Memory.load_i64(thread + ThreadBlock.first_frame)
+        segment = Memory.load_i64(thread + ThreadBlock.segment)
         site = thread + ThreadBlock.call_site
         steps = 0
         while frame != 0 and frame != last and steps < 1000000:
-            if self.find_call_site(self.return_address(frame), site) and self.leave_library(site):
+            address = self.load_pointer(frame + self.pointer_size())
+            # A function that began a new piece of stack returns through the growth routine. The piece
+            # knows where to.
+            while segment != 0 and address == Memory.load_i64(thread + ThreadBlock.grow_return):
+                address = Memory.load_i64(segment + StackSegment.caller)
+                segment = Memory.load_i64(segment + StackSegment.previous)
+            if self.find_call_site(address, site) and self.leave_library(site):
                 line = Memory.load_i64(site + CallSite.line)
                 column = Memory.load_i64(site + CallSite.column)
                 self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)

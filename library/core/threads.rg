@@ -94,6 +94,7 @@ Message:
     call_home = 1
     call_done = 2
     value_passed = 3
+    call_back = 4
 
 extend Runtime:
     post(thread=int, message=int, kind=int):
@@ -122,6 +123,8 @@ extend Runtime:
         match Memory.load_i64(message + Message.kind):
             case Message.call_home:
                 self.queue_home_call(message)
+            case Message.call_back:
+                self.make_ready(self.new_fiber(Job.run_callback, message))
             case Message.value_passed:
                 Memory.store_64(message + ChannelNote.served, 1)
                 self.wake_waiting(Memory.load_i64(message + ChannelNote.fiber))
@@ -163,7 +166,7 @@ extend Runtime:
                 self.sleep_on(block + ThreadBlock.dozing, state, microseconds)
         self.end_doze(block)
 
-    # True when no thread has any hope left.
+    # True when no thread has any hope left: outside code may still call back.
     begin_doze(block=int, state=int) -> bool:
         first = self.main_block()
         self.lock(first + ThreadBlock.doze_lock)
@@ -173,6 +176,7 @@ extend Runtime:
             count = Memory.load_i64(first + ThreadBlock.hopeless_count) + 1
             Memory.store_64(first + ThreadBlock.hopeless_count, count)
             is_stuck = count >= Memory.load_i64(first + ThreadBlock.thread_count) and not self.is_work_left(first)
+            is_stuck = is_stuck and Memory.load_i64(first + ThreadBlock.callback_count) == 0
         self.unlock(first + ThreadBlock.doze_lock)
         return is_stuck
 

@@ -62,6 +62,16 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
     return;
   }
   Id<Type> type = checkExpression(state, pattern, subject);
+  if (type != subject && isIntegerType(state.context, type) &&
+      isIntegerType(state.context, subject)) {
+    std::string name = typeName(state.context, type);
+    Id<Diagnostic> error =
+        reportCheckError(state, row.location,
+                         joinTexts("the pattern must be ", typeName(state.context, subject),
+                                   ", not ", name));
+    addCheckNote(state, error, joinTexts("patterns do not convert; write 'match ", name, "(...):'"));
+    return;
+  }
   if (!requireAssignable(state, pattern, subject, "the pattern") || isInvalid(state, type)) return;
   if (!foldConstant(state.context, pattern))
     reportCheckError(state, row.location, "the pattern must be a constant");

@@ -112,6 +112,7 @@ Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type>
   if (row.operation == TokenKind::Minus && isKind(state, operand, NodeKind::IntegerExpr))
     return checkIntegerLiteral(state, operand, expected, true);
   bool isNegation = row.operation == TokenKind::Minus;
+  if (hasKind(state, expected, TypeKind::Nullable)) expected = context.types[expected].first;
   if (!isNegation && expected && isFloatType(context, expected)) expected = {};  // float(~0)
   Id<Type> type = checkExpression(state, operand, expected);
   if (isInvalid(state, type)) return type;

@@ -32,6 +32,25 @@ std::vector<int> reversePostOrder(const BlockEdges& edges) {
   return order;
 }
 
+/// Numbers the blocks so that `dominates` need not climb.
+void numberDominated(DominatorTree& tree) {
+  tree.number.resize(tree.immediate.size());
+  tree.dominatedCount.assign(tree.immediate.size(), 1);
+  for (size_t i = tree.order.size() - 1; i > 0; i--) {
+    auto block = size_t(tree.order[i]);
+    tree.dominatedCount[size_t(tree.immediate[block])] += tree.dominatedCount[block];
+  }
+  std::vector<int> next(tree.immediate.size());  // number of the next block that it dominates
+  next[0] = 1;
+  for (size_t i = 1; i < tree.order.size(); i++) {
+    auto block = size_t(tree.order[i]);
+    int& free = next[size_t(tree.immediate[block])];
+    tree.number[block] = free;
+    next[block] = free + 1;
+    free += tree.dominatedCount[block];
+  }
+}
+
 /// Marks the blocks from which `latch` can be reached without passing the header.
 void addLoopBlocks(const BlockEdges& predecessors, NaturalLoop& loop, int latch) {
   std::vector<int> work{latch};
@@ -72,11 +91,10 @@ BlockEdges reversedEdges(const BlockEdges& edges) {
 }
 
 bool DominatorTree::dominates(int a, int b) const {
-  while (a != b) {
-    if (b == 0 || immediate[size_t(b)] < 0) return false;
-    b = immediate[size_t(b)];
-  }
-  return true;
+  if (a == b) return true;
+  if (immediate[size_t(a)] < 0 || immediate[size_t(b)] < 0) return false;
+  int distance = number[size_t(b)] - number[size_t(a)];
+  return distance > 0 && distance < dominatedCount[size_t(a)];
 }
 
 BlockEdges DominatorTree::children() const {
@@ -115,6 +133,7 @@ DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& 
       changed |= std::exchange(immediate[size_t(block)], nearest) != nearest;
     }
   }
+  numberDominated(tree);
   return tree;
 }
 

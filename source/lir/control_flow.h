@@ -18,6 +18,9 @@ BlockEdges reversedEdges(const BlockEdges& edges);
 struct DominatorTree {
   std::vector<int> order;      // reverse post-order of the blocks that can be reached
   std::vector<int> immediate;  // the nearest dominator; -1 when the block cannot be reached
+  // The blocks that a block dominates have the numbers behind its own.
+  std::vector<int> number{};
+  std::vector<int> dominatedCount{};  // with the block itself
 
   /// Whether every path to b leads through a.
   bool dominates(int a, int b) const;

@@ -38,14 +38,39 @@ void addPhiIncomingLike(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBloc
   }
 }
 
-int64_t countUses(LirOptimizer& optimizer, Id<LirNode> value) {
-  int64_t uses = 0;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-      uses += resolveValue(optimizer, used) == value;
-    }
-  });
-  return uses;
+/// Tells which values have one user. Counts when it is first asked; later users do not matter to
+/// the passes here.
+class SingleUses {
+ public:
+  explicit SingleUses(LirOptimizer& optimizer) : optimizer_(optimizer) {}
+
+  bool contains(Id<LirNode> value) {
+    if (once_ == 0) count();
+    return optimizer_.mark[value] == once_;
+  }
+
+ private:
+  void count() {
+    once_ = optimizer_.lastMark + 1;
+    optimizer_.lastMark += 2;
+    forEachNode(optimizer_, [this](Id<LirNode> node) {
+      for (Id<LirNode> used : lirUsedValues(optimizer_.module, nodeAt(optimizer_, node))) {
+        int32_t& mark = optimizer_.mark[resolveValue(optimizer_, used)];
+        mark = mark < once_ ? once_ : once_ + 1;
+      }
+    });
+  }
+
+  LirOptimizer& optimizer_;
+  int32_t once_ = 0;
+};
+
+/// Keeps the graph up to date when an edge of `source` is led elsewhere.
+void moveEdge(BlockGraph& graph, int source, int from, int to) {
+  std::vector<int>& successors = graph.successors[size_t(source)];
+  std::replace(successors.begin(), successors.end(), from, to);
+  std::erase(graph.predecessors[size_t(from)], source);
+  graph.predecessors[size_t(to)].push_back(source);
 }
 
 /// The second test of a range: a block that holds nothing but a compare with an upper bound.
@@ -55,7 +80,7 @@ struct InnerTest {
 };
 
 std::optional<InnerTest> matchInnerTest(LirOptimizer& optimizer, Id<LirBlock> block,
-                                        Id<LirBlock> outside) {
+                                        Id<LirBlock> outside, SingleUses& singleUses) {
   const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   Choice choice = choiceOf(optimizer, block);
   if (!choice || nodes.size() < 2 || nodes[nodes.size() - 2] != choice.condition ||
@@ -66,18 +91,19 @@ std::optional<InnerTest> matchInnerTest(LirOptimizer& optimizer, Id<LirBlock> bl
     return isIntConstant(optimizer, node);
   });
   CompareBound bound = upperBoundOf(optimizer, choice.condition);
-  if (!onlyConstants || !bound.value || countUses(optimizer, choice.condition) != 1) return {};
+  if (!onlyConstants || !bound.value || !singleUses.contains(choice.condition)) return {};
   return InnerTest{choice, bound};
 }
 
 /// Makes one test of "x >= low" and, behind it, "x <= high".
-bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block) {
+bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& singleUses) {
   LowIrModule& module = optimizer.module;
   Choice outer = choiceOf(optimizer, block);
   if (!outer || outer.whenTrue == block || outer.whenTrue == outer.whenFalse) return false;
   CompareBound low = lowerBoundOf(optimizer, outer.condition);
   if (!low.value || predecessorsOf(optimizer, outer.whenTrue).size() != 1) return false;
-  std::optional<InnerTest> inner = matchInnerTest(optimizer, outer.whenTrue, outer.whenFalse);
+  std::optional<InnerTest> inner =
+      matchInnerTest(optimizer, outer.whenTrue, outer.whenFalse, singleUses);
   if (!inner) return false;
   const CompareBound& high = inner->bound;
   if (high.value != low.value || high.isSigned != low.isSigned || high.limit < low.limit ||
@@ -112,7 +138,14 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block) {
     removePhiIncoming(optimizer, phi, outer.whenTrue);
   }
   innerNodes.clear();
-  buildBlockGraph(optimizer);
+  growNodeTables(optimizer);
+  BlockGraph& graph = optimizer.graph;
+  int innerPosition = optimizer.blockPosition[outer.whenTrue];
+  for (int successor : std::exchange(graph.successors[size_t(innerPosition)], {})) {
+    std::erase(graph.predecessors[size_t(successor)], innerPosition);
+  }
+  moveEdge(graph, optimizer.blockPosition[block], innerPosition,
+           optimizer.blockPosition[branch.target]);
   return true;
 }
 
@@ -174,16 +207,16 @@ bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t
 
 /// Leads the predecessors of a block that only branches on a phi past it, where the phi is a known
 /// number.
-bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block) {
+bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& singleUses) {
   const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   Choice choice = choiceOf(optimizer, block);
   if (!choice || nodes.size() != 2 || nodeAt(optimizer, nodes[0]).kind != LirOpKind::Phi ||
-      choice.condition != nodes[0] || countUses(optimizer, nodes[0]) != 1) {
+      choice.condition != nodes[0] || !singleUses.contains(nodes[0])) {
     return false;
   }
   Id<LirNode> phi = nodes[0];
   bool changed = false;
-  for (int before : predecessorsOf(optimizer, block)) {
+  for (int before : std::vector(predecessorsOf(optimizer, block))) {
     Id<LirBlock> predecessor = optimizer.graph.blocks[size_t(before)];
     Id<LirNode> value = resolveValue(
         optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), predecessor));
@@ -198,6 +231,8 @@ bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block) {
     replaceTarget(optimizer, last, block, target);
     addPhiIncomingLike(optimizer, target, block, predecessor);
     removePhiIncoming(optimizer, phi, predecessor);
+    moveEdge(optimizer.graph, before, optimizer.blockPosition[block],
+             optimizer.blockPosition[target]);
     changed = true;
   }
   return changed;
@@ -244,8 +279,9 @@ bool bypassEmptyBlock(LirOptimizer& optimizer, int position) {
 bool mergeRangeChecks(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   bool changed = false;
-  for (Id<LirBlock> block : std::vector<Id<LirBlock>>(optimizer.graph.blocks)) {
-    changed |= mergeRangeCheck(optimizer, block);
+  SingleUses singleUses(optimizer);
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    changed |= mergeRangeCheck(optimizer, block, singleUses);
   }
   if (changed) removeUnreachableBlocks(optimizer);
   placeNewConstants(optimizer);
@@ -255,11 +291,9 @@ bool mergeRangeChecks(LirOptimizer& optimizer) {
 bool threadConstantPhiBranches(LirOptimizer& optimizer) {
   std::vector<uint8_t> fixed = findFixedBlocks(optimizer);
   bool changed = threadRepeatedConditions(optimizer, fixed);
-  for (size_t i = 0; i < optimizer.graph.blocks.size(); i++) {
-    if (fixed[i]) continue;
-    if (!threadPhiBranch(optimizer, optimizer.graph.blocks[i])) continue;
-    changed = true;
-    buildBlockGraph(optimizer);
+  SingleUses singleUses(optimizer);
+  for (size_t i = 0; i < fixed.size(); i++) {
+    if (!fixed[i]) changed |= threadPhiBranch(optimizer, optimizer.graph.blocks[i], singleUses);
   }
   return changed;
 }

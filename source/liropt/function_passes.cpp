@@ -4,7 +4,6 @@ namespace rung {
 namespace {
 
 constexpr int maximumSlotRounds = 3;
-constexpr int maximumRotations = 4096;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -27,25 +26,6 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
     }
   }
   if (changed) buildBlockGraph(optimizer);
-}
-
-/// Rotates the first loop that can be rotated.
-bool rotateOneLoop(LirOptimizer& optimizer) {
-  buildBlockGraph(optimizer);
-  DominatorTree tree = computeDominators(optimizer);
-  for (int latch : tree.order) {
-    for (int header : optimizer.graph.successors[size_t(latch)]) {
-      if (header == latch || !tree.dominates(header, latch)) continue;
-      if (rotateLoop(optimizer, header, latch, tree)) return true;
-    }
-  }
-  return false;
-}
-
-bool rotateLoops(LirOptimizer& optimizer) {
-  int count = 0;
-  while (count < maximumRotations && rotateOneLoop(optimizer)) count++;
-  return count > 0;
 }
 
 }  // namespace

@@ -108,24 +108,22 @@ SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> 
   return split;
 }
 
-void insertBlocksBehind(LirOptimizer& optimizer, Id<LirBlock> block,
-                        const std::vector<Id<LirBlock>>& added) {
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  auto place = std::find(blocks.begin(), blocks.end(), block) + 1;
-  blocks.insert(place, added.begin(), added.end());
-  setBlocks(optimizer, std::move(blocks));
-}
+/// What the copies add to the current function. It is put there when all calls are done.
+struct AddedParts {
+  std::vector<Id<LirNode>> slots;
+  std::vector<Id<LirBlock>> blocks;  // behind the block of the calls, from the last to the first
+};
 
 /// One copy of a function in place of a call.
 struct Expansion {
   LirOptimizer& optimizer;
+  AddedParts& parts;
   Id<LirNode> call{};
   Id<LirFunction> callee{};
   Id<LirBlock> rest{};
   Map<Id<LirNode>, Id<LirNode>> values;
   Map<Id<LirBlock>, Id<LirBlock>> blocks;
   std::vector<Id<LirNode>> copies;
-  std::vector<Id<LirNode>> slots;
   std::vector<Id<LirBlock>> returnBlocks;
   std::vector<Id<LirNode>> returnValues;
   Id<LirLocationRecord> scope{};  // stands for this call
@@ -168,7 +166,7 @@ void copyCalleeBlock(Expansion& expansion, Id<LirBlock> block) {
       Id<LirNode> copy = copyNode(optimizer, id);
       expansion.values.add(id, copy);
       expansion.copies.push_back(copy);
-      (node.kind == LirOpKind::StackSlot ? expansion.slots : nodes).push_back(copy);
+      (node.kind == LirOpKind::StackSlot ? expansion.parts.slots : nodes).push_back(copy);
     }
   }
   nodesOf(optimizer, expansion.blocks[block]) = std::move(nodes);
@@ -200,10 +198,10 @@ void connectCopy(Expansion& expansion, Id<LirNode> id) {
 }
 
 void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
-                Id<LirFunction> callee) {
+                Id<LirFunction> callee, AddedParts& parts) {
   LowIrModule& module = optimizer.module;
   SplitBlock split = splitAtCall(optimizer, block, call);
-  Expansion expansion{optimizer, call, callee, split.rest, {}, {}, {}, {}, {}, {}, {}, {}};
+  Expansion expansion{optimizer, parts, call, callee, split.rest, {}, {}, {}, {}, {}, {}, {}};
   const std::vector<Id<LirBlock>>& bodies = module.functions[callee].blocks;
   std::vector<Id<LirBlock>> added;
   for (Id<LirBlock> body : bodies) {
@@ -215,7 +213,6 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   split.before.push_back(newBranch(optimizer, added[0]));
   nodesOf(optimizer, block) = std::move(split.before);
   growNodeTables(optimizer);
-  insertAtEntry(optimizer, expansion.slots);
 
   LirValueType type = nodeAt(optimizer, call).type;
   if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
@@ -225,13 +222,13 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
     rest.insert(rest.begin(), phi);
     optimizer.replacement[call] = phi;
   }
-  added.push_back(split.rest);
-  insertBlocksBehind(optimizer, block, added);
+  parts.blocks.push_back(split.rest);
+  parts.blocks.insert(parts.blocks.end(), added.rbegin(), added.rend());
 }
 
 /// Copies the first test of the callee in front of the call, which is then often skipped.
 void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
-                    Id<LirFunction> callee) {
+                    Id<LirFunction> callee, AddedParts& parts) {
   SplitBlock split = splitAtCall(optimizer, block, call);
   Id<LirBlock> callBlock = newBlock(optimizer, {call, newBranch(optimizer, split.rest)});
   Map<Id<LirNode>, Id<LirNode>> values;
@@ -254,7 +251,9 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
     split.before.push_back(copy);
   }
   nodesOf(optimizer, block) = std::move(split.before);
-  insertBlocksBehind(optimizer, block, {callBlock, split.rest});
+  growNodeTables(optimizer);
+  parts.blocks.push_back(split.rest);
+  parts.blocks.push_back(callBlock);
 }
 
 }  // namespace
@@ -331,10 +330,10 @@ bool inlineCalls(LirOptimizer& optimizer) {
     for (size_t i = 0; i < inLoop.size(); i++) inLoop[i] |= loop.contains[i];
   }
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
-  std::vector<Id<LirBlock>> blocks = optimizer.graph.blocks;
-  bool changed = false;
-  for (size_t position = 0; position < blocks.size(); position++) {
-    CallPlace place{blocks[position], 0, position == 0, inLoop[position] != 0,
+  std::vector<Id<LirBlock>> blocks;
+  AddedParts parts;
+  for (size_t position = 0; position < inLoop.size(); position++) {
+    CallPlace place{optimizer.graph.blocks[position], 0, position == 0, inLoop[position] != 0,
                     doomed[position] != 0};
     std::vector<Decision> inlined;
     std::vector<Decision> guarded;
@@ -355,14 +354,19 @@ bool inlineCalls(LirOptimizer& optimizer) {
     // From the last to the first, so that the earlier calls stay in the block.
     if (inlined.empty()) {
       std::for_each(guarded.rbegin(), guarded.rend(), [&](const Decision& decision) {
-        hoistCallGuard(optimizer, place.block, decision.call, decision.callee);
+        hoistCallGuard(optimizer, place.block, decision.call, decision.callee, parts);
       });
     }
     std::for_each(inlined.rbegin(), inlined.rend(), [&](const Decision& decision) {
-      inlineCall(optimizer, place.block, decision.call, decision.callee);
+      inlineCall(optimizer, place.block, decision.call, decision.callee, parts);
     });
-    changed |= !inlined.empty() || !guarded.empty();
+    blocks.push_back(place.block);
+    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
+    parts.blocks.clear();
   }
+  bool changed = blocks.size() > inLoop.size();
+  insertAtEntry(optimizer, parts.slots);
+  setBlocks(optimizer, std::move(blocks));
   return changed;
 }
 

@@ -6,6 +6,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumComputations = 12;
+constexpr int maximumRotations = 4096;
 
 using ValueMap = Map<Id<LirNode>, Id<LirNode>>;
 
@@ -77,18 +78,6 @@ bool findNeighbours(const LirOptimizer& optimizer, const DominatorTree& tree, Ro
   }
   return loop.body >= 0 && loop.exit >= 0 && loop.body != loop.header &&
          graph.predecessors[size_t(loop.body)].size() == 1;
-}
-
-/// Puts a block of its own on the edge that leaves the header.
-void splitExitEdge(LirOptimizer& optimizer, const Rotation& loop) {
-  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
-  Id<LirBlock> exit = optimizer.graph.blocks[size_t(loop.exit)];
-  Id<LirBlock> between = newForwardingBlock(optimizer, exit);
-  replaceTarget(optimizer, blockTerminator(optimizer, header), exit, between);
-  replacePhiBlocks(optimizer, exit, header, between);
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.begin() + loop.header + 1, between);
-  setBlocks(optimizer, std::move(blocks));
 }
 
 bool sortHeaderNodes(const LirOptimizer& optimizer, Rotation& loop) {
@@ -198,18 +187,59 @@ void mergeAtExit(LirOptimizer& optimizer, const Rotation& loop, const ValueMap& 
   nodes.insert(nodes.begin(), added.begin(), added.end());
 }
 
-}  // namespace
+struct BackEdge {
+  int latch = 0;
+  int header = 0;
+};
 
-bool rotateLoop(LirOptimizer& optimizer, int header, int latch, const DominatorTree& tree) {
-  Rotation loop{.header = header, .latch = latch};
-  if (!findNeighbours(optimizer, tree, loop)) return false;
-  const BlockGraph& graph = optimizer.graph;
-  if (graph.predecessors[size_t(loop.exit)].size() > 1) {
-    splitExitEdge(optimizer, loop);
-    return true;
+std::vector<BackEdge> findBackEdges(const LirOptimizer& optimizer, const DominatorTree& tree) {
+  std::vector<BackEdge> edges;
+  for (int latch : tree.order) {
+    for (int header : optimizer.graph.successors[size_t(latch)]) {
+      if (header != latch && tree.dominates(header, latch)) edges.push_back({latch, header});
+    }
   }
-  if (!sortHeaderNodes(optimizer, loop) || !findUses(optimizer, tree, loop)) return false;
+  return edges;
+}
 
+/// Gives the edges that leave the headers blocks of their own, where phis for the exits can stand.
+bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<Id<LirBlock>> behind(graph.blocks.size());  // new blocks by the header before them
+  bool changed = false;
+  for (auto [latch, header] : findBackEdges(optimizer, tree)) {
+    Rotation loop{.header = header, .latch = latch};
+    if (!findNeighbours(optimizer, tree, loop) ||
+        graph.predecessors[size_t(loop.exit)].size() == 1) {
+      continue;
+    }
+    Id<LirBlock> headerBlock = graph.blocks[size_t(header)];
+    Id<LirBlock> exit = graph.blocks[size_t(loop.exit)];
+    Id<LirBlock> between = newForwardingBlock(optimizer, exit);
+    replaceTarget(optimizer, blockTerminator(optimizer, headerBlock), exit, between);
+    replacePhiBlocks(optimizer, exit, headerBlock, between);
+    behind[size_t(header)] = between;
+    changed = true;
+  }
+  if (!changed) return false;
+  std::vector<Id<LirBlock>> blocks;
+  for (size_t i = 0; i < behind.size(); i++) {
+    blocks.push_back(graph.blocks[i]);
+    if (behind[i]) blocks.push_back(behind[i]);
+  }
+  setBlocks(optimizer, std::move(blocks));
+  buildBlockGraph(optimizer);
+  return true;
+}
+
+/// The graph and the tree may be those from before other rotations: the blocks that are left still
+/// dominate each other in the same way.
+bool rotateLoop(LirOptimizer& optimizer, Rotation loop, const DominatorTree& tree) {
+  const BlockGraph& graph = optimizer.graph;
+  if (!findNeighbours(optimizer, tree, loop) || graph.predecessors[size_t(loop.exit)].size() > 1 ||
+      !sortHeaderNodes(optimizer, loop) || !findUses(optimizer, tree, loop)) {
+    return false;
+  }
   ValueMap first = incomingValues(optimizer, loop, loop.entry);
   ValueMap later = incomingValues(optimizer, loop, loop.latch);
   copyTest(optimizer, loop, loop.entry, first);
@@ -227,11 +257,31 @@ bool rotateLoop(LirOptimizer& optimizer, int header, int latch, const DominatorT
   std::vector<Id<LirNode>>& bodyNodes = nodesOf(optimizer, graph.blocks[size_t(loop.body)]);
   bodyNodes.insert(bodyNodes.begin(), loop.phis.begin(), loop.phis.end());
   mergeAtExit(optimizer, loop, first, later);
-
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  std::erase(blocks, graph.blocks[size_t(header)]);
-  setBlocks(optimizer, std::move(blocks));
+  nodesOf(optimizer, graph.blocks[size_t(loop.header)]).clear();
+  growNodeTables(optimizer);
   return true;
+}
+
+}  // namespace
+
+bool rotateLoops(LirOptimizer& optimizer) {
+  int rotations = 0;
+  bool changed = false;
+  for (bool again = true; again && rotations < maximumRotations;) {
+    again = false;
+    buildBlockGraph(optimizer);
+    changed |= splitExitEdges(optimizer, computeDominators(optimizer));
+    DominatorTree tree = computeDominators(optimizer);
+    for (auto [latch, header] : findBackEdges(optimizer, tree)) {
+      if (!rotateLoop(optimizer, {.header = header, .latch = latch}, tree)) continue;
+      again = changed = true;
+      if (++rotations == maximumRotations) break;
+    }
+    std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+    std::erase_if(blocks, [&](Id<LirBlock> block) { return nodesOf(optimizer, block).empty(); });
+    setBlocks(optimizer, std::move(blocks));
+  }
+  return changed;
 }
 
 }  // namespace rung

@@ -60,8 +60,8 @@ bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
-/// Moves the test of one loop from its start to its end.
-bool rotateLoop(LirOptimizer& optimizer, int header, int latch, const DominatorTree& tree);
+/// Moves the tests of loops from their start to their end.
+bool rotateLoops(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 

@@ -309,20 +309,6 @@ void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
       emitBytecodeWord(compiler, BytecodeOpcode::FillConstant, slotOf(compiler, node.a),
                        node.code & 0xff);
       return emitRawWord(compiler, node.immediate);
-    case LirOpKind::Offset:
-    case LirOpKind::Add:
-    case LirOpKind::Subtract:
-    case LirOpKind::Multiply:
-    case LirOpKind::SignedDivide:
-    case LirOpKind::UnsignedDivide:
-    case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-    case LirOpKind::ShiftLeft:
-    case LirOpKind::LogicalShiftRight:
-    case LirOpKind::ArithmeticShiftRight: return selectBinary(compiler, id, node);
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract:
     case LirOpKind::FloatMultiply:
@@ -365,6 +351,7 @@ void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {
     case LirOpKind::Return:
     case LirOpKind::Unreachable:
     case LirOpKind::Switch: return selectTransfer(compiler, node);
+    default: return selectBinary(compiler, id, node);  // `Offset` and integer arithmetic
   }
 }
 

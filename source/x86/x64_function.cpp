@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "codegen/block_layout.h"
 #include "x86/branch_relaxation.h"
 #include "x86/x64_generator.h"
 
@@ -9,6 +10,7 @@ namespace {
 constexpr int maximumChain = 64;
 constexpr int64_t loopAlignment = 32;
 constexpr int64_t stubSize = 8;  // once its jump is short
+constexpr int64_t maximumObjectBytes = int64_t(1) << 30;
 
 const std::vector<Id<LirBlock>>& blocksOf(const X64Generator& generator) {
   return generator.module.functions[generator.function].blocks;
@@ -23,6 +25,40 @@ bool callsItself(const X64Generator& generator) {
     }
   }
   return false;
+}
+
+int64_t objectBytesOf(const X64Generator& generator) {
+  int64_t sum = 0;
+  for (Id<LirBlock> block : blocksOf(generator)) {
+    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
+      const LirNode& node = generator.at(id);
+      if (node.kind == LirOpKind::StackSlot) sum += node.immediate;
+    }
+  }
+  return sum;
+}
+
+/// Stands for a function whose frame would be larger than any stack.
+void emitOverflowingFunction(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  const LirFunction& function = module.functions[generator.function];
+  int64_t start = emitter.position();
+  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
+  emitPushX64(emitter, rbp);
+  emitMovRegRegX64(emitter, rbp, rsp);
+  int64_t loop = emitter.position();
+  emitAluImmX64(emitter, X64Alu::Subtract, rsp, 32, true);
+  if (module.stackOverflowFunction) {
+    emitCallRel32X64(emitter, module.functions[module.stackOverflowFunction].symbol);
+  } else {
+    // Runs into the page below the stack, as other functions do.
+    emitTestMemRegX64(emitter, {.base = rsp}, rax);
+    patchRel32X64(emitter, emitJmpRel32X64(emitter), loop);
+  }
+  emitUd2(emitter);
+  emitter.object.functions.push_back(
+      {start, emitter.position(), function.text.string(), function.linkName.string()});
 }
 
 /// The block to which the block only leads on; none when it does anything.
@@ -124,17 +160,17 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   if (row.blocks.empty()) return;
   X64Emitter& emitter = generator.emitter;
   generator.function = function;
-  generator.shape = analyzeShape(module, function);
+  if (objectBytesOf(generator) > maximumObjectBytes) return emitOverflowingFunction(generator);
+  generator.shape = layOutBlocks(module, function);
   generator.redirects.growTo(module.blocks.size(), {});
   generator.blockOffsets.growTo(module.blocks.size(), -1);
-  generator.isInLoop.growTo(module.blocks.size(), false);
+  generator.loopDepth.growTo(module.blocks.size(), 0);
   generator.isInnermostHeader.growTo(module.blocks.size(), false);
   bool hasLoops = callsItself(generator);
   for (size_t i = 0; i < row.blocks.size(); i++) {
-    bool isInLoop = generator.shape.loopDepth[i] > 0;
-    generator.isInLoop[row.blocks[i]] = isInLoop;
+    generator.loopDepth[row.blocks[i]] = generator.shape.loopDepth[i];
     generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
-    hasLoops |= isInLoop;
+    hasLoops |= generator.shape.loopDepth[i] > 0;
   }
   planFrameX64(generator);
   threadJumps(generator);

@@ -117,7 +117,7 @@ struct X64Generator {
   Column<LirNode, X64Uses> uses{};
   Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
   Column<LirBlock, int64_t> blockOffsets{};
-  Column<LirBlock, bool> isInLoop{};
+  Column<LirBlock, int32_t> loopDepth{};
   Column<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code

@@ -12,6 +12,8 @@ Main:
                 print("same")
             case "a":  # error: the pattern must be int, not string
                 print("text")
+            case Color.red:  # error: the pattern must be int, not i32
+                print("red")
             case 1.5..2:  # error: the pattern must be int, not float
                 print("float")
         match "a":

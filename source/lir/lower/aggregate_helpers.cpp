@@ -219,8 +219,9 @@ bool deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address) {
       break;
     }
     case TypeKind::Map: {
+      Id<LirNode> detach = deepCopyHelperAddress(state, row.second);
       Id<LirNode> key = cloneHelperAddress(state, row.first);
-      replace(RuntimeFunction::MapDetach, {key, cloneHelperAddress(state, row.second)});
+      replace(RuntimeFunction::MapDetach, {detach, key, cloneHelperAddress(state, row.second)});
       break;
     }
     case TypeKind::Nullable:

@@ -80,3 +80,8 @@ Main:
         while value := values.pop():
             print("popped", value)
         print(length(values))
+
+        change = null(i16)
+        step = i16(length(values))
+        change = -(step if length(args) > 0 else step + 5)
+        print(change, change.or_default(0) + 1)
