@@ -5,9 +5,7 @@ extend Runtime:
         self.begin_failure()
         builder = self.output_builder()
         self.append_position(builder, location)
-        self.append_text(builder, "failure: ")
-        self.append_text(builder, message)
-        self.end_failure(builder)
+        self.end_failure(builder, message)
 
     # One thread reports its failure; others that fail meanwhile give it time. A second failure on the
     # way ends the program at once.
@@ -21,52 +19,35 @@ extend Runtime:
             self.end_process(101)
         self.flush_output()
 
-    end_failure(builder=int):
+    end_failure(builder=int, message=string):
+        self.append_text(builder, "failure: ")
+        self.append_text(builder, message)
         self.append_letter(builder, char("\n"))
         self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
         self.end_process(101)
 
+    fail_index(index=int, count=int, location=int):
+        self.rt_fail(f"index {index} is out of range, length {count}", location)
+
     rt_fail_index(index=int, count=int, location=int):
         self.fail_index(index, count, location)
-
-    fail_index(index=int, count=int, location=int):
-        self.begin_failure()
-        builder = self.output_builder()
-        self.append_position(builder, location)
-        self.append_text(builder, "failure: index ")
-        self.append_number(builder, index)
-        self.append_text(builder, " is out of range, length ")
-        self.append_number(builder, count)
-        self.end_failure(builder)
 
     rt_fail_division(location=int):
         self.rt_fail("division by zero", location)
 
     rt_fail_library(library=int):
-        self.begin_failure()
-        builder = self.output_builder()
-        self.append_position(builder, 0)
-        self.append_text(builder, "failure: library ")
-        self.append_bytes(builder, library, self.c_length(library))
-        self.append_text(builder, " is missing")
-        self.end_failure(builder)
+        self.rt_fail(f"library {self.name_at(library)} is missing", 0)
 
     rt_fail_library_function(library=int, function=int):
-        self.begin_failure()
-        builder = self.output_builder()
-        self.append_position(builder, 0)
-        self.append_text(builder, "failure: function ")
-        self.append_bytes(builder, function, self.c_length(function))
-        self.append_text(builder, " of library ")
-        self.append_bytes(builder, library, self.c_length(library))
-        self.append_text(builder, " is missing")
-        self.end_failure(builder)
+        self.rt_fail(f"function {self.name_at(function)} of library {self.name_at(library)} is missing", 0)
+
+    name_at(address=int) -> string:
+        return Machine.text_at(self.text_from_outside(address, self.c_length(address)))
 
     rt_fail_stack():
         self.rt_fail("stack overflow", 0)
 
+    # For programs that do not know their positions.
     rt_fail_compact():
         self.begin_failure()
-        builder = self.output_builder()
-        self.append_text(builder, "failure: the program did something invalid")
-        self.end_failure(builder)
+        self.end_failure(self.output_builder(), "the program did something invalid")

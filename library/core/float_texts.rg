@@ -14,23 +14,22 @@ extend Runtime:
         if self.append_special(builder, value):
             return
         bits = Machine.float_bits(value)
-        exponent = bits >> 52 & 0x7ff
-        fraction = bits & 0xfffffffffffff
-        if exponent > 0:
-            fraction += 0x10000000000000
-        narrow = fraction == 0x10000000000000 and exponent > 1
-        self.append_decimal(builder, self.shortest_decimal(fraction, max(exponent, 1) - 1075, narrow))
+        self.append_parts(builder, bits >> 52 & 0x7ff, bits & 0xfffffffffffff, 52)
 
     append_float32(builder=int, value=f32):
         if self.append_special(builder, float(value)):
             return
         bits = int(value.bits())
-        exponent = bits >> 23 & 0xff
-        fraction = bits & 0x7fffff
-        if exponent > 0:
-            fraction += 0x800000
-        narrow = fraction == 0x800000 and exponent > 1
-        self.append_decimal(builder, self.shortest_decimal(fraction, max(exponent, 1) - 150, narrow))
+        self.append_parts(builder, bits >> 23 & 0xff, bits & 0x7fffff, 23)
+
+    # Writes a float from its stored exponent and the bits of its fraction. All but the smallest floats
+    # have one more bit, which is not stored; where it stands alone, the next smaller float is only half
+    # as far away as the next larger one.
+    append_parts(builder=int, exponent=int, fraction=int, bits=int):
+        hidden_bit = 1 << bits if exponent > 0 else 0
+        narrow = fraction == 0 and exponent > 1
+        bias = 1075 if bits == 52 else 150
+        self.append_decimal(builder, self.shortest_decimal(fraction + hidden_bit, max(exponent, 1) - bias, narrow))
 
     # Writes what has no digits of its own, and the sign of all others.
     append_special(builder=int, value=float) -> bool:
@@ -47,8 +46,7 @@ extend Runtime:
             return false
         return true
 
-    # The digits of fraction * 2^exponent; `narrow` says that the next smaller float is only half as
-    # far away as the next larger one.
+    # The digits of fraction * 2^exponent; `narrow` says that the next smaller float is so near.
     #
     # What lies closer to the value than to its neighbours reads back as the value. Value and borders
     # are scaled so that their whole part has 16 or 17 digits, and taken four times, which makes the

@@ -60,9 +60,7 @@ extend Runtime:
         return result
 
     sleep_thread(microseconds=int):
-        time = self.rt_memory_alloc(16)
-        Memory.store_64(time, microseconds / 1000000)
-        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         Kernel.call_4(KernelCall.clock_sleep, 1, 0, time, 0)
         self.rt_memory_free(time)
 

@@ -37,11 +37,7 @@ extend Runtime:
         Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
 
     poll_requests(requests=int, count=int, microseconds=int):
-        time = 0
-        if microseconds >= 0:
-            time = self.rt_memory_alloc(16)
-            Memory.store_64(time, microseconds / 1000000)
-            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
         self.rt_memory_free(time)
 
@@ -58,23 +54,16 @@ extend Runtime:
     new_socket() -> int:
         return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
 
-    new_listener(address=int, port=int) -> int:
-        socket = self.new_socket()
-        if socket < 0:
-            return -1
-        record = self.socket_address(address, port)
+    # The address may be one that was in use a moment ago.
+    bind_socket(socket=int, record=int) -> bool:
         option = self.rt_memory_alloc(8)
         Memory.store_64(option, 1)
         Kernel.call_5(KernelCall.set_socket_option, socket, 1, 2, option, 4)
-        result = Kernel.call_3(KernelCall.bind, socket, record, 16)
-        if result == 0:
-            result = Kernel.call_2(KernelCall.listen, socket, 128)
-        self.rt_memory_free(record)
         self.rt_memory_free(option)
-        if result != 0:
-            self.close_socket(socket)
-            return -1
-        return socket
+        return Kernel.call_3(KernelCall.bind, socket, record, 16) == 0
+
+    begin_listening(socket=int) -> bool:
+        return Kernel.call_2(KernelCall.listen, socket, 128) == 0
 
     begin_connection(socket=int, address=int, port=int) -> int:
         record = self.socket_address(address, port)

@@ -27,11 +27,7 @@ else:
 extend Runtime:
     # Sleeps while the lower half of the word has the value, at most so many microseconds.
     sleep_on(place=int, value=int, microseconds=int):
-        time = 0
-        if microseconds >= 0:
-            time = self.rt_memory_alloc(16)
-            Memory.store_64(time, microseconds / 1000000)
-            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         Kernel.call_4(KernelCall.futex, place, 128, value, time)
         self.rt_memory_free(time)
 

@@ -39,10 +39,17 @@ extend Runtime:
         thread = Machine.runtime_block()
         frame = Machine.frame_pointer()
         last = Memory.load_i64(thread + ThreadBlock.first_frame)
+        segment = Memory.load_i64(thread + ThreadBlock.segment)
         site = thread + ThreadBlock.call_site
         steps = 0
         while frame != 0 and frame != last and steps < 1000000:
-            if self.find_call_site(self.return_address(frame), site) and self.leave_library(site):
+            address = self.load_pointer(frame + self.pointer_size())
+            # A function that began a new piece of stack returns through the growth routine. The piece
+            # knows where to.
+            while segment != 0 and address == Memory.load_i64(thread + ThreadBlock.grow_return):
+                address = Memory.load_i64(segment + StackSegment.caller)
+                segment = Memory.load_i64(segment + StackSegment.previous)
+            if self.find_call_site(address, site) and self.leave_library(site):
                 line = Memory.load_i64(site + CallSite.line)
                 column = Memory.load_i64(site + CallSite.column)
                 self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)

@@ -80,9 +80,7 @@ extend Runtime:
         return result
 
     sleep_thread(microseconds=int):
-        time = self.rt_memory_alloc(16)
-        Memory.store_64(time, microseconds / 1000000)
-        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         System.sleep(time, 0)
         self.rt_memory_free(time)
 

@@ -34,20 +34,13 @@ extend Runtime:
     new_socket() -> int:
         return self.without_signals(int(Sockets.new(2, 1, 0)))
 
-    new_listener(address=int, port=int) -> int:
-        socket = self.new_socket()
-        if socket < 0:
-            return -1
+    # The address may be one that was in use a moment ago.
+    bind_socket(socket=int, record=int) -> bool:
         self.turn_on(socket, 4)
-        record = self.socket_address(address, port)
-        result = Sockets.bind(i32(socket), record, 16)
-        if result == 0:
-            result = Sockets.listen(i32(socket), 128)
-        self.rt_memory_free(record)
-        if result != 0:
-            self.close_socket(socket)
-            return -1
-        return socket
+        return Sockets.bind(i32(socket), record, 16) == 0
+
+    begin_listening(socket=int) -> bool:
+        return Sockets.listen(i32(socket), 128) == 0
 
     # The thread waits for the connection: it cannot be told not to.
     begin_connection(socket=int, address=int, port=int) -> int:

@@ -42,11 +42,7 @@ extend Runtime:
     sleep_on(place=int, value=int, microseconds=int):
         common = self.thread_signal()
         signal = common + ThreadSignal.signal
-        time = 0
-        if microseconds >= 0:
-            time = self.rt_memory_alloc(16)
-            Memory.store_64(time, microseconds / 1000000)
-            Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        time = self.time_record(microseconds)
         Threads.lock(common)
         if Memory.load_u32(place) == value:
             if time == 0:

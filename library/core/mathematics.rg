@@ -200,32 +200,24 @@ extend Runtime:
         return result.scaled(-1.0) if quarter & 2 == 2 else result
 
     sine_series(angle=Precise) -> Precise:
-        square = angle * angle
-        x = square.high
+        return angle - angle * self.even_series(angle * angle, 21.0, 9.0)
+
+    cosine_series(angle=Precise) -> Precise:
+        return Precise(1.0) - self.even_series(angle * angle, 22.0, 8.0)
+
+    # What sine and cosine have in common: x / (2 * 3) * (1 - x / (4 * 5) * (1 - ...)), worked out from the
+    # last factor. Up to `exact` the digits of a float are enough.
+    even_series(square=Precise, last=float, exact=float) -> Precise:
         tail = 0.0
-        place = 21.0
-        while place > 9.0:
-            tail = (1.0 - tail) * x / (place * (place - 1.0))
+        place = last
+        while place > exact:
+            tail = (1.0 - tail) * square.high / (place * (place - 1.0))
             place -= 2.0
         sum = Precise(tail)
         while place > 1.0:
             sum = (Precise(1.0) - sum) * square / Precise(place * (place - 1.0))
             place -= 2.0
-        return angle - angle * sum
-
-    cosine_series(angle=Precise) -> Precise:
-        square = angle * angle
-        x = square.high
-        tail = 0.0
-        place = 22.0
-        while place > 8.0:
-            tail = (1.0 - tail) * x / (place * (place - 1.0))
-            place -= 2.0
-        sum = Precise(tail)
-        while place > 0.0:
-            sum = (Precise(1.0) - sum) * square / Precise(place * (place - 1.0))
-            place -= 2.0
-        return Precise(1.0) - sum
+        return sum
 
     # Turns an angle back by right angles until it lies within 45 degrees. Half of pi is given as
     # three parts whose first two have trailing zeros, so that the products are exact.

@@ -22,15 +22,6 @@ else:
         store_pointer(address=int, value=int):
             Memory.store_32(address, value)
 
-extend Runtime:
-    # Where the function returns to whose frame begins here.
-    return_address(frame=int) -> int:
-        address = self.load_pointer(frame + self.pointer_size())
-        block = Machine.runtime_block()
-        if address != 0 and address == Memory.load_i64(block + ThreadBlock.grow_return):
-            return Memory.load_i64(Memory.load_i64(block + ThreadBlock.segment) + StackSegment.caller)
-        return address
-
 StackSegment:
     previous = 0
     next = 8

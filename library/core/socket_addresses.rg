@@ -19,3 +19,14 @@ extend Runtime:
 
     reversed_bytes(value=int) -> int:
         return value >> 24 & 255 | value >> 8 & 0xff00 | (value & 0xff00) << 8 | (value & 255) << 24
+
+    new_listener(address=int, port=int) -> int:
+        socket = self.new_socket()
+        if socket < 0:
+            return -1
+        record = self.socket_address(address, port)
+        listens = self.bind_socket(socket, record) and self.begin_listening(socket)
+        self.rt_memory_free(record)
+        if not listens:
+            self.close_socket(socket)
+        return socket if listens else -1

@@ -116,6 +116,15 @@ extend RuntimeServices:
         return status >> 8 & 255 if status & 127 == 0 else 128 + (status & 127)
 
 extend Runtime:
+    # Seconds and nanoseconds, as the system wants them; 0 stands for a time without end.
+    time_record(microseconds=int) -> int:
+        if microseconds < 0:
+            return 0
+        time = self.rt_memory_alloc(16)
+        Memory.store_64(time, microseconds / 1000000)
+        Memory.store_64(time + 8, microseconds % 1000000 * 1000)
+        return time
+
     # A name as the system gives it, which need not be UTF-8.
     raw_text(start=int) -> string:
         return Machine.text_at(self.text_from_bytes(start, self.c_length(start)))

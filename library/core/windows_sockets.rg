@@ -59,19 +59,11 @@ extend Runtime:
         function = self.socket_function(SocketLibrary.socket)
         return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else -1
 
-    new_listener(address=int, port=int) -> int:
-        socket = self.new_socket()
-        if socket < 0:
-            return -1
-        record = self.socket_address(address, port)
-        result = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16))
-        if result == 0:
-            result = self.short_result(Platform.call_2(self.socket_function(SocketLibrary.listen), socket, 128))
-        self.rt_memory_free(record)
-        if result != 0:
-            self.close_socket(socket)
-            return -1
-        return socket
+    bind_socket(socket=int, record=int) -> bool:
+        return self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16)) == 0
+
+    begin_listening(socket=int) -> bool:
+        return self.short_result(Platform.call_2(self.socket_function(SocketLibrary.listen), socket, 128)) == 0
 
     begin_connection(socket=int, address=int, port=int) -> int:
         record = self.socket_address(address, port)

@@ -87,7 +87,9 @@ Files:
         return success(written)
 
     create_new(path=string) -> outcome(bool):
-        code = Services.file_create(path)
+        return self.creation(path, Services.file_create(path))
+
+    creation(path=string, code=int) -> outcome(bool):
         if code == Reason.exists:
             return success(false)
         if code < 0:
@@ -124,12 +126,7 @@ Files:
         return failure(f"cannot list {path}: {Reason.text(code if code < 0 else Reason.refused)}")
 
     create_directory(path=string) -> outcome(bool):
-        code = Services.directory_create(path)
-        if code == Reason.exists:
-            return success(false)
-        if code < 0:
-            return failure(f"cannot create {path}: {Reason.text(code)}")
-        return success(true)
+        return self.creation(path, Services.directory_create(path))
 
     delete(path=string) -> outcome(bool):
         code = 0

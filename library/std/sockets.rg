@@ -9,60 +9,59 @@ foreign Services("runtime"):
     socket_send(socket=int, bytes=[u8], start=int, end=int) -> int
     socket_close(socket=int)
 
-Connection:
-    socket = int
+# Closes the socket at the latest when nobody refers to it any more.
+OpenSocket:
+    number = int
 
-    init(socket=int):
-        self.socket = socket
+    init(number=int):
+        self.number = number
+
+    close():
+        if self.number >= 0:
+            Services.socket_close(self.number)
+            self.number = -1
+
+    destroy():
+        self.close()
+
+Connection:
+    socket = &OpenSocket
+
+    init(number=int):
+        self.socket = &OpenSocket(number)
 
     # Waits for 1 to `limit` bytes; gives an empty list when the other side has closed.
     read(limit=int) -> outcome([u8]):
         bytes = [u8]
-        if self.socket < 0 or Services.socket_receive(self.socket, bytes, max(limit, 1)) < 0:
+        if Services.socket_receive(self.socket.number, bytes, max(limit, 1)) < 0:
             return failure("cannot read from the connection")
         return success(bytes)
 
     # Waits until all bytes are handed over.
     write(bytes=[u8]) -> outcome(int):
-        sent = -1
-        if self.socket >= 0:
-            sent = Services.socket_send(self.socket, bytes, 0, length(bytes))
+        sent = Services.socket_send(self.socket.number, bytes, 0, length(bytes))
         if sent < 0:
             return failure("cannot write to the connection")
         return success(sent)
 
     close():
-        if self.socket >= 0:
-            Services.socket_close(self.socket)
-            self.socket = -1
-
-    destroy():
-        if self.socket >= 0:
-            Services.socket_close(self.socket)
+        self.socket.close()
 
 Listener:
-    socket = int
+    socket = &OpenSocket
 
-    init(socket=int):
-        self.socket = socket
+    init(number=int):
+        self.socket = &OpenSocket(number)
 
     # Waits for a caller.
     accept() -> outcome(&Connection):
-        socket = -1
-        if self.socket >= 0:
-            socket = Services.socket_accept(self.socket)
-        if socket < 0:
+        number = Services.socket_accept(self.socket.number)
+        if number < 0:
             return failure("cannot accept a connection")
-        return success(&Connection(socket))
+        return success(&Connection(number))
 
     close():
-        if self.socket >= 0:
-            Services.socket_close(self.socket)
-            self.socket = -1
-
-    destroy():
-        if self.socket >= 0:
-            Services.socket_close(self.socket)
+        self.socket.close()
 
 Sockets:
     listen(address=string, port=int) -> outcome(&Listener):

@@ -62,27 +62,11 @@ void checkPackageRootExports(const CompilationContext& context, Id<Module> modul
   }
 }
 
-/// The type as it stands inside containers and the like.
-Id<Type> innermostType(const CompilationContext& context, Id<Type> type) {
-  for (;;) {
-    const Type& row = context.types[type];
-    switch (row.kind) {
-      case TypeKind::List:
-      case TypeKind::Array:
-      case TypeKind::Nullable:
-      case TypeKind::Outcome:
-      case TypeKind::Channel:
-      case TypeKind::Weak:
-      case TypeKind::Pool: type = row.first; break;
-      default: return type;
-    }
-  }
-}
-
 void checkObjectLikeExport(const CompilationContext& context, Id<Module> module,
                            SourceLocation location, Id<Type> type, const std::string& help) {
   if (!type || !isObjectLikeType(context, type)) return;
-  Id<Type> inner = innermostType(context, type);
+  Id<Type> inner = type;  // as it stands inside lists and the like
+  while (Id<Type> next = wrappedType(context, inner)) inner = next;
   Id<Declaration> declaration = context.types[inner].declaration;
   std::string text = declaration && !isTupleType(context, inner)
                          ? qualifiedName(context, declaration)

@@ -3,6 +3,7 @@
 #include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/expressions.h"
+#include "check/for_statements.h"
 #include "check/node_access.h"
 
 namespace rung {
@@ -12,8 +13,14 @@ std::span<const Id<SyntaxNode>> callArguments(const CheckerState& state, Id<Synt
 }
 
 void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
-  for (Id<SyntaxNode> argument : callArguments(state, call))
-    checkExpression(state, nodeOf(state, argument).childA);
+  for (Id<SyntaxNode> argument : callArguments(state, call)) {
+    Id<SyntaxNode> value = nodeOf(state, argument).childA;
+    if (isRangeCall(state, value)) {
+      checkArgumentValues(state, value);  // that it stands there is no further mistake
+    } else {
+      checkExpression(state, value);
+    }
+  }
 }
 
 namespace {
@@ -32,6 +39,18 @@ size_t findNamedParameter(const CheckerState& state, const Function& function, T
   return position;
 }
 
+void reportUnknownParameter(CheckerState& state, Id<SyntaxNode> argument, Id<Function> function) {
+  const SyntaxNode& row = nodeOf(state, argument);
+  std::string name = qualifiedFunctionName(state.context, function);
+  Id<Diagnostic> error = reportCheckError(state, row.secondLocation,
+                                          joinTexts(name, " has no parameter '", row.text, "'"));
+  std::vector<Text> known;
+  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
+    known.push_back(state.context.parameters[parameter].name);
+  }
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("it has ", joinNames(known)));
+}
+
 }  // namespace
 
 bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> function) {
@@ -40,6 +59,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
   size_t count = target.parameters.size();
   std::vector<Id<SyntaxNode>> slots(count);
   size_t cursor = 0;
+  std::vector<Text> missing;
   bool accepted = true;
   for (Id<SyntaxNode> argument : callArguments(state, call)) {
     const SyntaxNode& row = nodeOf(state, argument);
@@ -57,10 +77,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       }
     } else {
       slot = findNamedParameter(state, target, row.text);
-      if (slot == count)
-        reportCheckError(state, row.secondLocation,
-                         joinTexts(qualifiedFunctionName(context, function), " has no parameter '",
-                                   row.text, "'"));
+      if (slot == count) reportUnknownParameter(state, argument, function);
     }
     if (slot == count) {
       checkExpression(state, value);
@@ -78,14 +95,19 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     checkExpression(state, value, type);
     requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
   }
-  for (size_t slot = 0; slot < count; slot++) {
+  // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
+  for (size_t slot = 0; slot < count && accepted; slot++) {
     const Parameter& parameter = context.parameters[target.parameters[slot]];
     if (slots[slot] || !parameter.isRequired ||
         !isParameterFlagClear(context, target.parameters[slot]))
       continue;
-    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
-                                            joinTexts("missing argument '", parameter.name, "' of ",
-                                                      qualifiedFunctionName(context, function)));
+    missing.push_back(parameter.name);
+  }
+  if (!missing.empty()) {
+    Id<Diagnostic> error = reportCheckError(
+        state, nodeOf(state, call).location,
+        joinTexts(missing.size() == 1 ? "missing argument " : "missing arguments ",
+                  joinNames(missing, "'"), " of ", qualifiedFunctionName(context, function)));
     addCheckHelp(state, error, "only parameters that are declared with a value may be left out");
     accepted = false;
   }
@@ -118,10 +140,18 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
 
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
                          std::initializer_list<Id<Type>> types, std::string_view label) {
-  int count = int(types.size());
-  if (!rejectNamedArguments(state, call, label) ||
-      !checkArgumentCount(state, call, count, count, label))
-    return;
+  if (!rejectNamedArguments(state, call, label)) return;
+  size_t count = callArguments(state, call).size();
+  if (count != types.size()) {
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, call).location,
+                         joinTexts(label, " takes ", countText(types.size()), ", not ", count));
+    std::string list;
+    for (Id<Type> type : types)
+      list += joinTexts(list.empty() ? "" : ", ", typeName(state.context, type));
+    addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
+    return checkArgumentValues(state, call);
+  }
   const Id<Type>* type = types.begin();
   for (Id<SyntaxNode> argument : callArguments(state, call))
     checkExpressionAs(state, nodeOf(state, argument).childA, *type++,

@@ -59,15 +59,8 @@ Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Ty
       return arrayOf(type);
     }
   }
-  constexpr std::string_view elementLabel = "the element";
-  Id<Type> element = expectedElementType(state, expected, TypeKind::Array);
-  if (element) {
-    checkExpressionAs(state, first, element, elementLabel);
-  } else {
-    element = requireStorableType(state, first, checkExpression(state, first));
-  }
-  for (Id<SyntaxNode> next : elements.subspan(1))
-    checkExpressionAs(state, next, element, elementLabel);
+  Id<Type> element =
+      checkElements(state, elements, expectedElementType(state, expected, TypeKind::Array));
   if (elements.size() > 1 && int64_t(elements.size()) != length)
     reportCheckError(
         state, nodeOf(state, node).location,

@@ -11,6 +11,10 @@
 namespace rung {
 namespace {
 
+constexpr std::string_view characterNote =
+    "a character is written char(\"a\"), in quotes alone it is a string";
+constexpr std::string_view numberInTextNote = "to_int() and to_float() read a number from a text";
+
 /// A record that the program declares, by value or by reference.
 bool isRecordType(const CompilationContext& context, Id<Type> type) {
   TypeKind kind = context.types[type].kind;
@@ -18,6 +22,15 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
   const Declaration& record = context.declarations[context.types[type].declaration];
   return record.node && (record.kind == DeclarationKind::Record ||
                          record.kind == DeclarationKind::ReferenceRecord);
+}
+
+/// An interface that two records name.
+Id<Declaration> findSharedInterface(const CompilationContext& context, Id<Type> a, Id<Type> b) {
+  if (!isRecordType(context, a) || !isRecordType(context, b)) return {};
+  for (Id<Declaration> interface : context.declarations[context.types[a].declaration].interfaces) {
+    if (anyParentInherits(context, context.types[b].declaration, interface)) return interface;
+  }
+  return {};
 }
 
 /// What to write where a value stands in place of a test.
@@ -32,11 +45,18 @@ std::string_view adviceForTest(const CompilationContext& context, Id<Type> actua
   return {};
 }
 
-void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id<Type> expected) {
+void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node,
+                  Id<Type> expected) {
   CompilationContext& context = state.context;
+  Id<Type> actual = nodeType(context, node);
   if (expected == boolType) {
     std::string_view advice = adviceForTest(context, actual);
     if (!advice.empty()) addCheckNote(state, error, advice);
+  } else if (expected == charType && actual == stringType) {
+    addCheckNote(state, error, characterNote);
+  } else if (isNumericType(context, expected) && actual == stringType) {
+    if (nodeKind(context, node) == NodeKind::StringExpr) return;
+    addCheckNote(state, error, numberInTextNote);
   } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
@@ -52,7 +72,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
-    addCheckNote(state, error, "value() gives what is inside, or null after a failure");
+    addCheckNote(state, error, outcomeNote);
   } else if (isPlainDeclType(context, expected) &&
              declaredStructTypeOf(context, expected) == actual) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
@@ -65,7 +85,51 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<Type> actual, Id
     addCheckNote(state, error,
                  joinTexts("a record that is used as one names it: ", record.name, "(",
                            typeName(context, expected), "):"));
+  } else if (Id<Declaration> interface = findSharedInterface(context, actual, expected)) {
+    std::string name = qualifiedName(context, interface);
+    addCheckNote(state, error,
+                 joinTexts("both name ", name, ": a list of them begins as [", name,
+                           "], a variable as ", name));
+  } else if (expected == stringType && actual != nothingType &&
+             isDisplayableType(context, actual)) {
+    addCheckNote(state, error, "to_text(...) makes a text of it");
   }
+}
+
+/// What was meant by an operator that does not take these types.
+void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& syntax,
+                  Id<Type> left, Id<Type> right) {
+  const CompilationContext& context = state.context;
+  auto isEither = [&](TypeKind kind) {
+    return typeKindOf(context, left) == kind || typeKindOf(context, right) == kind;
+  };
+  bool isComparison =
+      syntax.operation >= TokenKind::EqualEqual && syntax.operation <= TokenKind::GreaterEqual;
+  bool hasLiteral = nodeKind(context, syntax.childA) == NodeKind::StringExpr ||
+                    nodeKind(context, syntax.childB) == NodeKind::StringExpr;
+  std::string_view note;
+  if (isEither(TypeKind::Nullable)) {
+    note =
+        "a value may be null here; 'if name := value:' gives it a name when it is not, and "
+        "or_default(...) another value when it is";
+  } else if (isEither(TypeKind::Null)) {
+    note = "only null(T) can be null";
+  } else if (isEither(TypeKind::Outcome)) {
+    note = outcomeNote;
+  } else if (syntax.operation == TokenKind::Percent && left == stringType) {
+    note = "f\"{value}\" puts a value into a text";
+  } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
+    note = "push(...) adds an element to a list";
+  } else if (syntax.operation == TokenKind::Star && isEither(TypeKind::List)) {
+    note = "[0; 10] is an array of 10 zeros";
+  } else if (syntax.operation == TokenKind::Caret && isFloatType(context, left)) {
+    note = "a power is written '**'";
+  } else if (isComparison && !hasLiteral &&
+             ((left == stringType && isNumericType(context, right)) ||
+              (right == stringType && isNumericType(context, left)))) {
+    note = numberInTextNote;
+  }
+  if (!note.empty()) addCheckNote(state, error, note);
 }
 
 }  // namespace
@@ -105,7 +169,7 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
   Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, node),
                                           joinTexts(label, " must be ", typeName(context, expected),
                                                     ", not ", typeName(context, actual)));
-  noteMismatch(state, error, actual, expected);
+  noteMismatch(state, error, node, expected);
   return false;
 }
 
@@ -155,10 +219,6 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
     return result;
   }
-  if (!isInvalidType(context, result) && result != boolType && state.faultyOperators.add(id)) {
-    reportCheckError(state, function.location,
-                     joinTexts("the function '", function.name, "' must return bool"));
-  }
   return boolType;
 }
 
@@ -193,14 +253,9 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   }
   if (!joinsText &&
       ((left == charType && right == stringType) || (left == stringType && right == charType))) {
-    addCheckNote(state, error,
-                 "a character is written char(\"a\"), in quotes alone it is a string");
+    addCheckNote(state, error, characterNote);
   }
-  if (typeKindOf(context, left) == TypeKind::Nullable ||
-      typeKindOf(context, right) == TypeKind::Nullable) {
-    addCheckNote(state, error,
-                 "a value may be null here; 'if name := value:' gives it a name when it is not");
-  }
+  noteOperands(state, error, syntax, left, right);
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
   if (isEquality && typeKindOf(context, right) == TypeKind::Null) {

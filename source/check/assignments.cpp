@@ -44,7 +44,11 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       setNodeType(state, target, type);
       recordCapturedLocal(state, local, target);
       markReassigned(state, local);
-      checkExpressionAs(state, value, type, joinTexts("the value of '", row.text, "'"));
+      checkExpression(state, value, type);
+      if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
+        Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
+        addCheckHelp(state, error, "a variable keeps the type that it began with");
+      }
       return;
     }
     case NodeKind::ReceiverExpr:
@@ -62,10 +66,14 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       }
       return;
     }
-    default:
-      reportCheckError(state, row.location,
-                       "only a variable, a field or an element can stand before '='");
+    default: {
+      Id<Diagnostic> error = reportCheckError(
+          state, row.location, "only a variable, a field or an element can stand before '='");
+      if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Minus) {
+        addCheckNote(state, error, "a name holds no '-'; write '_'");
+      }
       checkExpression(state, value);
+    }
   }
 }
 
@@ -201,7 +209,10 @@ void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement)
     Id<Diagnostic> error =
         reportCheckError(state, valueLocation,
                          joinTexts("several targets need a tuple, not ", typeName(context, type)));
-    addCheckNote(state, error, "a tuple is written (1, \"a\")");
+    addCheckNote(state, error,
+                 hasKind(state, type, TypeKind::List)
+                     ? "the elements of a list are read by their positions: list[0]"
+                     : "a tuple is written (1, \"a\")");
     return declareFailedTargets(state, targets);
   }
   size_t count = context.declarations[rowOf(state, type).declaration].members.size();

@@ -92,6 +92,7 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
     if (kind == TypeKind::Nullable)
       addCheckNote(state, error,
                    "the value may be null; 'if name := value:' gives it a name when it is not");
+    if (kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   }
   return intType;
 }

@@ -11,7 +11,6 @@
 #include "check/type_expressions.h"
 
 namespace rung {
-namespace {
 
 bool changesReceiver(Builtin method) {
   switch (method) {
@@ -36,14 +35,17 @@ bool changesReceiver(Builtin method) {
   }
 }
 
-/// Text, arrays and the like are values: a function that changes them needs a place.
-void requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
+namespace {
+
+/// Text, arrays and the like are values: a function that changes them needs a place. False after an
+/// error.
+bool requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
                              Text method) {
   PlaceResult place = analyzePlace(state, receiver, false);
   if (place.isPlace) {
     markLocalMutated(state, place.rootLocal, place.isPlainReceiver);
     setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
-    return;
+    return true;
   }
   const SyntaxNode& row = nodeOf(state, receiver);
   bool inTuple =
@@ -52,12 +54,13 @@ void requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<Syntax
                  factsOf(state, receiver).resolution == NodeResolution::Field;
   if (inTuple || isField) {
     analyzePlace(state, receiver, true);
-    return;
+    return false;
   }
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, call).location,
                        joinTexts("'", method, "' changes its value, which cannot be written here"));
   addCheckNote(state, error, "give the value to a variable first");
+  return false;
 }
 
 Id<Type> checkDecode(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiver) {
@@ -182,6 +185,70 @@ Id<Type> checkOutcomeMethod(CheckerState& state, Id<SyntaxNode> call, Builtin me
   return method == Builtin::OutcomeError ? stringType : boolType;
 }
 
+/// What people call functions of built-in types who know another language.
+struct MethodAdvice {
+  std::string_view word;
+  std::string_view method;  // what is written here, or advice when no type has such a function
+};
+constexpr MethodAdvice methodAdvice[] = {
+    {"add", "push"},
+    {"append", "push"},
+    {"charAt", "a character is read by its position: text[0]"},
+    {"containsKey", "write 'key in map'"},
+    {"count", "write length(value)"},
+    {"delete", "remove_at"},
+    {"delete", "remove"},
+    {"endswith", "ends_with"},
+    {"endsWith", "ends_with"},
+    {"enumerate", "'for position, element in list.indexed():' goes over both"},
+    {"erase", "remove_at"},
+    {"erase", "remove"},
+    {"format", "f\"{value}\" puts a value into a text"},
+    {"has", "write 'in': value in list, key in map"},
+    {"includes", "write 'in': value in list"},
+    {"index", "find"},
+    {"index_of", "find"},
+    {"indexOf", "find"},
+    {"isEmpty", "write length(value) == 0"},
+    {"is_empty", "write length(value) == 0"},
+    {"items", "'for key, value in map.entries():' goes over both"},
+    {"join", "the text between the parts comes first: \", \".join(list)"},
+    {"len", "write length(value)"},
+    {"lowercase", "lower"},
+    {"push_back", "push"},
+    {"remove", "remove_at"},
+    {"removeAt", "remove_at"},
+    {"size", "write length(value)"},
+    {"startswith", "starts_with"},
+    {"startsWith", "starts_with"},
+    {"strip", "trim"},
+    {"substr", "slice"},
+    {"substring", "slice"},
+    {"toLowerCase", "lower"},
+    {"toString", "write to_text(value)"},
+    {"to_string", "write to_text(value)"},
+    {"toUpperCase", "upper"},
+    {"uppercase", "upper"},
+};
+
+std::string adviceForMethod(const CheckerState& state, TypeKind receiver, Text written) {
+  const BuiltinNames& names = state.context.builtinNames;
+  if (names.functions.contains(written)) return joinTexts("write ", written, "(value)");
+  for (const MethodAdvice& row : methodAdvice) {
+    if (row.word != written) continue;
+    if (row.method.find(' ') != std::string_view::npos) return std::string(row.method);
+    if (names.methods.contains(std::pair(receiver, findText(row.method)))) {
+      return joinTexts("write ", row.method, "(...)");
+    }
+  }
+  for (const auto& [key, method] : names.methods) {
+    if (key.first == receiver && isMisspelling(written, key.second)) {
+      return joinTexts("did you mean '", key.second, "'?");
+    }
+  }
+  return {};
+}
+
 void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Type> receiver) {
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, callee).location,
@@ -189,24 +256,23 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
                                  nodeOf(state, callee).text, "'"));
   const BuiltinNames& names = state.context.builtinNames;
   Text name = nodeOf(state, callee).text;
-  if (names.functions.contains(name)) {
-    addCheckNote(state, error, joinTexts("write ", name, "(value)"));
-    return;
-  }
-  std::string known;
+  std::string advice = adviceForMethod(state, rowOf(state, receiver).kind, name);
+  if (!advice.empty()) return addCheckNote(state, error, advice);
+  std::vector<Text> known;
   for (const auto& [key, method] : names.methods) {
     bool isRefused = method == Builtin::ListContains || method == Builtin::ArrayContains ||
                      method == Builtin::MapHasKey;
     if (!hasKind(state, receiver, key.first) || isRefused) continue;
-    known += joinTexts(known.empty() ? "" : ", ", key.second);
+    known.push_back(key.second);
   }
-  if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", known));
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
   if (hasKind(state, receiver, TypeKind::Nullable))
     addCheckNote(state, error,
                  "the value may be null; 'if name := value:' gives it a name when it is not");
   if (hasKind(state, receiver, TypeKind::Weak))
     addCheckNote(state, error,
                  "the object may be gone; 'if name := value:' gives it a name when it is not");
+  if (hasKind(state, receiver, TypeKind::Outcome)) addCheckNote(state, error, outcomeNote);
 }
 
 }  // namespace
@@ -234,8 +300,11 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
     checkArgumentValues(state, call);
     return invalidType;
   }
-  if (changesReceiver(method) && !isCollectionType(context, receiverType))
-    requireWritableReceiver(state, call, nodeOf(state, callee).childA, name);
+  if (changesReceiver(method) && !isCollectionType(context, receiverType) &&
+      !requireWritableReceiver(state, call, nodeOf(state, callee).childA, name)) {
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
 
   switch (receiver.kind) {
     case TypeKind::F32:

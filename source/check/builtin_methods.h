@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/builtin_names.h"
 #include "support/table.h"
 
 namespace rung {
@@ -7,6 +8,9 @@ namespace rung {
 struct CheckerState;
 struct SyntaxNode;
 struct Type;
+
+/// Whether the method changes the value that it is called on.
+bool changesReceiver(Builtin method);
 
 /// A method call on a value of a built-in type.
 Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,

@@ -66,6 +66,10 @@ Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
   }
   Local& row = state.context.locals[local];
   row.isUsed = true;
+  if (isInvalid(state, row.type)) {
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
   std::string_view kind = row.isParameter ? "parameter" : "local";
   if (!state.context.builtinNames.functions.contains(row.name))
     return rejectCall(state, call, callee,

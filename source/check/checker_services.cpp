@@ -21,6 +21,12 @@ void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_vi
   addHelp(state.context.diagnostics, diagnostic, text);
 }
 
+std::string joinNames(std::span<const Text> names, std::string_view quote) {
+  std::string list;
+  for (Text name : names) list += joinTexts(list.empty() ? "" : ", ", quote, name, quote);
+  return list;
+}
+
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
                                SourceLocation earlier) {
   Id<Diagnostic> error =

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,9 @@ struct Local;
 struct SyntaxNode;
 struct Type;
 
+inline constexpr std::string_view outcomeNote =
+    "value() gives what is inside, or null after a failure";
+
 Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message);
 Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
                                   std::string message);
@@ -34,6 +38,8 @@ void addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
   }
 }
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
+/// "a, b, c", each between two quotes.
+std::string joinNames(std::span<const Text> names, std::string_view quote = "");
 /// A name that something else has already; `earlier` is where that is declared, or nothing.
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
                                SourceLocation earlier);

@@ -76,6 +76,10 @@ Id<Type> checkBuiltinConversionCall(CheckerState& state, Id<SyntaxNode> call, Id
       state, location, joinTexts(word, "(...) cannot convert ", typeName(context, type)));
   if (type == stringType)
     addCheckNote(state, error, "a text is read as a number with to_int() and to_float()");
+  if (type == boolType) addCheckNote(state, error, "write 1 if value else 0");
+  if (hasKind(state, type, TypeKind::Nullable))
+    addCheckNote(state, error,
+                 "the value may be null; 'if name := value:' gives it a name when it is not");
   return invalidType;
 }
 

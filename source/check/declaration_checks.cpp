@@ -139,9 +139,13 @@ void checkInterfaceList(CheckerState& state, Id<Declaration> id) {
     if (isInvalidType(context, result.type)) continue;
     const Type& type = context.types[result.type];
     if (!result.denotesType || type.kind != TypeKind::Interface) {
-      reportCheckError(
+      Id<Diagnostic> error = reportCheckError(
           state, nodeLocation(context, node),
           joinTexts(declaration.name, " can only name interfaces and callback types here"));
+      if (type.kind == TypeKind::Struct || type.kind == TypeKind::Reference) {
+        addCheckNote(state, error,
+                     "a record does not build on another one; give it a field of that record");
+      }
     } else if (type.declaration == id) {
       reportCheckError(state, nodeLocation(context, node),
                        joinTexts("the interface ", declaration.name, " cannot build on itself"));

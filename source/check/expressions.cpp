@@ -3,6 +3,7 @@
 #include "check/array_literals.h"
 #include "check/assignability.h"
 #include "check/binary_expressions.h"
+#include "check/builtin_methods.h"
 #include "check/call_expressions.h"
 #include "check/checker_services.h"
 #include "check/extension_members.h"
@@ -19,6 +20,7 @@ namespace rung {
 namespace {
 
 constexpr std::string_view elementLabel = "the element";
+constexpr std::string_view furtherElementLabel = "like the first element, this one";
 constexpr std::string_view keyLabel = "the key";
 constexpr std::string_view valueLabel = "the value";
 
@@ -48,8 +50,11 @@ Id<Type> checkReceiver(CheckerState& state, Id<SyntaxNode> node) {
 
 void checkOperands(CheckerState& state, Id<SyntaxNode> node, std::string_view label) {
   const SyntaxNode& row = nodeOf(state, node);
-  checkExpressionAs(state, row.childA, boolType, label);
-  if (row.childB) checkExpressionAs(state, row.childB, boolType, label);
+  checkExpression(state, row.childA, boolType);
+  bool fits = requireAssignable(state, row.childA, boolType, label);
+  if (!row.childB) return;
+  checkExpression(state, row.childB, boolType);
+  if (fits) requireAssignable(state, row.childB, boolType, label);
 }
 
 Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
@@ -86,16 +91,9 @@ Id<Type> checkList(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) 
     setNodeResolution(state, node, NodeResolution::NewList);
     return typeOver(state, TypeKind::List, element);
   }
-  Id<Type> element = expectedElementType(state, expected, TypeKind::List);
-  if (element) {
-    checkExpressionAs(state, elements[0], element, elementLabel);
-  } else {
-    element = checkExpression(state, elements[0]);
-    element = requireStorableType(state, elements[0], element);
-  }
-  for (Id<SyntaxNode> next : elements.subspan(1))
-    checkExpressionAs(state, next, element, elementLabel);
-  return typeOver(state, TypeKind::List, element);
+  return typeOver(
+      state, TypeKind::List,
+      checkElements(state, elements, expectedElementType(state, expected, TypeKind::List)));
 }
 
 void checkKeyType(CheckerState& state, Id<SyntaxNode> key, Id<Type> type) {
@@ -183,9 +181,9 @@ Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
   constexpr std::string_view callNote =
       "write parallel Name(...) for an object or parallel value.function(...) for a call";
   if (!isKind(state, call, NodeKind::CallExpr)) {
+    if (isInvalid(state, checkExpression(state, call))) return invalidType;
     Id<Diagnostic> error = reportCheckError(state, row.location, "'parallel' needs a call");
     addCheckNote(state, error, callNote);
-    checkExpression(state, call);
     return invalidType;
   }
   state.prefixCalls.add(call);
@@ -285,7 +283,13 @@ Id<Type> requireStorableType(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   SourceLocation location = nodeOf(state, node).location;
   const Type& row = rowOf(state, type);
   if (row.kind == TypeKind::Nothing) {
-    reportCheckError(state, location, "this call returns nothing");
+    Id<Diagnostic> error = reportCheckError(state, location, "this call returns nothing");
+    const NodeInfo& facts = factsOf(state, node);
+    if (facts.resolution == NodeResolution::BuiltinMethod && changesReceiver(facts.builtin)) {
+      addCheckNote(state, error,
+                   joinTexts("'", builtinName(facts.builtin),
+                             "' changes the value itself; call it on a line of its own"));
+    }
   } else if (row.kind == TypeKind::Null) {
     Id<Diagnostic> error = reportCheckError(state, location, "null needs a type here");
     addCheckNote(state, error, "write null(int) for an int that is missing");
@@ -325,6 +329,23 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
   addCheckNote(state, error, adviceForText(state, type));
+}
+
+Id<Type> checkElements(CheckerState& state, std::span<const Id<SyntaxNode>> elements,
+                       Id<Type> expected) {
+  Id<Type> element = expected;
+  if (!expected) {
+    element = requireStorableType(state, elements[0], checkExpression(state, elements[0]));
+    elements = elements.subspan(1);
+  }
+  bool fits = true;  // the first one that does not stands for all
+  for (Id<SyntaxNode> next : elements) {
+    checkExpression(state, next, element);
+    if (fits) {
+      fits = requireAssignable(state, next, element, expected ? elementLabel : furtherElementLabel);
+    }
+  }
+  return element;
 }
 
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "frontend/source_files.h"
@@ -30,6 +31,11 @@ Id<Type> checkExpressionAs(CheckerState& state, Id<SyntaxNode> node, Id<Type> ex
 Id<Type> requireStorableType(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);
 /// Reports a value that has no text.
 void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type);
+
+/// Checks the elements of a list or an array, and gives their type: the expected one, or that of
+/// the first element.
+Id<Type> checkElements(CheckerState& state, std::span<const Id<SyntaxNode>> elements,
+                       Id<Type> expected);
 
 /// Types an integer literal and reports one that does not fit. `negated`: it stands behind "-".
 Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,

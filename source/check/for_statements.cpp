@@ -58,18 +58,14 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
       reportCheckError(state, nodeOf(state, nodeOf(state, loop).childA).location,
                        joinTexts("'for' cannot go over ", typeName(context, type), suffix));
   if (isIntegerType(context, type)) {
-    addCheckNote(state, error, "write range(count) to count from 0 up to, not including, it");
+    addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
   return {};
 }
 
 Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
   Id<SyntaxNode> source = nodeOf(state, loop).childA;
-  if (isKind(state, source, NodeKind::CallExpr)) {
-    Id<SyntaxNode> callee = nodeOf(state, source).childA;
-    if (isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName)
-      return checkRangeIteration(state, loop, source);
-  }
+  if (isRangeCall(state, source)) return checkRangeIteration(state, loop, source);
   Id<Declaration> declaration = declarationOfNameNode(state, source);
   if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
@@ -122,6 +118,7 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
                            : "each pass gives 1 value, for which there are 2 names");
       std::string_view advice = adviceForNames(iteration.kind);
       if (!advice.empty()) addCheckNote(state, error, advice);
+      iteration = {};  // nobody knows which name was meant for what
     }
   }
   const auto declare = [&](Text name, SourceLocation location, Id<Type> type) {
@@ -137,6 +134,12 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
     checkStatement(state, child);
   popScope(state);
   state.position.loopDepth--;
+}
+
+bool isRangeCall(const CheckerState& state, Id<SyntaxNode> node) {
+  if (!isKind(state, node, NodeKind::CallExpr)) return false;
+  Id<SyntaxNode> callee = nodeOf(state, node).childA;
+  return isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName;
 }
 
 Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<SyntaxNode> call) {
@@ -158,7 +161,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
     if (!row.text.empty())
       reportCheckError(state, row.secondLocation, "the arguments of range have no names");
     if (isFoldableNumericShape(context, row.childA)) checkExpression(state, row.childA, type);
-    requireAssignable(state, row.childA, type, "an argument of range");
+    if (!requireAssignable(state, row.childA, type, "an argument of range")) type = invalidType;
   }
   setNodeResolution(state, call, NodeResolution::BuiltinFunction);
   factsOf(state, call).builtin = Builtin::Range;

@@ -22,6 +22,7 @@ struct Iteration {
   explicit operator bool() const { return kind != IterationKind::None; }
 };
 
+bool isRangeCall(const CheckerState& state, Id<SyntaxNode> node);
 /// The arguments of "range(...)"; `loop` gets the type of the numbers.
 Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<SyntaxNode> call);
 /// True for "value.name()".

@@ -11,6 +11,22 @@
 namespace rung {
 namespace {
 
+/// Why a local may seem to be used that is not.
+std::string adviceForUnusedLocal(const CheckerState& state, Text name) {
+  const CompilationContext& context = state.context;
+  if (state.position.owner && findMemberByName(context, state.position.owner, name)) {
+    return joinTexts("write self.", name, " to change the field");
+  }
+  std::string shown = joinTexts('{', name, '}');
+  bool isInText = anyNode(context, context.functions[state.position.function].bodyNode,
+                          [&](const SyntaxNode& node) {
+                            return node.kind == NodeKind::StringExpr &&
+                                   node.text.view().find(shown) != std::string_view::npos;
+                          });
+  if (isInText) return joinTexts("only a string that begins with f\" shows the value of ", shown);
+  return joinTexts("remove it, or call it _", name);
+}
+
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
   for (Id<Local> id : state.position.functionLocals) {
@@ -22,11 +38,7 @@ void checkUnusedLocals(CheckerState& state) {
     }
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
-    bool isField =
-        state.position.owner && findMemberByName(context, state.position.owner, local.name);
-    addCheckNote(state, error,
-                 isField ? joinTexts("write self.", name, " to change the field")
-                         : joinTexts("remove it, or call it _", name));
+    addCheckNote(state, error, adviceForUnusedLocal(state, local.name));
   }
 }
 
@@ -94,6 +106,31 @@ void checkMissingReturn(CheckerState& state, const Function& function) {
   addCheckNote(state, error, "every path needs a return; a match needs 'case _:' for that");
 }
 
+/// Functions that the language calls for values of the record, also inside lists and maps.
+void checkCalledSignature(CheckerState& state, Id<Function> id) {
+  CompilationContext& context = state.context;
+  const Function& function = context.functions[id];
+  const Declaration& record = context.declarations[function.owner];
+  bool givesText = function.name == toTextName;
+  bool compares = function.name == equalsName || function.name == lessThanName;
+  if (record.kind != DeclarationKind::Record || (!givesText && !compares)) return;
+  auto hasType = [&](Id<Type> type, Id<Type> wanted) {
+    return isInvalidType(context, type) || type == wanted;
+  };
+  bool fits = hasType(function.resultType, givesText ? stringType : boolType) &&
+              function.parameters.size() == (givesText ? 0 : 1);
+  if (fits && compares) {
+    fits = hasType(context.parameters[function.parameters[0]].type, record.valueType);
+  }
+  if (fits || !state.faultyOperators.add(id)) return;
+  Id<Diagnostic> error =
+      reportCheckError(state, function.location,
+                       givesText ? std::string("'to_text' must be written to_text() -> string")
+                                 : joinTexts("'", function.name, "' must be written ",
+                                             function.name, "(other=", record.name, ") -> bool"));
+  addCheckNote(state, error, "the language calls this function itself");
+}
+
 /// The constructor of the entry record takes the program's arguments.
 bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
   if (!id) return false;
@@ -133,6 +170,7 @@ void checkFunctionBody(CheckerState& state, Id<Function> id) {
   checkUnusedLocals(state);
   if (!function.isResultKnown) inferResultType(state, function);
   checkMissingReturn(state, function);
+  checkCalledSignature(state, id);
   for (Id<NestedBody> body : context.nestedBodies.idsFrom(firstNestedBody)) {
     if (context.nestedBodies[body].function == id) finishNestedBody(state, body);
   }
@@ -156,6 +194,7 @@ void checkEntrySignature(CheckerState& state) {
     if (!hasPublicBlock) reportCheckError(state, start, "a library needs a public block here");
     return;
   }
+  if (!entry && module.names.contains(findText("main"))) return;  // its name is reported
   if (!entry || declarationKindOf(context, entry) != DeclarationKind::ReferenceRecord) {
     Id<Diagnostic> error =
         reportCheckError(state, start, joinTexts("the program has no record ", entryName));

@@ -1,10 +1,14 @@
 #include "check/index_expressions.h"
 
+#include "check/arguments.h"
 #include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/constant_folding.h"
 #include "check/expressions.h"
+#include "check/for_statements.h"
+#include "check/names.h"
 #include "check/node_access.h"
+#include "check/type_names.h"
 
 namespace rung {
 namespace {
@@ -41,11 +45,17 @@ Id<Type> checkTupleIndex(CheckerState& state, Id<SyntaxNode> node, Id<Type> tupl
   return context.members[member].type;
 }
 
-/// The value behind a shared cell takes the cell's place among the children of a node.
-Id<Type> readThroughCell(CheckerState& state, Id<SyntaxNode>& child, Id<Type> type) {
-  if (isInvalid(state, type) || !isFlaggedDeclTypeB(state.context, type)) return type;
-  child = insertWrapperFieldAccess(state, child);
-  return typeOf(state, child);
+/// Checks the operand that holds elements; the value behind a shared cell takes the cell's place.
+/// After an error the other operand is checked for its own errors.
+Id<Type> checkContainer(CheckerState& state, Id<SyntaxNode>& container, Id<SyntaxNode> other) {
+  Id<Type> type = checkExpression(state, container);
+  if (isInvalid(state, type)) {
+    if (!isTypeExpr(state, other)) checkExpression(state, other);
+    return invalidType;
+  }
+  if (!isFlaggedDeclTypeB(state.context, type)) return type;
+  container = insertWrapperFieldAccess(state, container);
+  return typeOf(state, container);
 }
 
 bool isReferenceLike(const CheckerState& state, Id<Type> type) {
@@ -60,12 +70,18 @@ bool isReferenceLike(const CheckerState& state, Id<Type> type) {
 Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
-  Id<Type> base = checkExpression(state, row.childA);
-  if (isInvalid(state, base)) {
-    checkExpression(state, row.childB);
-    return base;
+  if (isNonLocalName(state, row.childA)) {
+    Text name = nodeOf(state, row.childA).text;
+    if (context.builtinNames.types.contains(name)) {
+      Id<Diagnostic> error = reportCheckError(
+          state, row.location, joinTexts("'", name, "' is a type, which has no elements"));
+      addCheckNote(state, error,
+                   joinTexts("a list is written [", name, "], an array [", name, "; 10]"));
+      return invalidType;
+    }
   }
-  base = readThroughCell(state, row.childA, base);
+  Id<Type> base = checkContainer(state, row.childA, row.childB);
+  if (isInvalid(state, base)) return invalidType;
   if (isTupleType(context, base)) return checkTupleIndex(state, node, base);
   const Type& container = rowOf(state, base);
   switch (container.kind) {
@@ -93,12 +109,15 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
 Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
-  Id<Type> type = checkExpression(state, row.childB);
-  if (isInvalid(state, type)) {
+  if (isRangeCall(state, row.childB)) {
+    reportCheckError(state, row.location,
+                     "'in range(...)' stands behind 'for' only; write first <= x and x < end");
     checkExpression(state, row.childA);
+    checkArgumentValues(state, row.childB);
     return boolType;
   }
-  type = readThroughCell(state, row.childB, type);
+  Id<Type> type = checkContainer(state, row.childB, row.childA);
+  if (isInvalid(state, type)) return boolType;
   const Type& container = rowOf(state, type);
   switch (container.kind) {
     case TypeKind::String: {
@@ -128,6 +147,16 @@ Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
 
 Id<Type> checkNegatedIdentity(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
+  Id<Declaration> record = declarationOfNameNode(state, row.childB);
+  if (record && state.context.declarations[record].valueType) {
+    Id<Diagnostic> error = reportCheckError(state, nodeOf(state, row.childB).location,
+                                            "'is' compares two objects, not a type");
+    addCheckNote(state, error,
+                 joinTexts("'if name := value as ", state.context.declarations[record].name,
+                           ":' runs when the value is one"));
+    checkExpression(state, row.childA);
+    return boolType;
+  }
   Id<Type> left = checkExpression(state, row.childA);
   Id<Type> right = checkExpression(state, row.childB, left);
   if (isInvalid(state, left) || isInvalid(state, right) || isNullComparison(state, left, right) ||
@@ -136,9 +165,11 @@ Id<Type> checkNegatedIdentity(CheckerState& state, Id<SyntaxNode> node) {
   bool hasNull = isKind(state, row.childA, NodeKind::NullExpr) ||
                  isKind(state, row.childB, NodeKind::NullExpr);
   if (hasNull && left == right && hasKind(state, left, TypeKind::Nullable)) return boolType;
-  reportCheckError(state, row.location,
-                   joinTexts("'is' compares objects, not ", typeName(state.context, left), " and ",
-                             typeName(state.context, right)));
+  Id<Diagnostic> error =
+      reportCheckError(state, row.location,
+                       joinTexts("'is' compares objects, not ", typeName(state.context, left),
+                                 " and ", typeName(state.context, right)));
+  addCheckNote(state, error, "'==' compares values");
   return boolType;
 }
 

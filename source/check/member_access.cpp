@@ -37,8 +37,9 @@ Id<Type> checkNamedConstantAccess(CheckerState& state, Id<SyntaxNode> access,
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, access).location,
                        joinTexts("the enumeration ", row.name, " has no member '", name, "'"));
-  addSimilarNameNote(state, error, name, row.enumerationMembers,
-                     [](const EnumerationMember& member) { return member.name; });
+  std::vector<Text> known;
+  for (const EnumerationMember& member : row.enumerationMembers) known.push_back(member.name);
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("its members are ", joinNames(known)));
   return invalidType;
 }
 
@@ -166,6 +167,10 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
     case TypeKind::Interface:
       return rejectAccess(state, access, hasNoField(), "an interface has functions only");
     default:
+      if (context.builtinNames.methods.contains(std::pair(rowOf(state, type).kind, name))) {
+        return rejectAccess(state, access,
+                            joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+      }
       if (!context.builtinNames.functions.contains(name)) {
         return rejectAccess(state, access, hasNoField());
       }
@@ -228,10 +233,12 @@ Id<Type> checkMemberAccess(CheckerState& state, Id<SyntaxNode> access) {
     if (named.reported) return invalidType;
     Text name = nodeOf(state, access).text;
     Text module = nodeOf(state, receiver).text;
-    return rejectAccess(state, access,
-                        named.declaration
-                            ? joinTexts(module, memberSeparator, name, " is a type, not a value")
-                            : joinTexts("the module ", module, " has no '", name, "'"));
+    if (named.declaration) {
+      return rejectAccess(state, access,
+                          joinTexts(module, memberSeparator, name, " is a type, not a value"));
+    }
+    return rejectAccess(state, access, joinTexts("the module ", module, " has no '", name, "'"),
+                        adviceForModuleMember(state, module, name));
   }
   return checkFieldAccess(state, access);
 }

@@ -19,8 +19,15 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
                        joinTexts(qualifiedName(context, record), " has no function '", name, "'"));
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
-  addSimilarNameNote(state, error, name, context.declarations[record].functions,
-                     [&](Id<Function> function) { return context.functions[function].name; });
+  std::vector<Text> known;
+  for (Id<Function> function : context.declarations[record].functions) {
+    Text other = context.functions[function].name;
+    if (other == constructorName || other == destructorName) continue;
+    if (isMisspelling(name, other))
+      return addCheckNote(state, error, joinTexts("did you mean '", other, "'?"));
+    known.push_back(other);
+  }
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
   for (Id<Function> event : context.declarations[record].events) {
     if (context.functions[event].name == name)
       addCheckNote(state, error,

@@ -17,24 +17,27 @@ const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
   return file && file.index < files.size() ? &files[file] : nullptr;
 }
 
-/// The note that a local of that name stood in a block above. False when there was none.
+/// The note that a local of that name stood in a block above. False when there was none. Such
+/// locals count as used, so that one slip gives one error.
 bool addEndedLocalNote(CheckerState& state, Id<Diagnostic> error, Text name) {
-  const std::vector<Id<Local>>& locals = state.position.functionLocals;
-  for (size_t i = locals.size(); i-- > 0;) {
-    const Local& local = state.context.locals[locals[i]];
+  SourceLocation last{};
+  for (Id<Local> id : state.position.functionLocals) {
+    Local& local = state.context.locals[id];
     if (local.name != name || local.isParameter) continue;
-    addCheckHelp(state, error,
-                 joinTexts("the '", name, "' of line ", lineOf(local.location),
-                           " ends with the block that it stands in"));
-    addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
-    return true;
+    local.isUsed = true;
+    last = local.location;
   }
-  return false;
+  if (lineOf(last) == 0) return false;
+  addCheckHelp(state, error,
+               joinTexts("the '", name, "' of line ", lineOf(last),
+                         " ends with the block that it stands in"));
+  addCheckNote(state, error, joinTexts("give '", name, "' a value before that block"));
+  return true;
 }
 
-/// What the name can be a slip of; empty when it is like no other. A local counts as used then, so
-/// that one slip gives one error.
-std::string findSimilarName(CheckerState& state, Text name) {
+/// The variable or field that the name can be a slip of; empty when it is like no other. A local
+/// counts as used then, so that one slip gives one error.
+std::string findSimilarVariable(CheckerState& state, Text name) {
   CompilationContext& context = state.context;
   for (const auto& [other, visible] : state.position.visibleLocals) {
     if (!isMisspelling(name, other)) continue;
@@ -47,6 +50,12 @@ std::string findSimilarName(CheckerState& state, Text name) {
       if (isMisspelling(name, other)) return joinTexts("self.", other);
     }
   }
+  return {};
+}
+
+/// The same for what is no variable.
+std::string findSimilarName(const CheckerState& state, Text name) {
+  const CompilationContext& context = state.context;
   auto findIn = [name](const auto& names) -> std::string {
     for (const auto& [other, value] : names) {
       if (isMisspelling(name, other)) return other.string();
@@ -79,12 +88,19 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
       return true;
     }
   }
-  std::string advice = findSimilarName(state, name);
-  if (!advice.empty()) {
-    advice = joinTexts("did you mean '", advice, "'?");
-  } else if (isLibraryModuleName(state, name)) {
+  if (!position.function && position.lookupDeclaration &&
+      findMemberByName(state.context, position.lookupDeclaration, name)) {
+    addCheckNote(state, error, joinTexts("set the field in 'init' to work it out from ", name));
+    return true;
+  }
+  std::string similar = findSimilarVariable(state, name);
+  std::string advice(similar.empty() ? adviceForForeignWord(name) : "");
+  if (similar.empty() && advice.empty()) similar = findSimilarName(state, name);
+  if (!similar.empty()) {
+    advice = joinTexts("did you mean '", similar, "'?");
+  } else if (advice.empty() && isLibraryModuleName(state, name)) {
     advice = joinTexts("write 'import ", name, "' at the beginning of the file");
-  } else {
+  } else if (advice.empty()) {
     advice = adviceForWord(name);
   }
   if (!advice.empty()) addCheckNote(state, error, advice);
@@ -147,13 +163,16 @@ Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {
     case NameScope::None: break;
   }
   if (context.builtinNames.functions.contains(name)) {
-    reportCheckError(state, location,
-                     joinTexts("'", name, "' is a built-in function, not a value"));
+    Id<Diagnostic> error = reportCheckError(
+        state, location, joinTexts("'", name, "' is a built-in function, not a value"));
+    addCheckNote(state, error, joinTexts("call it: ", name, "(...)"));
     return invalidType;
   }
   if (context.builtinNames.types.contains(name) || name == anyReferenceName ||
       name == registrationWord) {
-    reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
+    Id<Diagnostic> error =
+        reportCheckError(state, location, joinTexts("'", name, "' is a type, not a value"));
+    addCheckNote(state, error, "a variable gets its type from its first value");
     return invalidType;
   }
   reportUndeclaredName(state, location, name, false);
@@ -187,6 +206,24 @@ bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> 
   if (state.context.modules[module].names.contains(name)) return true;
   const FileNames* names = namesOfFile(state, file);
   return names && (names->importedNames.contains(name) || names->moduleAliases.contains(name));
+}
+
+std::string adviceForModuleMember(const CheckerState& state, Text alias, Text name) {
+  const CompilationContext& context = state.context;
+  std::vector<Text> known;
+  Id<Module> module = namesOfFile(state, state.position.file)->moduleAliases.valueOr(alias, {});
+  for (Id<Declaration> id : context.modules[module].declarations) {
+    const Declaration& declaration = context.declarations[id];
+    bool isBlock = declaration.kind == DeclarationKind::ForeignBlock ||
+                   declaration.kind == DeclarationKind::PublicBlock;
+    if (isBlock || isInPackageScope(context, id)) continue;
+    if (findMethodByName(context, id, name)) {
+      return joinTexts("'", name, "' is a function of its ", declaration.name, ": write ", alias,
+                       memberSeparator, declaration.name, "(...).", name, "(...)");
+    }
+    known.push_back(declaration.name);
+  }
+  return joinTexts("it has ", joinNames(known));
 }
 
 bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node) {

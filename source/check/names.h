@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "support/table.h"
 #include "support/text.h"
@@ -38,6 +39,9 @@ NameScope classifyModuleName(CheckerState& state, Text name);
 Id<Declaration> lookupModuleName(CheckerState& state, Text name);
 /// Whether the module declares the name or the file imports it. No file: only the module counts.
 bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> file, Text name);
+
+/// What may have been meant by a name that the module behind `alias` does not have.
+std::string adviceForModuleMember(const CheckerState& state, Text alias, Text name);
 
 /// True for a name that is no visible local.
 bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node);

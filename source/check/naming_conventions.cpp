@@ -58,6 +58,10 @@ void checkNamingConventions(CheckerState& state) {
     requireSnakeCase(state, "field", row.name, row.location);
   }
   for (const Function& row : context.functions) {
+    if (row.owner && row.name == context.declarations[row.owner].name) {
+      reportCheckError(state, row.location, "the function that makes an object is called 'init'");
+      continue;
+    }
     requireSnakeCase(state, "function", row.name, row.location);
   }
   for (const Parameter& row : context.parameters) {

@@ -55,12 +55,12 @@ ElementSource classifyBareSource(CheckerState& state, Id<SyntaxNode> node, Id<Sy
                                  bool isIndexed) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> source = nodeOf(state, holder).childA;
+  if (!isIndexed && isRangeCall(state, source)) {
+    Iteration range = checkRangeIteration(state, node, source);
+    return range ? ElementSource{ParallelSource::Range, range.first, {}} : ElementSource{};
+  }
   if (isKind(state, source, NodeKind::CallExpr)) {
     Id<SyntaxNode> callee = nodeOf(state, source).childA;
-    if (!isIndexed && isNonLocalName(state, callee) && nodeOf(state, callee).text == rangeName) {
-      Iteration range = checkRangeIteration(state, node, source);
-      return range ? ElementSource{ParallelSource::Range, range.first, {}} : ElementSource{};
-    }
     if (isKind(state, callee, NodeKind::MemberExpr) &&
         (nodeOf(state, callee).text == chunksName || nodeOf(state, callee).text == groupsName))
       return checkSubLists(state, source);

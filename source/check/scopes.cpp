@@ -43,6 +43,7 @@ Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, 
     Id<Diagnostic> error =
         reportTakenName(state, location, name, state.context.locals[earlier].location);
     addCheckHelp(state, error, "a local may not hide another one; choose a different name");
+    state.context.locals[earlier].isUsed = true;  // perhaps only by its second declaration
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);
   state.context.locals[local].isUsed = bool(earlier);  // one message is enough

@@ -48,6 +48,7 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
   if (node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::EqualEqual) {
     addCheckNote(state, error, "'==' compares two values; '=' assigns one");
   }
+  if (node.kind == NodeKind::StringExpr) addCheckNote(state, error, "a comment begins with '#'");
 }
 
 void checkReturn(CheckerState& state, const SyntaxNode& statement) {

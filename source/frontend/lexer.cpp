@@ -37,6 +37,8 @@ struct LexerState {
   char strayCharacter = '\0';  // the last of them
   size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
   bool afterBadIndentation = false;  // the last line with code was not indented with blanks
+  bool hasOpenString = false;        // the last string that was not closed waits for its end
+  int64_t tabWidth = 0;              // of tabs in front of lines; 0 as long as it is unknown
 
   bool atEnd() const { return cursor >= text.size(); }
   /// The byte `ahead` of the cursor, 0 behind the end.
@@ -119,6 +121,36 @@ void skipComment(LexerState& state) {
 
 // --- Indentation ---
 
+/// Whether the line above ends with a colon.
+bool isBlockExpected(const LexerState& state) {
+  int32_t size = state.table.tokens.size();
+  return size >= state.firstToken + 2 && state.table.tokens[{size - 2}].kind == TokenKind::Colon;
+}
+
+int64_t measureIndentation(std::string_view indentation, int64_t tabWidth) {
+  int64_t width = 0;
+  for (char c : indentation) {
+    if (c == '\t') {
+      width += tabWidth - width % tabWidth;
+    } else if (c == ' ' || c == noBreakSpace.front()) {
+      width++;
+    }
+  }
+  return width;
+}
+
+/// The width of an indentation with tabs. They are taken for as wide as makes the first line that
+/// has one fit the lines above it.
+int64_t measureTabs(LexerState& state, std::string_view indentation) {
+  int64_t expected = state.indents.back() + (isBlockExpected(state) ? 4 : 0);
+  for (int64_t width : {4, 8}) {
+    if (state.tabWidth == 0 && measureIndentation(indentation, width) == expected) {
+      state.tabWidth = width;
+    }
+  }
+  return measureIndentation(indentation, state.tabWidth == 0 ? 4 : state.tabWidth);
+}
+
 /// Opens or closes blocks for the line whose code begins at the cursor. `fault` says what else than
 /// blanks the indentation holds; it is empty when there is nothing else.
 void applyIndentWidth(LexerState& state, int64_t width, std::string_view fault) {
@@ -137,7 +169,9 @@ void applyIndentWidth(LexerState& state, int64_t width, std::string_view fault) 
     if (isWrong && state.irregularLevel == 0) {
       reportLexError(
           state, indentation,
-          joinTexts("expected an indentation of ", expected, " spaces, but found ", width));
+          joinTexts(
+              "expected an indentation of ", expected, " spaces, but found ", width,
+              isBlockExpected(state) ? "" : joinTexts("; the line above has ", indents.back())));
       state.irregularLevel = indents.size();
     }
     indents.push_back(width);
@@ -165,12 +199,13 @@ void applyIndentWidth(LexerState& state, int64_t width, std::string_view fault) 
 /// Skips blank lines and comments, then opens or closes blocks for the line that follows.
 void processLineIndentation(LexerState& state) {
   while (true) {
-    int64_t width = 0;
+    size_t begin = state.cursor;
     std::string_view fault;
-    for (;; width++) {
+    bool hasTab = false;
+    while (true) {
       if (state.peek() == '\t') {
         fault = "this line is indented with a tab; indent with 4 spaces for each level";
-        width |= 3;  // a tab leads to the next level
+        hasTab = true;
       } else if (state.text.substr(state.cursor).starts_with(noBreakSpace)) {
         fault = "this line is indented with no-break spaces; write plain ones, which look the same";
         state.cursor += noBreakSpace.size() - 1;
@@ -182,7 +217,10 @@ void processLineIndentation(LexerState& state) {
     if (state.atEnd()) return;
     char next = state.peek();
     if (next != '\n' && next != '\r' && next != '#') {
-      return applyIndentWidth(state, width, fault);
+      std::string_view indentation = state.text.substr(begin, state.cursor - begin);
+      return applyIndentWidth(
+          state, hasTab ? measureTabs(state, indentation) : measureIndentation(indentation, 4),
+          fault);
     }
     skipComment(state);
     if (state.atEnd()) return;
@@ -256,6 +294,7 @@ int numberBase(char prefix) {
 void scanNumber(LexerState& state) {
   SourceLocation location = state.locate(1);
   int64_t start = state.column();
+  size_t begin = state.cursor;
   Token token{.location = location, .kind = TokenKind::IntegerLiteral};
   bool isEmpty = false;
   state.buffer.clear();
@@ -301,7 +340,10 @@ void scanNumber(LexerState& state) {
       token.value = std::bit_cast<uint64_t>(textToFloat(state.buffer));
     } else {
       if (state.buffer.size() > 1 && state.buffer.front() == '0') {
-        reportLexError(state, location, "a whole number must not begin with '0'");
+        bool isGroup = begin >= 2 && state.text[begin - 1] == ',' && isDigit(state.text[begin - 2]);
+        reportLexError(state, location,
+                       isGroup ? "a number holds no ','; write '_' between its thousands: 1_000"
+                               : "a whole number must not begin with '0'");
       }
       digitsToInteger(token, state.buffer, 10);
     }
@@ -463,6 +505,7 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
               .kind = isFormat ? TokenKind::FormatStringLiteral : TokenKind::StringLiteral};
   int64_t startLine = state.line;
   SourceLocation segmentBegin = state.locate(1);
+  size_t beginOfText = state.cursor;
   state.buffer.clear();
   while (true) {
     size_t run = state.cursor;
@@ -486,9 +529,14 @@ void scanString(LexerState& state, bool isFormat, SourceLocation begin, int64_t 
       state.cursor++;
     } else if (c == '\n') {
       if (!isTriple) {
-        reportLexError(
-            state, begin,
-            "this string is not closed in its line; one over several lines needs triple quotes");
+        // A lone quote at the end of a line closes the string that was broken above.
+        bool closesEarlier = state.hasOpenString && state.cursor == beginOfText;
+        state.hasOpenString = !closesEarlier;
+        if (!closesEarlier) {
+          reportLexError(
+              state, begin,
+              "this string is not closed in its line; one over several lines needs triple quotes");
+        }
         giveUpLine(state);
         break;
       }
@@ -580,6 +628,27 @@ bool isBehindValue(const LexerState& state) {
   return isNamePart(previous) || previous == ')' || previous == ']';
 }
 
+void rejectQuestionMark(LexerState& state) {
+  switch (isBehindValue(state) ? state.peek(1) : ' ') {
+    case ')':
+    case ',':
+    case ']':
+    case '\n':
+      return rejectCharacter(state,
+                             "'?' has no meaning here; a value that may be missing is "
+                             "written null(int)");
+    case '.':
+      return rejectCharacter(state,
+                             "'?' has no meaning here; 'if name := value:' gives a value "
+                             "that may be null a name when it is not");
+    default:
+      return rejectCharacter(
+          state, state.peek(1) == '?'
+                     ? "'\?\?' has no meaning here; or_default(other) gives another value for null"
+                     : "'?' has no meaning here; a choice is written 'a if condition else b'");
+  }
+}
+
 void scanOperator(LexerState& state) {
   char next = state.peek(1);
   switch (state.peek()) {
@@ -624,7 +693,11 @@ void scanOperator(LexerState& state) {
     case '@': return emitToken(state, TokenKind::At, 1);
     case '!':
       if (next == '=') return emitToken(state, TokenKind::NotEqual, 2);
-      return rejectCharacter(state, "'!' has no meaning alone; write 'not'");
+      if (next == '(') return rejectCharacter(state, "'!' has no meaning here; leave it out");
+      return rejectCharacter(state, isBehindValue(state) && !isNamePart(next)
+                                        ? "'!' has no meaning here; or_fail(\"text\") takes a "
+                                          "value that may be null"
+                                        : "'!' has no meaning alone; write 'not'");
     case '.':
       if (next == '.') return emitToken(state, TokenKind::DotDot, 2);
       if (isDigit(next) && isBehindValue(state)) {
@@ -644,9 +717,7 @@ void scanOperator(LexerState& state) {
     case '\\':
       return rejectCharacter(state,
                              "a '\\' belongs in strings only; a line goes on inside '(' and ')'");
-    case '?':
-      return rejectCharacter(
-          state, "'?' has no meaning here; a choice is written 'a if condition else b'");
+    case '?': return rejectQuestionMark(state);
     default:
       return rejectCharacter(state, joinTexts(quotedCharacter(state), " has no meaning here"));
   }

@@ -104,7 +104,7 @@ TEST(Lexer, ReportsAndGoesOn) {
     const char* errors;
   } cases[] = {
       {"a\n  b\nc", "a \\n > b \\n < c \\n $",
-       "2:1 expected an indentation of 4 spaces, but found 2\n"},
+       "2:1 expected an indentation of 4 spaces, but found 2; the line above has 0\n"},
       {"a\n    b\n        c\n      d\n      e\nf",
        "a \\n > b \\n > c \\n < d \\n e \\n < < f \\n $",
        "4:1 an indentation of 6 spaces fits no block above; use 4 or 8\n"},
@@ -115,7 +115,7 @@ TEST(Lexer, ReportsAndGoesOn) {
       {"a\n  \u00a0 b", "a \\n > b \\n < $",
        "2:1 this line is indented with no-break spaces; write plain ones, which look the same\n"},
       {"a\n  b\n    c\n  d\ne", "a \\n > b \\n > c \\n < d \\n < e \\n $",
-       "2:1 expected an indentation of 4 spaces, but found 2\n"},
+       "2:1 expected an indentation of 4 spaces, but found 2; the line above has 0\n"},
       {"a\tb", "a b \\n $", "1:2 a tab is not allowed here; write spaces\n"},
       {"a; b", "a ; b \\n $",
        "1:2 a ';' is not needed: every statement stands on a line of its own\n"},

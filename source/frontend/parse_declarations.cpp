@@ -10,17 +10,6 @@ constexpr std::string_view membersMessage =
     "expected the members of the declaration, indented by 4 spaces; write 'pass' when there are "
     "none";
 
-/// Reads lines up to the end of the block. `parseLine` reads one; a broken one is skipped.
-template <typename ParseLine>
-void parseLines(ParserState& state, const ParseLine& parseLine) {
-  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-    TokenKind first = currentKind(state);
-    parseLine();
-    if (state.panic) recoverStatement(state, first);
-  }
-  acceptToken(state, TokenKind::Dedent);
-}
-
 /// "def name" and "func name", which the language does not have.
 bool rejectUnsupportedWordPair(ParserState& state) {
   if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
@@ -48,17 +37,20 @@ bool hasDeclarationName(const Token& token) {
 /// The current token follows the name of a parameter in place of "=".
 void reportParameterForm(ParserState& state, Text name) {
   const Token& next = tokenAhead(state, 1);
+  std::string message;
   if (atToken(state, TokenKind::Colon) && next.kind == TokenKind::Name) {
-    reportParseError(
-        state, joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\''));
+    message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
   } else if (atToken(state, TokenKind::Name)) {
     Text second = currentToken(state).text;
-    reportParseError(state,
-                     joinTexts("write '", second, '=', name, "' for '", name, ' ', second, '\''));
+    std::string form =
+        isCommonType(second) ? joinTexts(name, '=', second) : joinTexts(second, '=', name);
+    message = joinTexts("write '", form, "' for '", name, ' ', second, '\'');
   } else {
-    reportParseError(state, joinTexts("the parameter '", name, "' needs a type or a default: '",
-                                      name, "=int' or '", name, "=0'"));
+    message = joinTexts("the parameter '", name, "' needs a type or a default: '", name,
+                        "=int' or '", name, "=0'");
   }
+  state.panic |= currentToken(state).isReported;
+  reportErrorAt(state, previousLocation(state), std::move(message));
 }
 
 bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
@@ -97,9 +89,17 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
 /// "-> T".
 bool parseResultClause(ParserState& state, Id<SyntaxNode> function) {
   if (!acceptToken(state, TokenKind::Arrow)) return true;
+  if (isNameTextAt(state, "None") || isNameTextAt(state, "void")) {
+    reportParseError(state, joinTexts("leave out '-> ", currentToken(state).text,
+                                      "': a function without a result has none"));
+    return false;
+  }
   setNodeFlag(state.node(function), NodeFlag::HasResult);
   state.node(function).childA = parseExpression(state);
-  return bool(state.node(function).childA);
+  if (state.node(function).childA && atToken(state, TokenKind::Comma)) {
+    reportParseError(state, "several results are one tuple, in parentheses: '-> (int, string)'");
+  }
+  return !state.panic;
 }
 
 Id<SyntaxNode> newFunction(ParserState& state, SourceLocation place, Text name) {
@@ -190,6 +190,10 @@ void reportMemberForm(ParserState& state) {
     Text first = currentToken(state).text;
     Text second = tokenAhead(state, 1).text;
     TokenKind third = peekToken(state, 2);
+    if (next == TokenKind::Name && third == TokenKind::Newline && isCommonType(first)) {
+      return reportParseError(
+          state, joinTexts("write '", second, " = ", first, "' for '", first, ' ', second, '\''));
+    }
     if (next == TokenKind::Colon && peekToken(state, 2) == TokenKind::Name) {
       return reportParseError(
           state, joinTexts("write '", first, " = ", tokenAhead(state, 2).text, "' for '", first,
@@ -204,6 +208,11 @@ void reportMemberForm(ParserState& state) {
   if (isNameTextAt(state, specialMemberWord) && next == TokenKind::Name) {
     return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
                                              "event ", tokenAhead(state, 1).text, "()'"));
+  }
+  if (atToken(state, TokenKind::Name) && next == TokenKind::Newline) {
+    Text name = currentToken(state).text;
+    return reportParseError(state, joinTexts("the field '", name, "' needs a type or a default: '",
+                                             name, " = int' or '", name, " = 0'"));
   }
   reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
                                     "found ",
@@ -275,6 +284,9 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
     }
     if (atToken(state, TokenKind::Comma)) {
       reportParseError(state, "each member of an enumeration stands on a line of its own");
+    }
+    if (atToken(state, TokenKind::LeftParen)) {
+      reportParseError(state, "an enumeration has members only, no functions");
     }
     if (!state.panic && expectEndOfStatement(state)) members.add(member);
   });
@@ -530,6 +542,11 @@ void parseCallbackType(ParserState& state, NodeList& list) {
 
 Id<SyntaxNode> parseOptionBlock(ParserState& state) {
   advance(state);
+  TokenKind next = peekToken(state, 1);
+  if (atToken(state, TokenKind::Name) && (next == TokenKind::Name || next == TokenKind::Colon)) {
+    reportParseError(state, "leave out 'public': records can be used everywhere");
+    return {};
+  }
   Id<SyntaxNode> block =
       newNamedNode(state, NodeKind::OptionBlockDecl, "a name for the public block");
   if (!block || !parseOptionsClause(state, block) || !expectBlockStart(state, membersMessage)) {
@@ -560,6 +577,12 @@ Id<SyntaxNode> parseExtension(ParserState& state) {
   return extension;
 }
 
+void reportLoneFunction(ParserState& state, Text name) {
+  reportParseError(state, joinTexts("'", name,
+                                    "(...)' cannot stand alone: functions and statements belong in "
+                                    "a record, such as 'Main:'"));
+}
+
 /// An item that begins with a name, or with a keyword that looks like a statement.
 Id<SyntaxNode> parseNamedItem(ParserState& state) {
   const Token& token = currentToken(state);
@@ -588,7 +611,12 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         return parseExtension(state);
       }
       if (rejectUnsupportedWordPair(state)) return {};
-      if (peekToken(state, 2) == TokenKind::Colon) {
+      TokenKind third = peekToken(state, 2);
+      if (third == TokenKind::LeftParen && !hasDeclarationName(tokenAhead(state, 1))) {
+        reportLoneFunction(state, tokenAhead(state, 1).text);
+        return {};
+      }
+      if (third == TokenKind::Colon || third == TokenKind::LeftBrace) {
         reportParseError(state,
                          joinTexts("leave out '", word, "': a record begins with its name, '",
                                    tokenAhead(state, 1).text, ":'"));
@@ -600,9 +628,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
       return parseTypeDeclaration(state);
     }
     if (next == TokenKind::LeftParen) {
-      reportParseError(state, joinTexts("'", token.text,
-                                        "(...)' cannot stand alone: functions and "
-                                        "statements belong in a record, such as 'Main:'"));
+      reportLoneFunction(state, token.text);
       return {};
     }
     if (next == TokenKind::Assign) {
@@ -615,6 +641,10 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         peekToken(state, 2) == TokenKind::Name) {
       reportParseError(state, joinTexts("the interfaces of a record stand in parentheses: '",
                                         token.text, "(", tokenAhead(state, 2).text, "):'"));
+      return {};
+    }
+    if (hasDeclarationName(token) && next == TokenKind::Less) {
+      reportParseError(state, "a record has no types as parameters");
       return {};
     }
     if (std::string advice = adviceForWord(token.text); !advice.empty()) {

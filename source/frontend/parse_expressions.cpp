@@ -148,7 +148,10 @@ Id<SyntaxNode> parseParentheses(ParserState& state) {
   SourceLocation start = currentLocation(state);
   advance(state);
   if (atToken(state, TokenKind::RightParen)) {
-    reportParseError(state, "an expression is missing between '(' and ')'");
+    bool isArrow = peekToken(state, 1) == TokenKind::Assign &&
+                   areJoined(state, state.position + 2, TokenKind::Assign, TokenKind::Greater);
+    reportParseError(state, std::string(isArrow ? arrowMessage
+                                                : "an expression is missing between '(' and ')'"));
     return {};
   }
   Id<SyntaxNode> first = parseExpression(state);
@@ -242,6 +245,10 @@ Id<SyntaxNode> parseBracketLiteral(ParserState& state) {
     reportParseError(state,
                      "fill a list in a loop with push(...); a 'for' stands in brackets only "
                      "behind 'parallel'");
+    return {};
+  }
+  if (atToken(state, TokenKind::Assign)) {
+    reportParseError(state, "a ':' stands between a key and its value: [key: value]");
     return {};
   }
   if (!(count ? expectToken : expectListEnd)(state, TokenKind::RightBracket)) return {};
@@ -348,6 +355,10 @@ void reportMissingExpression(ParserState& state) {
   }
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");
+  }
+  if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot)) {
+    return reportParseError(state,
+                            "'...' has no meaning here; a block that does nothing holds 'pass'");
   }
   bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
@@ -466,6 +477,10 @@ Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
                      "brackets hold one position; slice(start, end) gives a part of a string");
     return {};
   }
+  if (index && atToken(state, TokenKind::Comma)) {
+    reportParseError(state, "brackets hold one position; a list in a list is read by [1][2]");
+    return {};
+  }
   if (!index || !expectToken(state, TokenKind::RightBracket)) return {};
   Id<SyntaxNode> node =
       newNode(state, NodeKind::IndexExpr,
@@ -545,6 +560,23 @@ std::pair<NodeKind, TokenKind> takeOperator(ParserState& state) {
   }
 }
 
+/// Whether the current token closes a type as other languages write it: "list<int>".
+bool isTypeArgument(const ParserState& state) {
+  int32_t at = state.position;
+  if (areJoined(state, at, TokenKind::Name, TokenKind::Greater) && at - 2 > state.range.first &&
+      areJoined(state, at - 2, TokenKind::Name, TokenKind::Less)) {
+    switch (peekToken(state, 1)) {
+      case TokenKind::RightParen:
+      case TokenKind::Comma:
+      case TokenKind::Colon:
+      case TokenKind::Newline:
+      case TokenKind::Name: return true;
+      default: return false;
+    }
+  }
+  return false;
+}
+
 /// An expression of operators that bind at least as tightly as the level.
 Id<SyntaxNode> parseOperators(ParserState& state, int level) {
   Id<SyntaxNode> left = level <= comparisonLevel && atToken(state, TokenKind::NotKeyword)
@@ -564,7 +596,9 @@ Id<SyntaxNode> parseOperators(ParserState& state, int level) {
     if (!right || !addLevel(state, leftHeight)) return {};
     left = makeBinaryNode(state, kind, operation, left, right);
     if (found == comparisonLevel && operatorLevel(state) == comparisonLevel) {
-      reportParseError(state, "comparisons cannot be chained; join two of them with 'and'");
+      reportParseError(state, isTypeArgument(state)
+                                  ? "types stand in brackets: [int] is a list, [string: int] a map"
+                                  : "comparisons cannot be chained; join two of them with 'and'");
       return {};
     }
   }

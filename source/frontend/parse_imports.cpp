@@ -96,12 +96,7 @@ Id<SyntaxNode> parseBody(ParserState& state, ConditionalContext context,
     }
     body = newNode(state, NodeKind::Block, previousLocation(state));
     NodeList items(state);
-    while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-      TokenKind first = currentKind(state);
-      parseBodyItem(state, context, declaration, items);
-      if (state.panic) recoverStatement(state, first);
-    }
-    acceptToken(state, TokenKind::Dedent);
+    parseLines(state, [&] { parseBodyItem(state, context, declaration, items); });
     setChildList(state.tree, body, items.nodes());
   }
   if (body) state.node(body).intValue = state.tree.nodes.size();

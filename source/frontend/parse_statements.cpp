@@ -1,5 +1,6 @@
 #include "frontend/contextual_words.h"
 #include "frontend/parser_state.h"
+#include "frontend/word_advice.h"
 
 namespace rung {
 namespace {
@@ -13,6 +14,11 @@ constexpr bool isAugmentedAssignment(TokenKind kind) {
 
 /// The end of a line that holds a value alone. A name before it suggests what was meant.
 bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
+  if (value.kind == NodeKind::CallExpr &&
+      (atToken(state, TokenKind::Colon) || atToken(state, TokenKind::Arrow))) {
+    reportParseError(state, "a function cannot stand inside another one; write it beside it");
+    return false;
+  }
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
     return expectEndOfStatement(state);
   }
@@ -20,7 +26,8 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
     reportParseError(state, eventCallMessage);
     return false;
   }
-  if (atToken(state, TokenKind::Name) && peekToken(state, 1) == TokenKind::Assign) {
+  if (atToken(state, TokenKind::Name) &&
+      (peekToken(state, 1) == TokenKind::Assign || isCommonType(value.text))) {
     reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
                                       currentToken(state).text, " = ...' declares a variable"));
     return false;
@@ -82,10 +89,10 @@ bool parseAssignedValue(ParserState& state, Id<SyntaxNode>& value) {
   if (!value) return false;
   if (atToken(state, TokenKind::Assign)) {
     reportParseError(
-        state, areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
-                   ? "'=>' has no meaning here: functions stand in records and begin with their "
-                     "name"
-                   : "one statement assigns once; write the second '=' on a line of its own");
+        state,
+        std::string(areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
+                        ? arrowMessage
+                        : "one statement assigns once; write the second '=' on a line of its own"));
     return false;
   }
   return expectEndOfStatement(state);
@@ -364,12 +371,9 @@ Id<SyntaxNode> parseBlock(ParserState& state) {
     return {};
   }
   NodeList statements(state);
-  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-    TokenKind first = currentKind(state);
+  parseLines(state, [&] {
     if (Id<SyntaxNode> statement = parseStatement(state)) statements.add(statement);
-    if (state.panic) recoverStatement(state, first);
-  }
-  acceptToken(state, TokenKind::Dedent);
+  });
   setChildList(state.tree, block, statements.nodes());
   return block;
 }
@@ -388,6 +392,11 @@ bool parseCasePatterns(ParserState& state, Id<SyntaxNode> branch) {
                                parseExpression(state));
     }
     if (!pattern) return false;
+    if (state.node(pattern).kind == NodeKind::OrExpr) {
+      reportErrorAt(state, state.node(pattern).location,
+                    "the values of one 'case' stand between commas: case 1, 2:");
+      return false;
+    }
     patterns.add(pattern);
   } while (acceptToken(state, TokenKind::Comma));
   setChildList(state.tree, branch, patterns.nodes());

@@ -72,16 +72,28 @@ void skipStatement(ParserState& state) {
   }
 }
 
-/// Whether the current line is a further branch of a broken statement that began with `first`.
-bool atFurtherBranch(const ParserState& state, TokenKind first) {
-  return (first == TokenKind::IfKeyword || first == TokenKind::ElseIfKeyword ||
-          first == TokenKind::CompileTimeKeyword) &&
-         (atToken(state, TokenKind::ElseIfKeyword) || atToken(state, TokenKind::ElseKeyword));
+/// Whether the current line is a further branch of the broken statement that began at `first`, one
+/// of another language, too.
+bool atFurtherBranch(const ParserState& state, int32_t first) {
+  if (first < 0) return false;
+  const Token& begin = state.tokens.tokens[{first}];
+  bool atElse = atToken(state, TokenKind::ElseKeyword);
+  switch (begin.kind) {
+    case TokenKind::IfKeyword:
+    case TokenKind::ElseIfKeyword:
+    case TokenKind::CompileTimeKeyword: return atElse || atToken(state, TokenKind::ElseIfKeyword);
+    case TokenKind::Name:
+      if (begin.text == "do") return atToken(state, TokenKind::WhileKeyword);
+      return begin.text == "try" &&
+             (atElse || isNameTextAt(state, "except") || isNameTextAt(state, "catch") ||
+              isNameTextAt(state, "finally"));
+    default: return false;
+  }
 }
 
 }  // namespace
 
-void recoverStatement(ParserState& state, TokenKind first) {
+void recoverStatement(ParserState& state, int32_t first) {
   state.panic = false;
   do {
     skipStatement(state);
@@ -141,8 +153,9 @@ Text expectName(ParserState& state, std::string_view description, bool allowNull
   return {};
 }
 
-bool reportForeignWord(ParserState& state) {
-  int32_t at = state.position - 1;
+namespace {
+
+bool reportForeignWordAt(ParserState& state, int32_t at) {
   if (at < state.range.first) return false;
   const Token& word = state.tokens.tokens[{at}];
   bool isMember = at > state.range.first && state.tokens.tokens[{at - 1}].kind == TokenKind::Dot;
@@ -154,9 +167,20 @@ bool reportForeignWord(ParserState& state) {
   return true;
 }
 
+}  // namespace
+
+bool reportForeignWord(ParserState& state) {
+  return reportForeignWordAt(state, state.position - 1);
+}
+
 bool expectEndOfStatement(ParserState& state) {
   if (acceptToken(state, TokenKind::Newline) || atStatementEnd(state)) return true;
   if (reportForeignWord(state)) return false;
+  // A sign that was copied from somewhere is a name.
+  if (atToken(state, TokenKind::Name) && uint8_t(currentToken(state).text.view().front()) >= 0x80 &&
+      reportForeignWordAt(state, state.position)) {
+    return false;
+  }
   reportParseError(state, joinTexts("found ", describeToken(state),
                                     " where the statement should end with its line",
                                     isBehindSlashes(state) ? "; a comment begins with '#'" : ""));
@@ -274,7 +298,7 @@ Id<SyntaxNode> parsePackageHeader(ParserState& state) {
 }
 
 /// Skips the rest of a broken item and the indented lines that belong to it.
-void recoverTopLevelItem(ParserState& state, TokenKind first) {
+void recoverTopLevelItem(ParserState& state, int32_t first) {
   do {
     recoverStatement(state);
     // There is no block around the items that a "Dedent" could close.
@@ -312,8 +336,8 @@ void parseModuleConditional(ParserState& state, ModuleItems& module) {
 }
 
 void parseModuleItem(ParserState& state, ModuleItems& module) {
-  TokenKind first = currentKind(state);
-  switch (first) {
+  int32_t first = state.position;
+  switch (currentKind(state)) {
     case TokenKind::Newline:
     case TokenKind::Dedent:  // of a line whose indentation was reported
       return advance(state);

@@ -16,6 +16,9 @@ namespace rung {
 /// Deeper nesting is an error: later phases follow the tree by recursion.
 constexpr int32_t maximumNesting = 10'000;
 
+constexpr std::string_view arrowMessage =
+    "'=>' has no meaning here: functions stand in records and begin with their name";
+
 constexpr std::string_view continuationHint =
     "; an expression goes on in the next line inside '(' and ')' only";
 
@@ -86,9 +89,20 @@ bool areJoined(const ParserState& state, int32_t position, TokenKind first, Toke
 /// Reports unless an earlier error of the same statement was reported.
 void reportErrorAt(ParserState& state, SourceLocation location, std::string message);
 void reportParseError(ParserState& state, std::string message);
-/// Skips the rest of the broken statement and a block that belongs to it. `first` is the token that
-/// it began with: the other branches go with a broken "if" or "when".
-void recoverStatement(ParserState& state, TokenKind first = TokenKind::EndOfInput);
+/// Skips the rest of the broken statement and a block that belongs to it. `first` is the position
+/// where it began: its other branches go with a broken "if".
+void recoverStatement(ParserState& state, int32_t first = -1);
+
+/// Reads lines up to the end of the block. `parseLine` reads one; a broken one is skipped.
+template <typename ParseLine>
+void parseLines(ParserState& state, const ParseLine& parseLine) {
+  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
+    int32_t first = state.position;
+    parseLine();
+    if (state.panic) recoverStatement(state, first);
+  }
+  acceptToken(state, TokenKind::Dedent);
+}
 
 // --- Expectations: each reports when it fails ---
 

@@ -302,10 +302,10 @@ TEST(Parser, ReportsEveryBrokenStatementOnce) {
       "4:14 '=' assigns a value; write '==' to compare\n"
       "9:20 expected ':', but found whole number\n"
       "13:14 expected an expression, but found end of line\n"
-      "15:10 the parameter 'h' needs a type or a default: 'h=int' or 'h=0'\n"
+      "15:9 the parameter 'h' needs a type or a default: 'h=int' or 'h=0'\n"
       "16:1 imports must stand before all declarations\n"
       "17:1 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'\n"
-      "20:8 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
+      "20:7 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
 }
 
 void checkNestingLimits() {

@@ -18,6 +18,7 @@ constexpr std::string_view aboutRemoval = "lists have remove_at(position), maps 
 constexpr std::string_view aboutPrinting = "write print(...)";
 constexpr std::string_view aboutMaps =
     "a map is written [string: int], with the types of its parts";
+constexpr std::string_view aboutLists = "a list is written [int], with the type of its elements";
 constexpr std::string_view aboutTexts = "the type is 'string'; to_text(value) makes one";
 
 struct WordAdvice {
@@ -25,18 +26,25 @@ struct WordAdvice {
   std::string_view advice;
 };
 constexpr WordAdvice wordAdvice[] = {
+    {"async", "leave it out; every function can wait"},
+    {"await", "leave it out; a call waits for its result by itself"},
     {"assert", "write 'if not ...:' and fail(\"text\") below it"},
+    {"Array", aboutLists},
     {"boolean", "the type is 'bool'"},
     {"catch", aboutFailures},
+    {"chr", "write char(number)"},
+    {"console", "print(...) writes a line; 'import console' gives what reads one"},
     {"default", "write 'case _:'"},
     {"del", aboutRemoval},
     {"delete", aboutRemoval},
     {"dict", aboutMaps},
+    {"Dict", aboutMaps},
     {"do", aboutLoops},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
     {"elseif", "write 'elif'"},
     {"elsif", "write 'elif'"},
+    {"enumerate", "list.indexed() gives the position and the element"},
     {"end", "a block ends where its indentation ends"},
     {"except", aboutFailures},
     {"finally", aboutFailures},
@@ -46,23 +54,35 @@ constexpr WordAdvice wordAdvice[] = {
     {"include", aboutImports},
     {"input", "'import console' gives console.Console().read_line()"},
     {"integer", "the type is 'int'"},
+    {"global", "there are no global variables; the fields of a record hold values that last"},
     {"lambda", aboutFunctions},
     {"len", "write length(value)"},
-    {"list", "a list is written [int], with the type of its elements"},
+    {"list", aboutLists},
+    {"List", aboutLists},
     {"loop", aboutLoops},
     {"map", aboutMaps},
+    {"Map", aboutMaps},
+    {"Math", "sqrt(...), max(...) and the like stand alone"},
+    {"math", "sqrt(...), max(...) and the like stand alone"},
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
+    {"ord", "write int(character)"},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},
     {"puts", aboutPrinting},
     {"raise", aboutFailures},
     {"repeat", aboutLoops},
+    {"reversed", "list.reverse() turns a list around; range(9, -1, -1) counts down"},
+    {"sorted", "values.sort() sorts a list; values.copy() makes a new one to sort"},
+    {"start", "it begins a statement and gives no value; results come back through a channel"},
     {"str", aboutTexts},
     {"String", aboutTexts},
+    {"sum", "add the elements up in a loop"},
+    {"super", "a record does not build on another one; give it a field of that record"},
     {"switch", "write 'match' with 'case' lines"},
+    {"sys", "the program's arguments arrive in 'args' of Main.init"},
     {"then", "leave it out"},
     {"this", "write 'self'"},
     {"throw", aboutFailures},
@@ -70,7 +90,18 @@ constexpr WordAdvice wordAdvice[] = {
     {"undefined", aboutNull},
     {"until", aboutLoops},
     {"using", aboutImports},
+    {"vector", aboutLists},
     {"void", "a function without a result has no '->'"},
+    {"with", "leave it out; an object ends when nothing holds it any more"},
+    {"yield", "a function returns once; send several values through a channel"},
+};
+
+/// Characters that look like an operator. Names may hold them.
+constexpr WordAdvice lookalikes[] = {
+    {"\u2212", "write a plain '-'"}, {"\u2013", "write a plain '-'"},
+    {"\u2014", "write a plain '-'"}, {"\u00d7", "write '*'"},
+    {"\u00f7", "write '/'"},         {"\u2264", "write '<='"},
+    {"\u2265", "write '>='"},        {"\u2260", "write '!='"},
 };
 
 bool holds(std::string_view word, std::string_view character) {
@@ -79,15 +110,29 @@ bool holds(std::string_view word, std::string_view character) {
 
 }  // namespace
 
-std::string adviceForWord(std::string_view word) {
+bool isCommonType(std::string_view word) {
+  return word == "int" || word == "float" || word == "string" || word == "bool" || word == "char";
+}
+
+std::string_view adviceForForeignWord(std::string_view word) {
   // Characters that texts copied from elsewhere bring along. Names may hold them.
   if (holds(word, "\u00a0")) return "it holds a no-break space; write a plain one";
   if (holds(word, "\u201c") || holds(word, "\u201d") || holds(word, "\u201e")) {
     return "a string stands between plain double quotes: \"text\"";
   }
-  for (const WordAdvice& row : wordAdvice) {
-    if (row.word == word) return std::string(row.advice);
+  for (const WordAdvice& row : lookalikes) {
+    if (holds(word, row.word)) return row.advice;
   }
+  for (const WordAdvice& row : wordAdvice) {
+    if (row.word == word) return row.advice;
+  }
+  return {};
+}
+
+std::string adviceForWord(std::string_view word) {
+  std::string_view advice = adviceForForeignWord(word);
+  if (!advice.empty()) return std::string(advice);
+  if (isCommonType(word)) return {};
   for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
        kind++) {
     std::string_view keyword = keywordText(TokenKind(kind));

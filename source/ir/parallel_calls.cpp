@@ -31,10 +31,29 @@ void releaseLocalList(LoweringState& state, const std::vector<Id<IrLocal>>& loca
   for (Id<IrLocal> local : locals) emitReleaseIfRefCounted(state, local, location);
 }
 
+/// The call with copies of its arguments; `receiver` holds the thread and the object. The copies
+/// are released behind it.
+Id<IrLocal> startParallelCall(LoweringState& state, Id<SyntaxNode> call,
+                              std::vector<Id<IrLocal>> receiver, std::vector<Id<IrLocal>> copies,
+                              int32_t pins, PendingCallKind kind) {
+  const NodeInfo& info = infoOf(state, call);
+  SourceLocation location = syntaxOf(state, call).location;
+  std::vector<Id<IrLocal>> operands = std::move(receiver);
+  for (Id<IrLocal> operand : lowerCopiedArguments(state, call, info.function, copies)) {
+    operands.push_back(operand);
+  }
+  releaseContextReference(state, location);
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> result = emitTaskStartOperation(state, irFunctionOf(state, info.function),
+                                              state.context.functions[info.function].resultType,
+                                              operands, kind, location);
+  releaseLocalList(state, copies, location);
+  return result;
+}
+
 IrValue lowerParallelFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
-  const Function& function = state.context.functions[info.function];
   bool isValueRecord = state.context.declarations[info.declaration].kind == DeclarationKind::Record;
   Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
   int32_t pins = pinMark(state);
@@ -56,16 +75,9 @@ IrValue lowerParallelFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
       receiver = emitLocalAddress(state, receiver, location);
     }
   }
-  std::vector<Id<IrLocal>> operands{emitIntConstant(state, intType, 0, location), receiver};
-  for (Id<IrLocal> operand : lowerCopiedArguments(state, call, info.function, copies)) {
-    operands.push_back(operand);
-  }
-  releaseContextReference(state, location);
-  unpinTemporariesTo(state, pins);
-  Id<IrLocal> result =
-      emitTaskStartOperation(state, irFunctionOf(state, info.function), function.resultType,
-                             operands, PendingCallKind::ParallelCall, location);
-  releaseLocalList(state, copies, location);
+  Id<IrLocal> thread = emitIntConstant(state, intType, 0, location);
+  Id<IrLocal> result = startParallelCall(state, call, {thread, receiver}, std::move(copies), pins,
+                                         PendingCallKind::ParallelCall);
   return finishCall(state, result, true, location);
 }
 
@@ -113,7 +125,6 @@ IrValue lowerTaskStart(LoweringState& state, Id<SyntaxNode> node) {
 IrValue lowerParallelObjectCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
-  const Function& function = state.context.functions[info.function];
   Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
   int32_t pins = pinMark(state);
   IrValue receiver = lowerExpressionValue(state, receiverNode);
@@ -124,17 +135,8 @@ IrValue lowerParallelObjectCall(LoweringState& state, Id<SyntaxNode> call) {
   if (state.context.declarations[info.declaration].kind == DeclarationKind::Record) {
     object = payloadAddress(state, object, objectType, location);
   }
-  std::vector<Id<IrLocal>> copies;
-  std::vector<Id<IrLocal>> operands{identifier, object};
-  for (Id<IrLocal> operand : lowerCopiedArguments(state, call, info.function, copies)) {
-    operands.push_back(operand);
-  }
-  releaseContextReference(state, location);
-  unpinTemporariesTo(state, pins);
-  Id<IrLocal> result =
-      emitTaskStartOperation(state, irFunctionOf(state, info.function), function.resultType,
-                             operands, PendingCallKind::ParallelObjectCall, location);
-  releaseLocalList(state, copies, location);
+  Id<IrLocal> result = startParallelCall(state, call, {identifier, object}, {}, pins,
+                                         PendingCallKind::ParallelObjectCall);
   releaseIfTemporary(state, receiver, location);
   return finishCall(state, result, true, location);
 }

@@ -83,7 +83,7 @@ void learnFacts(LirOptimizer& optimizer) {
   facts.isPure = isPure;
   facts.cost = estimateFunctionCost(optimizer, optimizer.function);
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
-  facts.noReturn = std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {
+  facts.noReturn |= std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {
     return terminatorOf(optimizer, block, LirOpKind::Return);
   });
 }

@@ -13,7 +13,8 @@ namespace rung {
 /// Runs functions of a module as the comments of `LirOpKind` say. Functions without blocks belong
 /// to the world outside: a call of one is an event.
 struct TestMachine {
-  static constexpr int64_t memoryStart = 4096;  // what stands before is never used
+  static constexpr int64_t memoryStart = 4096;            // what stands before is never used
+  static constexpr uint64_t firstFunction = 0x1000'0000;  // their addresses are never read
   static constexpr std::string_view tooLong = "the program takes too long";
 
   const LowIrModule& module;
@@ -73,6 +74,7 @@ struct TestMachine {
   static bool compare(LirCompareCode code, uint64_t a, uint64_t b, LirValueType type);
   uint64_t arithmetic(const LirNode& node, uint64_t a, uint64_t b);
   uint64_t convert(const LirNode& node, uint64_t a);
+  uint64_t compute(const LirNode& node, uint64_t a);
   uint64_t call(Frame& frame, const LirNode& node);
   uint64_t evaluate(Frame& frame, const LirNode& node);
 };
@@ -156,23 +158,39 @@ inline uint64_t TestMachine::convert(const LirNode& node, uint64_t a) {
     case BitCast: return a;
     case SignExtend: return uint64_t(x);
     case FloatToSigned: return std::abs(f) < 0x1p62 ? uint64_t(int64_t(f)) : 0;
-    case FloatToUnsigned: return f > -1 && f < 0x1p62 ? uint64_t(f) : 0;
-    case SignedToFloat: return fromFloat(double(x), node.type);
-    case UnsignedToFloat: return fromFloat(double(a), node.type);
+    // To the narrow type in one step, which rounds once.
+    case SignedToFloat:
+      return fromFloat(node.type == LirValueType::Float32 ? float(x) : double(x), node.type);
+    case UnsignedToFloat:
+      return fromFloat(node.type == LirValueType::Float32 ? float(a) : double(a), node.type);
     case FloatExtend:
     case FloatTruncate: return fromFloat(f, node.type);
     default: failCheck("not a conversion");
   }
 }
 
+inline uint64_t TestMachine::compute(const LirNode& node, uint64_t a) {
+  double value = toFloat(a, node.type);
+  switch (intrinsicKind(node)) {
+    case LirIntrinsicKind::SquareRoot: return fromFloat(std::sqrt(value), node.type);
+    case LirIntrinsicKind::Floor: return fromFloat(std::floor(value), node.type);
+    case LirIntrinsicKind::Ceiling: return fromFloat(std::ceil(value), node.type);
+    case LirIntrinsicKind::Truncate: return fromFloat(std::trunc(value), node.type);
+    default: failCheck("an intrinsic that computes");
+  }
+}
+
 inline uint64_t TestMachine::call(Frame& frame, const LirNode& node) {
-  const LirFunction& callee = module.functions[Id<LirFunction>{module.symbols[node.symbol].row}];
+  Id<LirFunction> id{node.kind == LirOpKind::Call
+                         ? module.symbols[node.symbol].row
+                         : int32_t(frame.values[size_t(node.a.index)] - firstFunction)};
+  const LirFunction& callee = module.functions[id];
   std::vector<uint64_t> arguments;
   for (Id<LirNode> operand : lirOperands(module, node)) {
     arguments.push_back(frame.values[size_t(operand.index)]);
   }
   if (!callee.blocks.empty()) {
-    return run(Id<LirFunction>{module.symbols[node.symbol].row}, arguments, frame.depth + 1);
+    return run(id, arguments, frame.depth + 1);
   }
   events += callee.linkName.view();
   for (uint64_t argument : arguments) events += ' ' + std::to_string(int64_t(argument));
@@ -190,7 +208,11 @@ inline uint64_t TestMachine::evaluate(Frame& frame, const LirNode& node) {
     case Parameter: return frame.arguments[size_t(node.immediate)];
     case IntConstant: return uint64_t(node.immediate);
     case FloatConstant: return fromFloat(lirFloatValue(node), node.type);
-    case SymbolAddress: return uint64_t(*addresses.find(node.symbol));
+    case SymbolAddress: {
+      const int64_t* address = addresses.find(node.symbol);
+      if (address != nullptr) return uint64_t(*address);
+      return firstFunction + uint64_t(module.symbols[node.symbol].row);
+    }
     case StackSlot: {
       uint64_t address = memory.size();
       memory.resize(memory.size() + size_t(alignUp(node.immediate, 8)), 0xa5);
@@ -209,7 +231,11 @@ inline uint64_t TestMachine::evaluate(Frame& frame, const LirNode& node) {
     case IntCompare:
     case FloatCompare: return compare(compareCode(node), a, b, typeOf(node.a));
     case Select: return a != 0 ? b : valueOf(node.c);
-    case Call: return call(frame, node);
+    case Call:
+    case CallIndirect: return call(frame, node);
+    case Intrinsic:
+      if (intrinsicKind(node) == LirIntrinsicKind::Trap) return stop("the program failed"), 0;
+      return compute(node, valueOf(lirOperand(module, node, 0)));
     default:
       return node.kind >= Negate && node.kind <= BitCast ? convert(node, a)
                                                          : arithmetic(node, a, b);

@@ -1,6 +1,7 @@
 #include "loader/import_resolution.h"
 
 #include "frontend/contextual_words.h"
+#include "frontend/word_advice.h"
 #include "loader/module_order.h"
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
@@ -153,18 +154,25 @@ void recordMissedPaths(LoaderState& state, Id<Module> module, const PackageSearc
   record(localFile);
 }
 
+std::vector<std::string> listModules(LoaderState& state, std::string_view directory) {
+  std::vector<std::string> modules;
+  std::optional<std::vector<std::string>> entries = listVfsDirectory(state.context.vfs, directory);
+  if (!entries) return modules;
+  for (std::string_view entry : *entries) {
+    if (!entry.ends_with(sourceSuffix)) continue;
+    entry.remove_suffix(sourceSuffix.size());
+    modules.emplace_back(entry);
+  }
+  return modules;
+}
+
 /// A module beside the missing one, or of the library, whose name is like the written one.
 std::string findSimilarModule(LoaderState& state, std::string_view name,
                               std::string_view localFile) {
   std::string own = directoryOf(localFile);
   for (std::string_view directory : {std::string_view(own), libraryFilePrefix}) {
-    std::optional<std::vector<std::string>> entries =
-        listVfsDirectory(state.context.vfs, directory);
-    if (!entries) continue;
-    for (std::string_view entry : *entries) {
-      if (!entry.ends_with(sourceSuffix)) continue;
-      entry.remove_suffix(sourceSuffix.size());
-      if (isMisspelling(name, entry)) return std::string(entry);
+    for (std::string& module : listModules(state, directory)) {
+      if (isMisspelling(name, module)) return std::move(module);
     }
   }
   return {};
@@ -189,9 +197,17 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
     addNote(diagnostics, error,
             joinTexts("the name of a module is written without '", sourceSuffix, '\''));
   } else if (name.find('.') == std::string_view::npos) {
+    std::string library;
+    for (const std::string& module : listModules(state, libraryFilePrefix)) {
+      library += joinTexts(library.empty() ? "" : ", ", module);
+    }
+    addHelp(diagnostics, error, joinTexts("the library has ", library));
+    std::string advice = adviceForWord(name);
     addNote(diagnostics, error,
-            joinTexts("a module is a file ", name, sourceSuffix, " beside this one, or a package ",
-                      packageDirectoryName, '/', name, '/', name, sourceSuffix));
+            !advice.empty() ? advice
+                            : joinTexts("a module is a file ", name, sourceSuffix,
+                                        " beside this one, or a package ", packageDirectoryName,
+                                        '/', name, '/', name, sourceSuffix));
   } else {
     addNote(diagnostics, error, "every '.' in the name of a module leads into a directory");
   }

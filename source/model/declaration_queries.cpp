@@ -33,23 +33,6 @@ Id<Declaration> topLevelDeclaration(const CompilationContext& context,
   return declaration;
 }
 
-/// Whether `matches` holds for any node below and including the given one.
-template <typename Matches>
-bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches matches) {
-  std::vector<Id<SyntaxNode>> work{root};
-  while (!work.empty()) {
-    Id<SyntaxNode> id = work.back();
-    work.pop_back();
-    if (!id) continue;
-    const SyntaxNode& node = context.tree.nodes[id];
-    if (matches(node)) return true;
-    work.insert(work.end(), {node.childA, node.childB, node.childC});
-    for (Id<SyntaxNode> child : childList(context.tree, id)) work.push_back(child);
-    for (Id<SyntaxNode> child : secondChildList(context.tree, id)) work.push_back(child);
-  }
-  return false;
-}
-
 }  // namespace
 
 std::string qualifiedName(const CompilationContext& context, Id<Declaration> declaration) {

@@ -59,4 +59,21 @@ bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
 /// Whether the code holds "self", a nested body, "emit" or the test of an event.
 bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node);
 
+/// Whether `matches` holds for any node below and including the given one.
+template <typename Matches>
+bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches matches) {
+  std::vector<Id<SyntaxNode>> work{root};
+  while (!work.empty()) {
+    Id<SyntaxNode> id = work.back();
+    work.pop_back();
+    if (!id) continue;
+    const SyntaxNode& node = context.tree.nodes[id];
+    if (matches(node)) return true;
+    work.insert(work.end(), {node.childA, node.childB, node.childC});
+    for (Id<SyntaxNode> child : childList(context.tree, id)) work.push_back(child);
+    for (Id<SyntaxNode> child : secondChildList(context.tree, id)) work.push_back(child);
+  }
+  return false;
+}
+
 }  // namespace rung

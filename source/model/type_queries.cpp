@@ -187,17 +187,10 @@ bool isObjectLike(const CompilationContext& context, Id<Type> type, VisitedDecla
                });
       }
       return declarationKindOf(context, row.declaration) != DeclarationKind::Record;
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: return isObjectLike(context, row.first, visited);
     case TypeKind::Map:
       return isObjectLike(context, row.first, visited) ||
              isObjectLike(context, row.second, visited);
-    default: return false;
+    default: return isObjectLike(context, wrappedType(context, type), visited);
   }
 }
 
@@ -312,19 +305,13 @@ bool holdsProcedureValue(const CompilationContext& context, Id<Declaration> decl
 Id<Declaration> findDependency(const CompilationContext& context, Id<Type> type, Id<Module> module,
                                VisitedDeclarations& visited) {
   if (!type) return {};
+  if (Id<Type> inner = wrappedType(context, type)) {
+    return findDependency(context, inner, module, visited);
+  }
   const Type& row = context.types[type];
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: return findDependency(context, row.first, module, visited);
-    case TypeKind::Map:
-      if (Id<Declaration> found = findDependency(context, row.first, module, visited)) return found;
-      return findDependency(context, row.second, module, visited);
-    default: break;
+  if (row.kind == TypeKind::Map) {
+    if (Id<Declaration> found = findDependency(context, row.first, module, visited)) return found;
+    return findDependency(context, row.second, module, visited);
   }
   if (!row.declaration || !visited.add(row.declaration)) return {};
   if (isTupleType(context, type)) {
@@ -578,6 +565,20 @@ Id<Type> unifyBranchTypes(CompilationContext& context, Id<Type> x, Id<Type> y) {
   return {};
 }
 
+Id<Type> wrappedType(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  switch (row.kind) {
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Channel:
+    case TypeKind::Weak:
+    case TypeKind::Pool: return row.first;
+    default: return {};
+  }
+}
+
 bool isTransferableType(const CompilationContext& context, Id<Type> type, bool allowReferences,
                         bool noContainers) {
   TransferQuestion question{.allowReferences = allowReferences};
@@ -588,35 +589,39 @@ std::string typeDescription(const CompilationContext& context, Id<Type> type) {
   return describeUntransferable(context, type, 0);
 }
 
-bool isEqualityComparableType(const CompilationContext& context, Id<Type> type) {
+namespace {
+
+/// Asks a question that goes through the members of records, each record once.
+template <typename Query, typename... Arguments>
+auto askOnce(Query query, const CompilationContext& context, Arguments... arguments) {
   VisitedDeclarations visited;
-  return isComparable(context, type, visited);
+  return query(context, arguments..., visited);
+}
+
+}  // namespace
+
+bool isEqualityComparableType(const CompilationContext& context, Id<Type> type) {
+  return askOnce(isComparable, context, type);
 }
 bool isHashableType(const CompilationContext& context, Id<Type> type) {
-  VisitedDeclarations visited;
-  return isHashable(context, type, visited);
+  return askOnce(isHashable, context, type);
 }
 bool isOrderedType(const CompilationContext& context, Id<Type> type) {
-  VisitedDeclarations visited;
-  return isOrdered(context, type, visited);
+  return askOnce(isOrdered, context, type);
 }
 bool isDisplayableType(const CompilationContext& context, Id<Type> type) {
-  VisitedDeclarations visited;
-  return isDisplayable(context, type, visited);
+  return askOnce(isDisplayable, context, type);
 }
 bool isObjectLikeType(const CompilationContext& context, Id<Type> type) {
-  VisitedDeclarations visited;
-  return isObjectLike(context, type, visited);
+  return askOnce(isObjectLike, context, type);
 }
 bool recordHoldsProcedureValue(const CompilationContext& context, Id<Declaration> declaration,
                                bool callbacksOnly) {
-  VisitedDeclarations visited;
-  return holdsProcedureValue(context, declaration, callbacksOnly, visited);
+  return askOnce(holdsProcedureValue, context, declaration, callbacksOnly);
 }
 Id<Declaration> findTypeDependency(const CompilationContext& context, Id<Type> type,
                                    Id<Module> module) {
-  VisitedDeclarations visited;
-  return findDependency(context, type, module, visited);
+  return askOnce(findDependency, context, type, module);
 }
 
 Id<Type> declarationValueType(CompilationContext& context, Id<Declaration> declaration) {

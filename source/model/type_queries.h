@@ -63,6 +63,9 @@ bool anyParentInherits(const CompilationContext& context, Id<Declaration> a, Id<
 void markInterfaceBoxing(CompilationContext& context, Id<Type> value, Id<Type> target);
 /// The common type of two branches or returned values, none when they have none.
 Id<Type> unifyBranchTypes(CompilationContext& context, Id<Type> x, Id<Type> y);
+/// What a list, an array, a channel, a pool, a weak reference or a value that may be missing holds;
+/// none for all other types.
+Id<Type> wrappedType(const CompilationContext& context, Id<Type> type);
 
 // --- What can be done with values. Invalid types can do everything that others can ---
 

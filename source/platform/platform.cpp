@@ -347,6 +347,11 @@ std::string createPrivateDirectory(const std::string& parent, const std::string&
 // Console
 
 void appendOutput(std::string_view text) {
+  if (text.size() >= outputBufferSize) {
+    flushOutput();
+    if (!writeHandle(STDOUT_FILENO, text.data(), text.size())) outputFailed = true;
+    return;
+  }
   outputBuffer.append(text);
   if (outputBuffer.size() >= outputBufferSize) flushOutput();
 }

@@ -4,6 +4,7 @@
 
 #include "support/arithmetic.h"
 #include "support/text.h"
+#include "vm/program_image.h"
 
 namespace rung {
 namespace {
@@ -127,6 +128,11 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
     reportBytecodeError(
         compiler, joinTexts("the function needs ", result.slotCount,
                             " values at once, the virtual machine has room for ", maximumSlots));
+  }
+  if (result.objectBytes > maximumObjectBytes) {
+    reportBytecodeError(compiler,
+                        joinTexts("the variables of the function take ", result.objectBytes,
+                                  " bytes, the virtual machine has room for ", maximumObjectBytes));
   }
   result.codeStart = int64_t(compiler.code.size());
   for (Id<LirNode> constant : entryConstants) loadConstant(compiler, constant);

@@ -18,6 +18,9 @@ constexpr uint64_t stringHeaderBytes = 48;
 constexpr int firstFileHandle = 3;
 constexpr int64_t maximumWaits = 65536;
 
+/// More than the system takes for any path, name or command line.
+constexpr size_t maximumText = size_t(16) << 20;
+
 /// Opposite numbers of `platform::FileCode`, for calls that are not allowed.
 constexpr auto denied = int64_t(platform::FileCode::AccessDenied);
 
@@ -42,9 +45,8 @@ std::string readGuestString(const HostCall& call, int argument) {
   uint64_t length = readWord(object + stringLengthOffset);
   GuestAddress text = readWord(object + stringTextOffset);
   if (length == 0 || !memory.holds(text, length)) return {};
-  std::string result(length, '\0');
-  std::memcpy(result.data(), guestPointer(text), length);
-  return isUtf8(result) ? result : std::string();
+  std::string_view all(std::bit_cast<const char*>(text), length);
+  return isUtf8(all) ? std::string(all.substr(0, maximumText)) : std::string();
 }
 
 int64_t setHostResult(HostServices& host, std::optional<std::string> text) {
@@ -75,7 +77,7 @@ int64_t addHandle(std::vector<int>& handles, int handle) {
 
 /// The handle of the system, or -1. The standard streams have the same numbers there.
 int hostFileHandle(const HostServices& host, int64_t number) {
-  if (number >= 0 && number < firstFileHandle) return int(number);
+  if (number < firstFileHandle) return number < 0 ? -1 : int(number);
   return handleAt(host.fileHandles, number - firstFileHandle);
 }
 int hostSocket(const HostServices& host, int64_t number) { return handleAt(host.sockets, number); }

@@ -25,8 +25,6 @@ int64_t extraWordCount(uint64_t word) {
 
 namespace {
 
-constexpr int64_t maximumFrameBytes = 65536;
-constexpr int64_t maximumObjectBytes = 0x100'0000;
 /// As many as a frame has slots: the callee finds its arguments in its first slots.
 constexpr int64_t maximumArguments = maximumFrameBytes / 8;
 

@@ -33,6 +33,9 @@ struct ImageFixup {
   friend bool operator==(const ImageFixup&, const ImageFixup&) = default;
 };
 
+constexpr int64_t maximumFrameBytes = 65536;
+constexpr int64_t maximumObjectBytes = 0x100'0000;
+
 struct ImageFunction {
   int64_t codeStart = -1;      // position of its first instruction, -1 without code
   int64_t frameBytes = 0;      // 8 for each slot

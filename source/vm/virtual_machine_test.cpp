@@ -148,6 +148,15 @@ TEST(VirtualMachine, LoadsThousandsOfConstants) {
   EXPECT_EQ(program.run(), 109'000);
 }
 
+TEST(VirtualMachine, RefusesFunctionsWithTooManyVariables) {
+  Program program;
+  lirReturn(program.module, lirNewStackSlot(program.module, 17 << 20, 8));
+  EXPECT_EQ(program.run(), -1);
+  EXPECT_EQ(program.errors,
+            std::vector<std::string>{"main: the variables of the function take 17825792 bytes, the "
+                                     "virtual machine has room for 16777216"});
+}
+
 /// a, b = b, a in a loop: its phis exchange their slots.
 TEST(VirtualMachine, MovesPhisAllAtOnce) {
   Program program;

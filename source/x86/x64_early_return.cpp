@@ -94,8 +94,7 @@ void emitEarlyTestX64(X64Generator& generator) {
   bool returnsWhenTrue = onlyReturns(generator, branch.target);
   bool returns = returnsWhenTrue || onlyReturns(generator, branch.falseTarget);
   if (!returns || !isKnownCondition(generator, branch.a)) return;
-  Id<LirBlock> block = returnsWhenTrue ? branch.target : branch.falseTarget;
-  generator.earlyReturn = {test, block, onlyComesFrom(generator, block, test)};
+  generator.earlyReturn = {test, returnsWhenTrue ? branch.target : branch.falseTarget};
   emitBeforeFrame(generator, [&] {
     X64Condition condition = emitIntegerCompareX64(generator, generator.at(branch.a));
     if (!returnsWhenTrue) condition = opposite(condition);

@@ -9,6 +9,7 @@ namespace {
 constexpr int maximumChain = 64;
 constexpr int64_t loopAlignment = 32;
 constexpr int64_t stubSize = 8;  // once its jump is short
+constexpr int64_t maximumObjectBytes = int64_t(1) << 30;
 
 const std::vector<Id<LirBlock>>& blocksOf(const X64Generator& generator) {
   return generator.module.functions[generator.function].blocks;
@@ -23,6 +24,40 @@ bool callsItself(const X64Generator& generator) {
     }
   }
   return false;
+}
+
+int64_t objectBytesOf(const X64Generator& generator) {
+  int64_t sum = 0;
+  for (Id<LirBlock> block : blocksOf(generator)) {
+    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
+      const LirNode& node = generator.at(id);
+      if (node.kind == LirOpKind::StackSlot) sum += node.immediate;
+    }
+  }
+  return sum;
+}
+
+/// Stands for a function whose frame would be larger than any stack.
+void emitOverflowingFunction(X64Generator& generator) {
+  X64Emitter& emitter = generator.emitter;
+  const LowIrModule& module = generator.module;
+  const LirFunction& function = module.functions[generator.function];
+  int64_t start = emitter.position();
+  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
+  emitPushX64(emitter, rbp);
+  emitMovRegRegX64(emitter, rbp, rsp);
+  int64_t loop = emitter.position();
+  emitAluImmX64(emitter, X64Alu::Subtract, rsp, 32, true);
+  if (module.stackOverflowFunction) {
+    emitCallRel32X64(emitter, module.functions[module.stackOverflowFunction].symbol);
+  } else {
+    // Runs into the page below the stack, as other functions do.
+    emitTestMemRegX64(emitter, {.base = rsp}, rax);
+    patchRel32X64(emitter, emitJmpRel32X64(emitter), loop);
+  }
+  emitUd2(emitter);
+  emitter.object.functions.push_back(
+      {start, emitter.position(), function.text.string(), function.linkName.string()});
 }
 
 /// The block to which the block only leads on; none when it does anything.
@@ -60,14 +95,73 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   resumeJump = emitJmpRel32X64(emitter);
 }
 
+/// Puts blocks behind each other that follow each other when the program runs: loops stay together,
+/// and blocks that end the program come last.
+struct BlockLayout {
+  const X64Generator& generator;
+  Column<LirBlock, int64_t>& offsets;  // -1, and `placed` for blocks that have their place
+  std::vector<Id<LirBlock>> order{};
+  std::vector<Id<LirBlock>> waiting{};
+  std::vector<Id<LirBlock>> last{};
+
+  static constexpr int64_t placed = -2;
+
+  const LirNode& endOf(Id<LirBlock> block) const {
+    static const LirNode nothing{.kind = LirOpKind::Unreachable};
+    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
+    return nodes.empty() ? nothing : generator.at(nodes.back());
+  }
+  void defer(Id<LirBlock> block) {
+    (endOf(block).kind == LirOpKind::Unreachable ? last : waiting).push_back(block);
+  }
+  int64_t rankOf(Id<LirBlock> block) const {
+    if (offsets[block] == placed || endOf(block).kind == LirOpKind::Unreachable) return -1;
+    return generator.loopDepth[block];
+  }
+
+  Id<LirBlock> chooseNext(Id<LirBlock> block) {
+    const LirNode& end = endOf(block);
+    if (end.kind == LirOpKind::Branch) return generator.redirects[end.target];
+    if (end.kind == LirOpKind::ConditionalBranch) {
+      Id<LirBlock> next = generator.redirects[end.target];
+      Id<LirBlock> other = generator.redirects[end.falseTarget];
+      if (generator.earlyReturn.test == block) {
+        return generator.earlyReturn.block == end.target ? other : next;
+      }
+      if (rankOf(other) > rankOf(next)) std::swap(next, other);
+      defer(other);
+      return next;
+    }
+    LirItems<Id<LirBlock>> cases = lirSuccessors(generator.module, end);
+    for (int64_t i = cases.size(); i-- > 0;) defer(generator.redirects[cases[i]]);
+    return {};
+  }
+
+  void placeFrom(Id<LirBlock> block) {
+    while (block && offsets[block] != placed) {
+      offsets[block] = placed;
+      order.push_back(block);
+      block = chooseNext(block);
+    }
+  }
+};
+
+std::vector<Id<LirBlock>> layOutBlocks(X64Generator& generator) {
+  for (Id<LirBlock> block : blocksOf(generator)) generator.blockOffsets[block] = -1;
+  BlockLayout layout{generator, generator.blockOffsets};
+  layout.placeFrom(blocksOf(generator)[0]);
+  while (!layout.waiting.empty()) {
+    Id<LirBlock> block = layout.waiting.back();
+    layout.waiting.pop_back();
+    layout.placeFrom(block);
+  }
+  for (size_t i = 0; i < layout.last.size(); i++) layout.placeFrom(layout.last[i]);
+  return layout.order;
+}
+
 void emitBlocks(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : blocksOf(generator)) {
-    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
-    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
-    generator.blockOffsets[block] = -1;
-  }
+  std::vector<Id<LirBlock>> emitted = layOutBlocks(generator);
   for (size_t i = 0; i < emitted.size(); i++) {
     Id<LirBlock> block = emitted[i];
     generator.currentBlock = block;
@@ -124,17 +218,17 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   if (row.blocks.empty()) return;
   X64Emitter& emitter = generator.emitter;
   generator.function = function;
+  if (objectBytesOf(generator) > maximumObjectBytes) return emitOverflowingFunction(generator);
   generator.shape = analyzeShape(module, function);
   generator.redirects.growTo(module.blocks.size(), {});
   generator.blockOffsets.growTo(module.blocks.size(), -1);
-  generator.isInLoop.growTo(module.blocks.size(), false);
+  generator.loopDepth.growTo(module.blocks.size(), 0);
   generator.isInnermostHeader.growTo(module.blocks.size(), false);
   bool hasLoops = callsItself(generator);
   for (size_t i = 0; i < row.blocks.size(); i++) {
-    bool isInLoop = generator.shape.loopDepth[i] > 0;
-    generator.isInLoop[row.blocks[i]] = isInLoop;
+    generator.loopDepth[row.blocks[i]] = generator.shape.loopDepth[i];
     generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
-    hasLoops |= isInLoop;
+    hasLoops |= generator.shape.loopDepth[i] > 0;
   }
   planFrameX64(generator);
   threadJumps(generator);

@@ -71,8 +71,7 @@ struct TableFixup {
 struct EarlyReturn {
   Id<LirBlock> test{};  // ends in the branch; none: there is no such test
   Id<LirBlock> block{};
-  bool isOnlyWay = false;  // to the block, which then needs no code of its own
-  int64_t jump = -1;       // its field
+  int64_t jump = -1;  // its field
 };
 
 enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
@@ -117,7 +116,7 @@ struct X64Generator {
   Column<LirNode, X64Uses> uses{};
   Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
   Column<LirBlock, int64_t> blockOffsets{};
-  Column<LirBlock, bool> isInLoop{};
+  Column<LirBlock, int32_t> loopDepth{};
   Column<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code

@@ -506,7 +506,8 @@ void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
 
 void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
-  int64_t limit = generator.isInLoop[generator.currentBlock] ? unrolledBytesInLoop : unrolledBytes;
+  int64_t limit =
+      generator.loopDepth[generator.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
   X64LocationKind where = generator.locations[id].kind;
   bool isFolded =
       where == X64LocationKind::Address || (hasValue(node) && where == X64LocationKind::None);

@@ -9,7 +9,7 @@ Point:
     subtract(other=int) -> Point:
         print(other)
         return self
-    less_than(other=Point) -> int:  # error: the function 'less_than' must return bool
+    less_than(other=Point) -> int:  # error: 'less_than' must be written less_than(other=Point) -> bool
         return self.x - other.x
 
 interface Shape:

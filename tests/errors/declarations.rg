@@ -53,7 +53,7 @@ Members:
     f()  # error: the function 'Members.f' has no body
     a: int  # error: write 'a = int' for 'a: int'
     int a = 0  # error: leave out 'int': a field begins with its name, 'a'
-    a  # error: expected a field 'name = value' or a function 'name():', but found name 'a'
+    a  # error: the field 'a' needs a type or a default: 'a = int' or 'a = 0'
     public f():  # error: 'public' marks fields only, as in 'public count = 0'; functions can be called from everywhere
         pass
     event f() -> int  # error: an event has no result; leave out the '->'

@@ -24,7 +24,7 @@ Main:
         x = a."b"  # error: expected the name of a member behind the '.', but found string
         x = pause  # error: 'pause' is a statement of its own and has no value; write it on a line of its own
         x = a..b  # error: found '..' where the statement should end with its line
-        x = a[1, 2]  # error: expected ']', but found ','
+        x = a[1, 2]  # error: brackets hold one position; a list in a list is read by [1][2]
         x = f"{a b}{}{a +}{"  # error: found name 'b' where the expression should end with '}'  # error: an expression is missing between '{' and '}'  # error: expected an expression, but found '}'  # error: the '{' is not closed in this line; write '{{' for the brace itself
         x = f"a}b"  # error: this '}' closes nothing; write '}}' for the brace itself
         x = parallel [a for in b]  # error: expected the name of a variable, but found 'in'

@@ -19,4 +19,4 @@ Main:
         _unknown = [0; position]  # error: the length of an array must be a constant whole number
         _types = [string; 4]
         _points = [Main; 4]  # error: 'Main' is a type, not a value
-        _mixed = [1, "a"; 2]  # error: the element must be int, not string
+        _mixed = [1, "a"; 2]  # error: like the first element, this one must be int, not string

@@ -15,10 +15,12 @@ Money:
     public owner = "nobody"
     add(other=Money) -> Money:
         return *&Money()
-    less_than(other=Money) -> int:  # error: the function 'less_than' must return bool
+    less_than(other=Money) -> int:  # error: 'less_than' must be written less_than(other=Money) -> bool
         return self.cents - other.cents
     subtract(a=Money, b=Money) -> Money:  # error: the operator function 'subtract' must have exactly one parameter
         return a
+    to_text(width=int) -> string:  # error: 'to_text' must be written to_text() -> string
+        return f"{width}"
     multiply(factor=int) -> int:
         return self.cents * factor
 

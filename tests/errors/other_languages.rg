@@ -9,6 +9,17 @@ Main:
     def init(self):  # error: leave out 'def': a function begins with its name, as in 'init(...):'
         pass
     case = 1  # error: the keyword 'case' cannot name a field
+    int count  # error: write 'count = int' for 'int count'
+    k(x int):  # error: write 'x=int' for 'x int'
+        pass
+    l() -> void:  # error: leave out '-> void': a function without a result has none
+        pass
+    m() -> int, int:  # error: several results are one tuple, in parentheses: '-> (int, string)'
+        pass
+    n(a=list<int>):  # error: types stand in brackets: [int] is a list, [string: int] a map
+        pass
+    o(a=int?):  # error: '?' has no meaning here; a value that may be missing is written null(int)
+        pass
     f(from=int):  # error: the keyword 'from' cannot be the name of a parameter
         pass
     g(): int:  # error: write '-> int:' for ': int:'
@@ -52,6 +63,28 @@ Main:
             default:  # error: the branch for all other values is written 'case _:'
                 pass
         print("a  # error: this string is not closed in its line; one over several lines needs triple quotes
+        do:  # error: unknown word 'do': loops begin with 'for' or 'while'
+            pass
+        while true
+        try:  # error: unknown word 'try': there are no exceptions; a function that can fail returns an outcome(T)
+            pass
+        except:
+            pass
+        int a[10]  # error: leave out 'int': the first assignment 'a = ...' declares a variable
+        x = await f()  # error: unknown word 'await': leave it out; a call waits for its result by itself
+        x = f(() => 1)  # error: '=>' has no meaning here: functions stand in records and begin with their name
+        x = ["a" = 1]  # error: a ':' stands between a key and its value: [key: value]
+        x = 1,000  # error: a number holds no ','; write '_' between its thousands: 1_000
+        x = 5 − 3  # error: unknown word '−': write a plain '-'
+        ...  # error: '...' has no meaning here; a block that does nothing holds 'pass'
+        x = y!  # error: '!' has no meaning here; or_fail("text") takes a value that may be null
+        x = "several  # error: this string is not closed in its line; one over several lines needs triple quotes
+        lines"
+        inner(a=1):  # error: a function cannot stand inside another one; write it beside it
+            pass
+        match x:
+            case 1 or 2:  # error: the values of one 'case' stand between commas: case 1, 2:
+                pass
         x = f(f"{a", 1)  # error: the '{' is not closed in this line; write '{{' for the brace itself
         print(“a” b)  # error: unknown word '“a”': a string stands between plain double quotes: "text"
         x = 1 2  # error: this line is indented with no-break spaces; write plain ones, which look the same  # error: found whole number where the statement should end with its line

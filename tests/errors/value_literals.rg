@@ -15,7 +15,7 @@ Main:
         _text = f"{Point()} and {length(args)}"  # error: Point has no text
         _empty = []  # error: an empty list needs the type of its elements
         _nothing = [null, 1]  # error: null needs a type here
-        _mixed = [1, "a", 2.5]  # error: the element must be int, not string # error: the element must be int, not float
+        _mixed = [1, "a", 2.5]  # error: like the first element, this one must be int, not string
         _keys = [1.5: "a"]  # error: float cannot be the key of a map
         _map = ["a": 1, 2: "b"]  # error: the key must be string, not int # error: the value must be int, not string
         _branches = 1 if length(args) > 0 else "none"  # error: the two values have different types: int and string

@@ -111,6 +111,7 @@ Main:
                 sleep(0.001)
         sleep(0.01)
         print(readings[1], readings[length(readings) - 1])
+
         # The stack of a task grows with its calls.
         heights = channel(int)
         for i in range(1, 4):

@@ -1,0 +1,112 @@
+# Many values at once, blocks of memory of every length, and what functions do before their frame.
+
+foreign Memory("intrinsic"):
+    data_address(values=[u8]) -> int
+    copy_memory(to=int, source=int, count=int)
+    move_memory(to=int, source=int, count=int)
+    fill_memory(to=int, byte=int, count=int)
+
+Blocks:
+    fresh() -> [u8]:
+        values = [u8]
+        for i in range(600):
+            values.push(u8(i))
+        return values
+
+    sum(values=[u8]) -> int:
+        sum = 0
+        for value in values:
+            sum = (sum * 31 + int(value)) % 1000003
+        return sum
+
+    run(count=int):
+        source = self.fresh()
+        copied = self.fresh()
+        Memory.copy_memory(Memory.data_address(copied) + 3, Memory.data_address(source) + 5, count)
+        upwards = self.fresh()
+        Memory.move_memory(Memory.data_address(upwards) + 3, Memory.data_address(upwards), count)
+        downwards = self.fresh()
+        Memory.move_memory(Memory.data_address(downwards), Memory.data_address(downwards) + 3, count)
+        filled = self.fresh()
+        Memory.fill_memory(Memory.data_address(filled) + 1, 0x1ab, count)
+        print(count, self.sum(copied), self.sum(upwards), self.sum(downwards), self.sum(filled))
+
+Values:
+    # Thirty values that all live through divisions, shifts and a call.
+    crowd(n=int, by=int) -> int:
+        a = n + 1
+        b = n * 3
+        c = n ^ by
+        d = a / by
+        e = b % by
+        f = c << (by & 7)
+        g = n >> (by & 3)
+        h = a * b
+        i = h / (by + 1)
+        j = h % 1000
+        k = d + e
+        l = f - g
+        m = (a & 255) | 256
+        o = k * l
+        p = o / 7
+        q = o % -by
+        r = p << 2
+        s = q >> (a & 3)
+        t = r ^ s
+        u = t + m
+        v = u / by * by
+        w = u - v
+        x = min(w, a)
+        y = max(x, b)
+        z = self.mixed(a, 0.5, b, 1.5, c, 2.5, d, 3.5)
+        first = a + b - c + d - e + f - g + h - i + j - k + l - m
+        return first + o - p + q - r + s - t + u - v + w - x + y - z
+
+    mixed(a=int, b=float, c=int, d=float, e=int, f=float, g=int, h=float) -> int:
+        return a * 2 + c * 3 - e + g + int(b + d * 2.0 + f * 4.0 + h * 8.0)
+
+    swapped(a=int, b=int, depth=int) -> int:
+        if depth == 0:
+            return a * 100 + b
+        return self.swapped(b, a, depth - 1)
+
+    # Returns before it has a frame, one way or the other.
+    least(a=int, b=int, c=int) -> int:
+        if b <= a:
+            return b
+        return self.least(a, b - 1, c) + c
+    half(value=float, times=int) -> float:
+        if times != 0:
+            return self.half(value, times - 1) / 2.0
+        return value
+
+    masks(n=int, small=u8, middle=i16) -> string:
+        text = ""
+        if n & 0x80 < 0:
+            text += "never"
+        if n & 0x80 != 0:
+            text += "a"
+        if n & 0x100 == 0:
+            text += "b"
+        if n & -65536 != 0:
+            text += "c"
+        if small & 0xc0 == u8(0):
+            text += "d"
+        if middle & -32768 != i16(0):
+            text += "e"
+        if small < u8(200):
+            text += "f"
+        if middle < i16(-5):
+            text += "g"
+        return text
+
+Main:
+    init(args=[string]):
+        for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
+            Blocks().run(count)
+        for n in [-9, 0, 5, 123456789]:
+            print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
+        print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
+        print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
+        for n in [0, 0x80, 0x100, 0x1ff, -1]:
+            print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
