@@ -229,7 +229,13 @@ void collectRanges(AllocationState& state) {
       bool isPhi =
           candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
       if (isPhi) end = std::max(end, blockStart + 1);
-      candidate.ranges.push_back({start, end});
+      // Through several blocks a value has one range, which keeps large functions fast.
+      bool goesOn = !candidate.ranges.empty() && candidate.ranges.back().end + 1 == start;
+      if (goesOn) {
+        candidate.ranges.back().end = end;
+      } else {
+        candidate.ranges.push_back({start, end});
+      }
       candidate.definedAt = candidate.lastUsedAt = -1;
       candidate.isMentioned = candidate.isLiveOut = false;
     }

@@ -56,15 +56,16 @@ struct AnalysisState {
   Map<AbstractLocation, int32_t> locationIndex{};  // to the location's number
   int32_t bitSetWords = 1;
   Column<IrFunction, OwnEffects> ownEffects{};
-  /// What it may call directly, through interfaces, or by releasing values.
+  /// What it may call directly, through interfaces, or by releasing values. The rows behind those
+  /// of the program's functions are groups: all that one kind of call may reach, counted once.
   Column<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
   Column<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
   FunctionEffects registeredEffects{};                 // of all tasks
   bool registrationSeen = false;                       // the program starts tasks
-  std::vector<Id<IrFunction>> addressTakenFunctions{};
-  std::vector<Id<IrFunction>> typeHelperFunctions{};  // to_text, equals, less_than of all records
-  Column<IrFunction, bool> fixedConvention{};         // its parameters are passed in a fixed way
-  bool hasExportedEntries = false;                    // foreign code can call into the program
+  std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
+  Column<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
+  Column<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
+  bool hasExportedEntries = false;              // foreign code can call into the program
   Column<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};

@@ -14,6 +14,14 @@ void addFunction(std::vector<Id<IrFunction>>& list, Id<IrFunction> function) {
   }
 }
 
+// The first groups; those of the slots of interfaces follow.
+constexpr int32_t handlerGroup = 0;     // all functions whose address is taken
+constexpr int32_t typeHelperGroup = 1;  // to_text, equals, less_than of all records
+
+Id<IrFunction> groupCallee(const AnalysisState& state, int32_t group) {
+  return {state.program.functions.size() + group};
+}
+
 /// Intrinsics that write memory or run other code.
 bool isWritingIntrinsic(std::string_view name) {
   std::optional<Intrinsic> intrinsic = findIntrinsic(name);
@@ -111,8 +119,7 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case BuiltinOperation::MapEntry:
       for (Id<IrLocal> operand : operands) {
         if (!containsStructType(state.context, currentLocalType(state, operand))) continue;
-        callees.insert(callees.end(), state.typeHelperFunctions.begin(),
-                       state.typeHelperFunctions.end());
+        callees.push_back(groupCallee(state, typeHelperGroup));
         break;
       }
       break;
@@ -121,12 +128,27 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   return effect;
 }
 
+void groupSlotCallees(AnalysisState& state) {
+  const IrProgram& program = state.program;
+  for (const IrInterface& interface : program.interfaces) {
+    state.slotGroups.add(int32_t(state.calleeGroups.size()));
+    state.calleeGroups.resize(state.calleeGroups.size() + interface.slots.size());
+  }
+  for (const IrImplementation& row : program.implementations) {
+    size_t group = size_t(state.slotGroups[row.interface]);
+    for (Id<IrFunction> function : row.functions) {
+      if (function) state.calleeGroups[group].push_back(function);
+      group++;
+    }
+  }
+}
+
 void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& registered) {
   const IrProgram& program = state.program;
   int32_t count = program.functions.size();
   state.fixedConvention.growTo(count, false);
-  state.reachableFromRegistered.growTo(count, false);
   state.declaredFunction.growTo(count, false);
+  state.calleeGroups.resize(2);
   for (const auto& entry : program.functionBySource) {
     if (!state.context.functions[entry.key].writesReceiver) {
       state.declaredFunction[entry.value] = true;
@@ -139,7 +161,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
       for (Id<IrNode> nodeId : program.blocks[block].nodes) {
         const IrNode& node = program.nodes[nodeId];
         if (node.kind == IrNodeKind::FunctionReference) {
-          addFunction(state.addressTakenFunctions, {node.target});
+          state.calleeGroups[handlerGroup].push_back({node.target});
         } else if (node.kind == IrNodeKind::Builtin &&
                    node.builtin == BuiltinOperation::TaskStart) {
           registered.push_back({node.target});
@@ -149,7 +171,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   }
   for (const IrRecord& record : program.records) {
     for (Id<IrFunction> helper : {record.toText, record.equals, record.lessThan}) {
-      if (helper) state.typeHelperFunctions.push_back(helper);
+      if (helper) state.calleeGroups[typeHelperGroup].push_back(helper);
     }
     Id<Function> constructor = state.context.declarations[record.declaration].constructor;
     if (!constructor) continue;
@@ -157,8 +179,15 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
       state.fixedConvention[function] = true;
     }
   }
+  groupSlotCallees(state);
+  state.reachableFromRegistered.growTo(count + int32_t(state.calleeGroups.size()), false);
   // Foreign code can call exported functions, and the callbacks that it was given.
   state.hasExportedEntries = !program.exportedFunctions.empty() || !program.callbacks.empty();
+}
+
+void sortOnce(std::vector<Id<IrFunction>>& functions) {
+  std::sort(functions.begin(), functions.end());
+  functions.erase(std::unique(functions.begin(), functions.end()), functions.end());
 }
 
 void summarizeFunctions(AnalysisState& state) {
@@ -173,8 +202,7 @@ void summarizeFunctions(AnalysisState& state) {
         own.flags |= summarizeNodeEffects(state, node, written, callees);
       }
     }
-    std::sort(callees.begin(), callees.end());
-    callees.erase(std::unique(callees.begin(), callees.end()), callees.end());
+    sortOnce(callees);
     for (AbstractLocation location : written) {
       state.locationIndex.add(location, int32_t(state.locationIndex.size()));
       own.locations.push_back(*state.locationIndex.find(location));
@@ -182,8 +210,13 @@ void summarizeFunctions(AnalysisState& state) {
     state.functionCallees.add(std::move(callees));
     state.ownEffects.add(std::move(own));
   }
+  for (std::vector<Id<IrFunction>>& group : state.calleeGroups) {
+    sortOnce(group);
+    state.functionCallees.add(std::move(group));
+    state.ownEffects.add({});
+  }
   state.bitSetWords = int32_t(std::max<int64_t>(1, (state.locationIndex.size() + 63) / 64));
-  state.effectsOf.growTo(state.program.functions.size(), {});
+  state.effectsOf.growTo(state.functionCallees.size(), {});
 }
 
 /// Finds the functions that call each other, innermost callees first, so that every call is
@@ -279,18 +312,13 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
     }
     case IrNodeKind::Call: callees.push_back({node.target}); return 0;
     case IrNodeKind::CallSlot: {
-      const Id<IrInterface>* interface = program.interfaceByType.find(node.type);
-      for (const IrImplementation& row : program.implementations) {
-        if (interface == nullptr || row.interface != *interface) continue;
-        if (Id<IrFunction> function = row.functions.at(size_t(node.target))) {
-          callees.push_back(function);
-        }
+      if (const Id<IrInterface>* interface = program.interfaceByType.find(node.type)) {
+        callees.push_back(groupCallee(state, state.slotGroups[*interface] + node.target));
       }
       return isLibraryHolderType(state, node.type) ? mayWriteAnything : 0;
     }
     case IrNodeKind::CallValue: {
-      callees.insert(callees.end(), state.addressTakenFunctions.begin(),
-                     state.addressTakenFunctions.end());
+      callees.push_back(groupCallee(state, handlerGroup));
       Id<Declaration> owner = state.context.functions[{node.target}].owner;
       return state.context.separateCompilation && isLibraryDeclaration(state.context, owner)
                  ? mayWriteAnything
@@ -311,8 +339,7 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
     case IrNodeKind::Compare:
       if (!operands.empty() &&
           containsStructType(state.context, currentLocalType(state, operands[0]))) {
-        callees.insert(callees.end(), state.typeHelperFunctions.begin(),
-                       state.typeHelperFunctions.end());
+        callees.push_back(groupCallee(state, typeHelperGroup));
       }
       return 0;
     case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees);

@@ -363,12 +363,14 @@ void checkBlock(IrCheckState& state, int32_t block) {
 
 void findBodylessCalls(IrCheckState& state) {
   const AnalysisState& analysis = state.analysis;
-  int32_t count = analysis.program.functions.size();
+  int32_t count = analysis.functionCallees.size();
   state.reachesBodyless.growTo(count, false);
   Column<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
   std::vector<Id<IrFunction>> pending;
-  for (Id<IrFunction> id : analysis.program.functions.ids()) {
+  for (Id<IrFunction> id : analysis.functionCallees.ids()) {
     for (Id<IrFunction> callee : analysis.functionCallees[id]) callers[callee].push_back(id);
+  }
+  for (Id<IrFunction> id : analysis.program.functions.ids()) {
     if (!analysis.program.functions[id].blocks.empty()) continue;
     state.reachesBodyless[id] = true;
     pending.push_back(id);

@@ -52,7 +52,9 @@ std::vector<Entry> collectEntries(const Bytes& code, int64_t start,
 
 bool canBeShort(const CodeShift& shift, const Entry& entry) {
   int64_t end = entry.position - entry.gainBefore + 2;
-  int64_t distance = entry.target - shift.beforeTarget(entry.target) - end;
+  int64_t target = entry.target - shift.beforeTarget(entry.target);
+  if (entry.target > entry.position) target -= entry.gain;  // moves with the end of the jump
+  int64_t distance = target - end;
   return distance == int8_t(distance);
 }
 

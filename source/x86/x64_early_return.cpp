@@ -94,7 +94,8 @@ void emitEarlyTestX64(X64Generator& generator) {
   bool returnsWhenTrue = onlyReturns(generator, branch.target);
   bool returns = returnsWhenTrue || onlyReturns(generator, branch.falseTarget);
   if (!returns || !isKnownCondition(generator, branch.a)) return;
-  generator.earlyReturn = {test, returnsWhenTrue ? branch.target : branch.falseTarget};
+  Id<LirBlock> block = returnsWhenTrue ? branch.target : branch.falseTarget;
+  generator.earlyReturn = {test, block, onlyComesFrom(generator, block, test)};
   emitBeforeFrame(generator, [&] {
     X64Condition condition = emitIntegerCompareX64(generator, generator.at(branch.a));
     if (!returnsWhenTrue) condition = opposite(condition);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "codegen/block_layout.h"
 #include "x86/branch_relaxation.h"
 #include "x86/x64_generator.h"
 
@@ -95,73 +96,14 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   resumeJump = emitJmpRel32X64(emitter);
 }
 
-/// Puts blocks behind each other that follow each other when the program runs: loops stay together,
-/// and blocks that end the program come last.
-struct BlockLayout {
-  const X64Generator& generator;
-  Column<LirBlock, int64_t>& offsets;  // -1, and `placed` for blocks that have their place
-  std::vector<Id<LirBlock>> order{};
-  std::vector<Id<LirBlock>> waiting{};
-  std::vector<Id<LirBlock>> last{};
-
-  static constexpr int64_t placed = -2;
-
-  const LirNode& endOf(Id<LirBlock> block) const {
-    static const LirNode nothing{.kind = LirOpKind::Unreachable};
-    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    return nodes.empty() ? nothing : generator.at(nodes.back());
-  }
-  void defer(Id<LirBlock> block) {
-    (endOf(block).kind == LirOpKind::Unreachable ? last : waiting).push_back(block);
-  }
-  int64_t rankOf(Id<LirBlock> block) const {
-    if (offsets[block] == placed || endOf(block).kind == LirOpKind::Unreachable) return -1;
-    return generator.loopDepth[block];
-  }
-
-  Id<LirBlock> chooseNext(Id<LirBlock> block) {
-    const LirNode& end = endOf(block);
-    if (end.kind == LirOpKind::Branch) return generator.redirects[end.target];
-    if (end.kind == LirOpKind::ConditionalBranch) {
-      Id<LirBlock> next = generator.redirects[end.target];
-      Id<LirBlock> other = generator.redirects[end.falseTarget];
-      if (generator.earlyReturn.test == block) {
-        return generator.earlyReturn.block == end.target ? other : next;
-      }
-      if (rankOf(other) > rankOf(next)) std::swap(next, other);
-      defer(other);
-      return next;
-    }
-    LirItems<Id<LirBlock>> cases = lirSuccessors(generator.module, end);
-    for (int64_t i = cases.size(); i-- > 0;) defer(generator.redirects[cases[i]]);
-    return {};
-  }
-
-  void placeFrom(Id<LirBlock> block) {
-    while (block && offsets[block] != placed) {
-      offsets[block] = placed;
-      order.push_back(block);
-      block = chooseNext(block);
-    }
-  }
-};
-
-std::vector<Id<LirBlock>> layOutBlocks(X64Generator& generator) {
-  for (Id<LirBlock> block : blocksOf(generator)) generator.blockOffsets[block] = -1;
-  BlockLayout layout{generator, generator.blockOffsets};
-  layout.placeFrom(blocksOf(generator)[0]);
-  while (!layout.waiting.empty()) {
-    Id<LirBlock> block = layout.waiting.back();
-    layout.waiting.pop_back();
-    layout.placeFrom(block);
-  }
-  for (size_t i = 0; i < layout.last.size(); i++) layout.placeFrom(layout.last[i]);
-  return layout.order;
-}
-
 void emitBlocks(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted = layOutBlocks(generator);
+  std::vector<Id<LirBlock>> emitted;
+  for (Id<LirBlock> block : blocksOf(generator)) {
+    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
+    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
+    generator.blockOffsets[block] = -1;
+  }
   for (size_t i = 0; i < emitted.size(); i++) {
     Id<LirBlock> block = emitted[i];
     generator.currentBlock = block;
@@ -219,7 +161,7 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   X64Emitter& emitter = generator.emitter;
   generator.function = function;
   if (objectBytesOf(generator) > maximumObjectBytes) return emitOverflowingFunction(generator);
-  generator.shape = analyzeShape(module, function);
+  generator.shape = layOutBlocks(module, function);
   generator.redirects.growTo(module.blocks.size(), {});
   generator.blockOffsets.growTo(module.blocks.size(), -1);
   generator.loopDepth.growTo(module.blocks.size(), 0);

@@ -71,7 +71,8 @@ struct TableFixup {
 struct EarlyReturn {
   Id<LirBlock> test{};  // ends in the branch; none: there is no such test
   Id<LirBlock> block{};
-  int64_t jump = -1;  // its field
+  bool isOnlyWay = false;  // to the block, which then needs no code of its own
+  int64_t jump = -1;       // its field
 };
 
 enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };

@@ -7,9 +7,9 @@ namespace rung {
 namespace {
 
 bool isCommutative(LirOpKind kind) {
-  return kind == LirOpKind::Add || kind == LirOpKind::Multiply || kind == LirOpKind::And ||
-         kind == LirOpKind::Or || kind == LirOpKind::Xor || kind == LirOpKind::FloatAdd ||
-         kind == LirOpKind::FloatMultiply;
+  return kind == LirOpKind::Offset || kind == LirOpKind::Add || kind == LirOpKind::Multiply ||
+         kind == LirOpKind::And || kind == LirOpKind::Or || kind == LirOpKind::Xor ||
+         kind == LirOpKind::FloatAdd || kind == LirOpKind::FloatMultiply;
 }
 
 bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {

@@ -64,6 +64,7 @@ class X64Target final : public CodeTarget {
     return {generator_.functionAlignment, generator_.functionAlignment};
   }
   void padCode(int64_t alignment, int64_t remainder) override {
+    check(alignment > 0, "code has an alignment");
     while (generator_.emitter.position() % alignment != remainder) {
       emitByte(generator_.emitter, 0xcc);
     }

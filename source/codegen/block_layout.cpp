@@ -1,0 +1,84 @@
+#include "codegen/block_layout.h"
+
+#include <utility>
+
+namespace rung {
+namespace {
+
+struct LayoutState {
+  const FunctionShape& shape;
+  std::vector<uint8_t> endsProgram{};
+  std::vector<uint8_t> isPlaced{};
+  std::vector<int> order{};
+  std::vector<int> waiting{};  // the last one comes next
+  std::vector<int> last{};
+};
+
+bool endsProgram(const LowIrModule& module, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+  return nodes.empty() || module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
+}
+
+/// The successor in the most loops; the others have to wait. -1 when there is none.
+int chooseNext(LayoutState& state, int block) {
+  const std::vector<int>& successors = state.shape.successors[size_t(block)];
+  auto canFollow = [&state](int successor) {
+    return !state.isPlaced[size_t(successor)] && !state.endsProgram[size_t(successor)];
+  };
+  int next = -1;
+  for (int successor : successors) {
+    if (!canFollow(successor)) continue;
+    int depth = state.shape.loopDepth[size_t(successor)];
+    if (next < 0 || depth > state.shape.loopDepth[size_t(next)]) next = successor;
+  }
+  for (size_t i = successors.size(); i-- > 0;) {
+    if (successors[i] == next) continue;
+    (state.endsProgram[size_t(successors[i])] ? state.last : state.waiting)
+        .push_back(successors[i]);
+  }
+  return next;
+}
+
+void placeFrom(LayoutState& state, int block) {
+  while (block >= 0 && !std::exchange(state.isPlaced[size_t(block)], uint8_t(1))) {
+    state.order.push_back(block);
+    block = chooseNext(state, block);
+  }
+}
+
+FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& order) {
+  std::vector<int> positions(shape.successors.size(), -1);
+  for (size_t i = 0; i < order.size(); i++) positions[size_t(order[i])] = int(i);
+  FunctionShape result;
+  for (int block : order) {
+    std::vector<int> successors = shape.successors[size_t(block)];
+    for (int& successor : successors) successor = positions[size_t(successor)];
+    result.successors.push_back(std::move(successors));
+    result.loopDepth.push_back(shape.loopDepth[size_t(block)]);
+    result.isInnermostHeader.push_back(shape.isInnermostHeader[size_t(block)]);
+  }
+  return result;
+}
+
+}  // namespace
+
+FunctionShape layOutBlocks(LowIrModule& module, Id<LirFunction> function) {
+  std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  FunctionShape shape = analyzeShape(module, function);
+  LayoutState state{.shape = shape};
+  for (Id<LirBlock> block : blocks) state.endsProgram.push_back(endsProgram(module, block));
+  state.isPlaced.resize(blocks.size());
+  placeFrom(state, 0);
+  while (!state.waiting.empty()) {
+    int block = state.waiting.back();
+    state.waiting.pop_back();
+    placeFrom(state, block);
+  }
+  for (size_t i = 0; i < state.last.size(); i++) placeFrom(state, state.last[i]);
+  std::vector<Id<LirBlock>> placed;
+  for (int block : state.order) placed.push_back(blocks[size_t(block)]);
+  blocks = std::move(placed);
+  return reordered(shape, state.order);
+}
+
+}  // namespace rung
