@@ -57,20 +57,24 @@ extend Runtime:
     rt_map_clone(map=int, key_helper=int, value_helper=int) -> int:
         if map == 0:
             return 0
-        copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
-        entries = Memory.load_i64(map + MapObject.entries)
-        size = self.entry_size(map)
-        offset = self.value_offset(map)
-        for i in range(Memory.load_i64(map + MapObject.bound)):
-            entry = entries + i * size
-            if Memory.load_i64(entry) != 0:
-                place = self.add_entry(copy, Memory.load_i64(entry))
-                self.fill_entry(copy, place, entry + 8, entry + offset)
-                self.rt_array_clone(key_helper, place + 8, 1, 0)
-                self.rt_array_clone(value_helper, place + offset, 1, 0)
+        copy = self.copy_entries(map)
+        entry = Memory.load_i64(copy + MapObject.entries)
+        for _ in range(Memory.load_i64(copy + MapObject.count)):
+            self.rt_array_clone(key_helper, entry + 8, 1, 0)
+            self.rt_array_clone(value_helper, entry + self.value_offset(copy), 1, 0)
+            entry += self.entry_size(copy)
         return copy
 
-    rt_map_detach(map=int, key_helper=int, value_helper=int) -> int:
-        copy = self.rt_map_clone(map, key_helper, value_helper)
-        self.rt_release(map)
-        return copy
+    # The keys of a map that nobody else holds may stay: texts can be shared, since they never change.
+    rt_map_detach(map=int, detach=int, key_clone=int, value_clone=int) -> int:
+        if map == 0:
+            return 0
+        if Memory.load_i64(map) > 1:
+            copy = self.rt_map_clone(map, key_clone, value_clone)
+            self.rt_release(map)
+            return copy
+        if detach != 0:
+            for i in range(Memory.load_i64(map + MapObject.bound)):
+                if self.rt_map_entry_used(map, i):
+                    Machine.call_function_1(detach, self.rt_map_entry_value(map, i))
+        return map

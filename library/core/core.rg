@@ -230,9 +230,12 @@ ThreadBlock:
     program_thread = 2008
     socket_functions = 2016
     thread_signal = 2024
+    callback_lock = 2032
+    callback_count = 2040
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
+    temporary = 2520  # 1 in the block of a thread that only calls in from outside
     main_hook = 2656
     free_blocks = 2680
     free_blocks_end = 4096

@@ -84,16 +84,12 @@ Callback:
     registry = 32
     slot = 40
     next = 48
-    size = 56
+    thread = 56
+    size = 64
     slots = 32
 
 extend Runtime:
     rt_callback_register(registry=int, receiver=int, table=int, holder=int, location=int) -> int:
-        slot = 0
-        while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
-            slot += 1
-        if slot == Callback.slots:
-            self.rt_fail("too many callbacks of one type", location)
         description = Machine.static_name_address(BuiltinObject.registration)
         registration = Memory.load_i64(holder)
         if registration == 0:
@@ -104,22 +100,40 @@ extend Runtime:
         Memory.store_64(entry + Callback.receiver, receiver)
         Memory.store_64(entry + Callback.table, table)
         Memory.store_64(entry + Callback.registry, registry)
-        Memory.store_64(entry + Callback.slot, slot)
+        Memory.store_64(entry + Callback.thread, Machine.runtime_block())
         Memory.store_64(entry + Callback.next, Memory.load_i64(registration + Callback.next))
         Memory.store_64(registration + Callback.next, entry)
+        return self.enter_callback(registry, entry, location)
+
+    # Outside code may call from any thread while others come and go.
+    enter_callback(registry=int, entry=int, location=int) -> int:
+        first = self.main_block()
+        self.lock(first + ThreadBlock.callback_lock)
+        slot = 0
+        while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
+            slot += 1
+        if slot == Callback.slots:
+            self.rt_fail("too many callbacks of one type", location)
         Memory.store_64(registry + slot * 8, entry)
+        Memory.store_64(entry + Callback.slot, slot)
+        Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) + 1)
+        self.unlock(first + ThreadBlock.callback_lock)
         return slot
 
+    leave_callback(entry=int):
+        first = self.main_block()
+        self.lock(first + ThreadBlock.callback_lock)
+        Memory.store_64(Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8, 0)
+        Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) - 1)
+        self.unlock(first + ThreadBlock.callback_lock)
+
     rt_callback_find(registry=int, slot=int) -> int:
+        lock = self.main_block() + ThreadBlock.callback_lock
+        self.lock(lock)
         entry = Memory.load_i64(registry + slot * 8)
         self.rt_retain(entry)
+        self.unlock(lock)
         return entry
-
-    rt_callback_on_own_thread(entry=int) -> bool:
-        return true
-
-    rt_callback_forward(entry=int, frame=int, function=int):
-        Machine.call_function_1(function, frame)
 
     rt_registration_destroy(registration=int):
         receiver = Memory.load_i64(registration + Callback.receiver)
@@ -129,8 +143,7 @@ extend Runtime:
             entry = Memory.load_i64(registration + Callback.next)
             while entry != 0:
                 next = Memory.load_i64(entry + Callback.next)
-                place = Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8
-                Memory.store_64(place, 0)
+                self.leave_callback(entry)
                 self.rt_release(entry)
                 entry = next
         self.rt_object_free(registration)

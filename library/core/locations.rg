@@ -10,12 +10,13 @@ CodeTable:
     header_size = 24
 
 extend Runtime:
+    # A failure in the library counts as one of the code that called it.
     append_position(builder=int, location=int):
-        if location != 0 and location >> 53 & 0x7ff != 0x7ff:
-            line = location >> 29 & 0xffffff
-            self.append_place(builder, location >> 53 & 0x7ff, line, location >> 12 & 0x1ffff)
-        elif location == 0:
+        file = location >> 53 & 0x7ff
+        if location == 0 or self.is_library_file(file):
             self.append_caller_position(builder)
+        else:
+            self.append_place(builder, file, location >> 29 & 0xffffff, location >> 12 & 0x1ffff)
 
     append_place(builder=int, file=int, line=int, column=int):
         name = self.file_name(file)

@@ -111,7 +111,9 @@ extend Runtime:
             if position <= mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 key = Memory.load_i64(entry + 8)
-                if key == text or Memory.load_i64(entry) == hash and self.same_text(key, text):
+                if key == text:
+                    return entry
+                if Memory.load_i64(entry) == hash and self.same_text(key, text):
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -372,20 +374,25 @@ extend Runtime:
         return entry + self.value_offset(map)
 
     rt_map_copy(map=int) -> int:
-        key = Memory.load_i64(map + MapObject.key)
-        value = Memory.load_i64(map + MapObject.value)
-        result = self.rt_map_new(key, value)
-        entries = Memory.load_i64(map + MapObject.entries)
+        copy = self.copy_entries(map)
+        entry = Memory.load_i64(copy + MapObject.entries)
+        for _ in range(Memory.load_i64(copy + MapObject.count)):
+            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + 8)
+            self.retain_value(Memory.load_i64(copy + MapObject.value), entry + self.value_offset(copy))
+            entry += self.entry_size(copy)
+        return copy
+
+    # A map with the same entries and without gaps. Its keys and values still have to be counted.
+    copy_entries(map=int) -> int:
+        copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
         size = self.entry_size(map)
-        offset = self.value_offset(map)
-        for i in range(Memory.load_i64(map + MapObject.bound)):
-            entry = entries + i * size
-            if Memory.load_i64(entry) != 0:
-                copy = self.add_entry(result, Memory.load_i64(entry))
-                self.fill_entry(result, copy, entry + 8, entry + offset)
-                self.retain_value(key, copy + 8)
-                self.retain_value(value, copy + offset)
-        return result
+        entry = Memory.load_i64(map + MapObject.entries)
+        for _ in range(Memory.load_i64(map + MapObject.bound)):
+            hash = Memory.load_i64(entry)
+            if hash != 0:
+                Memory.copy_memory(self.add_entry(copy, hash), entry, size)
+            entry += size
+        return copy
 
     # The order of the entries does not count.
     rt_map_equals(left=int, right=int) -> bool:

@@ -12,6 +12,7 @@ Job:
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
+    run_callback = 3
 
 extend Runtime:
     add_job(function=int, argument=int):
@@ -61,6 +62,8 @@ extend Runtime:
             self.share_loop(argument)
         elif function == Job.serve_home:
             self.serve_home(argument)
+        elif function == Job.run_callback:
+            self.run_callback(argument)
         else:
             Machine.call_function_1(function, argument)
 

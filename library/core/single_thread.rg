@@ -24,6 +24,12 @@ extend Runtime:
             Machine.call_function_2(worker, frame, i)
         self.rt_memory_free(frame)
 
+    rt_callback_on_own_thread(entry=int) -> bool:
+        return true
+
+    rt_callback_forward(entry=int, frame=int, function=int):
+        Machine.call_function_1(function, frame)
+
     rt_thread_main(block=int):
         Machine.trap()
 

@@ -94,6 +94,7 @@ Message:
     call_home = 1
     call_done = 2
     value_passed = 3
+    call_back = 4
 
 extend Runtime:
     post(thread=int, message=int, kind=int):
@@ -122,6 +123,8 @@ extend Runtime:
         match Memory.load_i64(message + Message.kind):
             case Message.call_home:
                 self.queue_home_call(message)
+            case Message.call_back:
+                self.make_ready(self.new_fiber(Job.run_callback, message))
             case Message.value_passed:
                 Memory.store_64(message + ChannelNote.served, 1)
                 self.wake_waiting(Memory.load_i64(message + ChannelNote.fiber))
@@ -176,7 +179,10 @@ extend Runtime:
         self.unlock(first + ThreadBlock.doze_lock)
         return is_stuck
 
+    # Outside code may call back as long as it can.
     is_work_left(first=int) -> bool:
+        if Memory.load_i64(first + ThreadBlock.callback_count) > 0:
+            return true
         threads = Memory.load_i64(first + ThreadBlock.threads)
         for i in range(Memory.load_i64(first + ThreadBlock.thread_count)):
             if self.has_message_or_job(Memory.load_i64(threads + i * 8)):

@@ -50,54 +50,15 @@ extend Runtime:
         Kernel.set_input_page(65001)
         Kernel.set_output_page(65001)
         list = self.rt_list_new(text_description)
-        words = self.split_command_line(Kernel.command_line())
-        for i in range(1, length(words)):
-            address = Machine.text_address(words[i])
+        reader = CommandLineReader()
+        for letter in Kernel.command_line():
+            reader.take(letter)
+        reader.end_word()
+        for i in range(1, length(reader.words)):
+            address = Machine.text_address(reader.words[i])
             self.rt_retain(address)
             self.rt_list_push8(list, address)
         return list
-
-    # Blanks part the words, except between quotation marks. Backslashes count only before a
-    # quotation mark: two stand for one, and a single one makes the mark a part of the word.
-    split_command_line(line=string) -> [string]:
-        words = [string]
-        word = ""
-        has_word = false
-        is_quoted = false
-        was_mark = false
-        backslashes = 0
-        for letter in line:
-            is_doubled = was_mark and is_quoted == false and letter == char("\"")
-            was_mark = false
-            if letter == char("\\"):
-                backslashes += 1
-            elif letter == char("\""):
-                has_word = true
-                word += self.repeated_backslash(backslashes / 2)
-                if backslashes % 2 == 1:
-                    word += "\""
-                else:
-                    # The second of two marks between quotation marks stands for itself.
-                    if is_doubled and backslashes == 0:
-                        word += "\""
-                    was_mark = is_quoted
-                    is_quoted = not is_quoted
-                backslashes = 0
-            else:
-                word += self.repeated_backslash(backslashes)
-                has_word = has_word or backslashes > 0
-                backslashes = 0
-                if is_quoted or letter != char(" ") and letter != char("\t"):
-                    word += to_text(letter)
-                    has_word = true
-                elif has_word:
-                    words.push(word)
-                    word = ""
-                    has_word = false
-        word += self.repeated_backslash(backslashes)
-        if has_word or backslashes > 0:
-            words.push(word)
-        return words
 
     end_process(code=int):
         Kernel.exit(u32(code & 0xffffffff))

@@ -149,7 +149,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapCopy, {"rt_map_copy", {Object}, Object}},
     {F::MapEquals, {"rt_map_equals", {Object, Object}, Int8}},
     {F::MapClone, {"rt_map_clone", {Object, Address, Address}, Object}},
-    {F::MapDetach, {"rt_map_detach", {Object, Address, Address}, Object}},
+    {F::MapDetach, {"rt_map_detach", {Object, Address, Address, Address}, Object}},
     // Fixed-size arrays.
     {F::ArrayFill, {"rt_array_fill", {Descriptor, Address, Int64, Address}}},
     {F::ArrayContains, {"rt_array_contains", {Descriptor, Address, Int64, Address}, Int8}},

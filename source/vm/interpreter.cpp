@@ -118,16 +118,23 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     position = (condition) ? std::bit_cast<const uint64_t*>(*position) : position + 1; \
     NEXT                                                                               \
   }
-#define READ(pointer, Type)                                \
-  {                                                        \
-    address = GuestAddress(pointer + immediateB(word));    \
-    if (address - base > size - sizeof(Type)) [[unlikely]] \
-      goto badLoad;                                        \
+// Declares `at`, where a value of the type can be read or written.
+#define CHECK_ACCESS(pointer, Type, failure)          \
+  auto at = GuestAddress(pointer + immediateB(word)); \
+  if (at - base > size - sizeof(Type)) [[unlikely]] { \
+    address = at;                                     \
+    goto failure;                                     \
   }
-#define LOAD(pointer, Type, convert)          \
-  {                                           \
-    READ(pointer, Type)                       \
-    RESULT(convert(readGuest<Type>(address))) \
+#define LOAD(pointer, Type, convert)     \
+  {                                      \
+    CHECK_ACCESS(pointer, Type, badLoad) \
+    RESULT(convert(readGuest<Type>(at))) \
+  }
+#define STORE(pointer, Type, value)       \
+  {                                       \
+    CHECK_ACCESS(pointer, Type, badStore) \
+    writeGuest(at, Type(value));          \
+    NEXT                                  \
   }
 // The first part of a fused instruction: the next part finds the result in `link`, too.
 #define LINK(value)                       \
@@ -138,16 +145,8 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
   }
 #define LINK_LOAD(Type)            \
   {                                \
-    READ(A, Type)                  \
-    LINK(readGuest<Type>(address)) \
-  }
-#define STORE(pointer, value)                               \
-  {                                                         \
-    address = GuestAddress(pointer + immediateB(word));     \
-    if (address - base > size - sizeof(value)) [[unlikely]] \
-      goto badStore;                                        \
-    writeGuest(address, value);                             \
-    NEXT                                                    \
+    CHECK_ACCESS(A, Type, badLoad) \
+    LINK(readGuest<Type>(at))      \
   }
 #define PASS(i) writeSlot(argument, 8 * i, readSlot(frame, int64_t(slots >> 16 * i & 0xffff)))
 #define ENTER_CALLEE(passArguments)                                              \
@@ -522,15 +521,15 @@ Load64:
 LoadFloat32:
   LOAD(A, float, double);
 Store8:
-  STORE(A, uint8_t(D));
+  STORE(A, uint8_t, D);
 Store16:
-  STORE(A, uint16_t(D));
+  STORE(A, uint16_t, D);
 Store32:
-  STORE(A, uint32_t(D));
+  STORE(A, uint32_t, D);
 Store64:
-  STORE(A, D);
+  STORE(A, int64_t, D);
 StoreFloat32:
-  STORE(A, float(readFloat(frame, fieldD(word))));
+  STORE(A, float, readFloat(frame, fieldD(word)));
 
 CopyConstant : {
   auto length = int64_t(*position);
@@ -732,10 +731,10 @@ AddLoad64:
   LOAD(link, uint64_t, uint64_t);
 AddStore8:
   LINK(A + B);
-  STORE(link, uint8_t(D));
+  STORE(link, uint8_t, D);
 AddStore64:
   LINK(A + B);
-  STORE(link, D);
+  STORE(link, int64_t, D);
 ShiftAdd:
   LINK(uint64_t(A) << (fieldB(word) & 63));
   RESULT(link + B);
@@ -762,7 +761,7 @@ LoadAdd:
 LoadAddImmediateStore:
   LINK_LOAD(uint64_t);
   LINK(link + immediateB(word));
-  STORE(A, link);
+  STORE(A, int64_t, link);
 LoadLoad8:
   LINK_LOAD(uint64_t);
   LOAD(link, uint8_t, uint64_t);
@@ -786,7 +785,7 @@ LoadJumpNotEqualImmediate:
   JUMP_IF(link != immediateA(word));
 AddImmediateStore:
   LINK(A + immediateB(word));
-  STORE(A, link);
+  STORE(A, int64_t, link);
 AddImmediateJumpLess:
   LINK(A + immediateB(word));
   JUMP_IF(link < A);
@@ -887,7 +886,7 @@ stackIsFull : {
 #undef STORE
 #undef LINK_LOAD
 #undef LINK
-#undef READ
+#undef CHECK_ACCESS
 #undef PASS
 #undef ENTER_CALLEE
 

@@ -1,5 +1,7 @@
 # One failure for each argument from 1 on, in the order of the lines that say what is reported.
 
+from random import Random
+
 Item:
     value = 0
 
@@ -92,6 +94,8 @@ Waits:
                 print(parallel [Work.count(part) for part in [1, 2].groups([[0], [1, 0]])])  # failure: index 0 of the groups is out of range or used twice
             case 27:
                 print(length(channel(int, (1 << 50) + zero)))  # failure: out of memory
+            case 28:
+                print(Random(1).below(zero))  # failure: the limit of a random number must be at least 1
 
 Main:
     init(args=[string]):
