@@ -492,9 +492,10 @@ struct RandomProgram {
   /// Uses the memory of an object for something else in between, as an allocator does.
   void writeReuse() {
     Id<LirNode> address = recordOf(markedRecord);
-    observed(lirRawLoad(module, Int64, address));
+    Id<LirNode> before = lirRawLoad(module, Int64, address);
     lirStore(module, Int64, value(Int64, 0), address);
     lirMarkedStore(module, Int64, lirLoad(module, Int64, address), address);
+    observed(before);
   }
   Id<LirNode> observed(Id<LirNode> seen) {
     LirValueType type = module.nodes[seen].type;
