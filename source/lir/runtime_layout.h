@@ -81,7 +81,7 @@ struct InterfaceListLayout {
 /// Word 0 is the `RecordDescriptor` of the concrete type or 0, then one word for each function.
 struct DispatchTableLayout {
   static constexpr int64_t descriptor = 0;
-  static constexpr int64_t functions = 8;
+  static constexpr int64_t function(int64_t slot) { return 8 + 8 * slot; }
 };
 
 struct TypeDescriptorLayout {

@@ -1,14 +1,15 @@
 #include "lir/lower/binary_operators.h"
 
-#include <bit>
-
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
+#include "lir/lower/value_access.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
+
+using enum LirValueType;
 
 struct Operands {
   Id<Type> type{};
@@ -34,11 +35,11 @@ Id<LirNode> lowerFloatOperator(CodegenState& state, IrOperator operation, const 
   }
   RuntimeFunction function =
       operation == IrOperator::Remainder ? RuntimeFunction::FloatMod : RuntimeFunction::FloatPow;
-  if (of.lirType == LirValueType::Float64) {
+  if (of.lirType == Float64) {
     return callRuntimeFunction(state, function, {of.left, of.right});
   }
   auto extend = [&](Id<LirNode> value) {
-    return lirNewNode(module, LirOpKind::FloatExtend, LirValueType::Float64, value);
+    return lirNewNode(module, LirOpKind::FloatExtend, Float64, value);
   };
   Id<LirNode> left = extend(of.left);
   Id<LirNode> right = extend(of.right);
@@ -50,27 +51,17 @@ Id<LirNode> lowerPower(CodegenState& state, const Operands& of, bool isSigned,
                        SourceLocation location) {
   LowIrModule& module = state.module;
   RuntimeFunction function = isSigned ? RuntimeFunction::IntPow : RuntimeFunction::UintPow;
-  if (of.lirType == LirValueType::Int64) {
+  if (of.lirType == Int64) {
     return callRuntimeFunction(state, function, {of.left, of.right}, location);
   }
-  auto widen = [&](Id<LirNode> value) {
-    return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
-                      LirValueType::Int64, value);
-  };
+  auto widen = [&](Id<LirNode> value) { return extendInteger(state, value, Int64, isSigned); };
   Id<LirNode> left = widen(of.left);
   Id<LirNode> right = widen(of.right);
   return lirNewNode(module, LirOpKind::Truncate, of.lirType,
                     callRuntimeFunction(state, function, {left, right}, location));
 }
 
-/// A constant that every number can be divided by.
-bool isPlainDivisor(const LowIrModule& module, Id<LirNode> divisor) {
-  const LirNode& node = module.nodes[divisor];
-  return node.kind == LirOpKind::IntConstant && node.immediate != 0 && node.immediate != -1;
-}
-
 void checkDivisor(CodegenState& state, const Operands& of, SourceLocation location) {
-  if (isPlainDivisor(state.module, of.right)) return;
   LowIrModule& module = state.module;
   Id<LirBlock> dividing = lirNewBlock(module);
   Id<LirBlock> failing = lirNewBlock(module);
@@ -96,28 +87,14 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   }
 
   auto constant = [&](int64_t value) { return lirIntConst(module, of.lirType, value); };
-  int64_t number = module.nodes[of.right].immediate;
-  bool isPowerOfTwo = module.nodes[of.right].kind == LirOpKind::IntConstant && number > 0 &&
-                      std::has_single_bit(uint64_t(number));
-  if (isPowerOfTwo && isRemainder) return node(LirOpKind::And, of.left, constant(number - 1));
-  if (isPowerOfTwo && operation == IrOperator::FloorDivide) {
-    return node(LirOpKind::ArithmeticShiftRight, of.left,
-                constant(std::countr_zero(uint64_t(number))));
-  }
   auto isNegative = [&](Id<LirNode> value) {
     return lirIntCompare(module, LirCompareCode::SignedLess, value, constant(0));
   };
   // The most negative value divided by -1 would trap: such divisions become a negation.
-  bool isPlain = isPlainDivisor(module, of.right);
-  Id<LirNode> byMinusOne{};
-  Id<LirNode> divisor = of.right;
-  if (!isPlain) {
-    byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
-    divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
-  }
+  Id<LirNode> byMinusOne = lirIntCompare(module, LirCompareCode::Equal, of.right, constant(-1));
+  Id<LirNode> divisor = lirSelect(module, byMinusOne, constant(1), of.right, of.lirType);
   auto quotient = [&] {
     Id<LirNode> divided = node(LirOpKind::SignedDivide, of.left, divisor);
-    if (isPlain) return divided;
     Id<LirNode> negated = node(LirOpKind::Subtract, constant(0), of.left);
     return lirSelect(module, byMinusOne, negated, divided, of.lirType);
   };
@@ -126,15 +103,13 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   // Rounding down differs from rounding to zero when the signs differ and something is left.
   Id<LirNode> rest = node(LirOpKind::SignedRemainder, of.left, divisor);
   Id<LirNode> isInexact = lirIntCompare(module, LirCompareCode::NotEqual, rest, constant(0));
-  Id<LirNode> signsDiffer =
-      lirNewNode(module, LirOpKind::Xor, LirValueType::Int8,
-                 isNegative(isRemainder ? rest : of.left), isNegative(of.right));
-  Id<LirNode> adjust =
-      lirNewNode(module, LirOpKind::And, LirValueType::Int8, isInexact, signsDiffer);
+  Id<LirNode> signsDiffer = lirNewNode(
+      module, LirOpKind::Xor, Int8, isNegative(isRemainder ? rest : of.left), isNegative(of.right));
+  Id<LirNode> adjust = lirNewNode(module, LirOpKind::And, Int8, isInexact, signsDiffer);
   if (isRemainder) {
     return lirSelect(module, adjust, node(LirOpKind::Add, rest, of.right), rest, of.lirType);
   }
-  if (of.lirType != LirValueType::Int8) {
+  if (of.lirType != Int8) {
     adjust = lirNewNode(module, LirOpKind::ZeroExtend, of.lirType, adjust);
   }
   return node(LirOpKind::Subtract, quotient(), adjust);
@@ -172,13 +147,13 @@ Id<LirNode> lowerBoolOperator(CodegenState& state, IrOperator operation, const O
   LirOpKind kind = operation == IrOperator::Or            ? LirOpKind::Or
                    : operation == IrOperator::ExclusiveOr ? LirOpKind::Xor
                                                           : LirOpKind::And;
-  return lirNewNode(state.module, kind, LirValueType::Int8, of.left, of.right);
+  return lirNewNode(state.module, kind, Int8, of.left, of.right);
 }
 
 }  // namespace
 
 void lowerBinaryOperator(CodegenState& state, const IrNode& node) {
-  Operands of{.type = localType(state, node.destination)};
+  Operands of{.type = destinationType(state, node)};
   of.lirType = lirTypeOf(state, of.type);
   of.left = operandValue(state, node, 0);
   of.right = operandValue(state, node, 1);

@@ -1,54 +1,45 @@
 #include "lir/lower/builtin_operations.h"
 
+#include <algorithm>
+
 #include "lir/lower/branching.h"
-#include "lir/lower/callbacks.h"
-#include "lir/lower/global_initializer.h"
-#include "lir/lower/helper_functions.h"
-#include "lir/lower/interface_casts.h"
+#include "lir/lower/library_loading.h"
+#include "lir/lower/math_operations.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/parallel_loops.h"
 #include "lir/lower/record_descriptors.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/runtime_operations.h"
+#include "lir/lower/task_operations.h"
 #include "lir/lower/type_descriptors.h"
-#include "lir/lower/type_helpers.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_copies.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
-constexpr LirValueType pointer = LirValueType::Pointer;
-constexpr LirValueType int64 = LirValueType::Int64;
-constexpr LirValueType int32 = LirValueType::Int32;
-constexpr LirValueType int8 = LirValueType::Int8;
+using enum LirValueType;
 
-Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, pointer, address);
-}
-Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, int8, address);
-}
 Id<LirNode> binary(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
-  return lirNewNode(state.module, kind, int64, a, b);
+  return lirNewNode(state.module, kind, Int64, a, b);
 }
+
 /// A word of the header of the object in operand 0.
 Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offset) {
-  return lirRawLoad(state.module, int64,
+  return lirRawLoad(state.module, Int64,
                     lirAddOffset(state.module, operandValue(state, node, 0), offset));
 }
+
 /// The 64 bits of an operand, whatever its type.
 Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
-  return lirLoad(state.module, int64, operandSlot(state, node, i));
+  return lirLoad(state.module, Int64, operandSlot(state, node, i));
 }
 
 // --- Text and printing ---
-
-bool isNullableString(const CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  return row.kind == TypeKind::Nullable && typeKindOf(state.context, row.first) == TypeKind::String;
-}
 
 void printOperand(CodegenState& state, const IrNode& node, int i) {
   Id<Type> type = operandType(state, node, i);
@@ -61,11 +52,12 @@ void printOperand(CodegenState& state, const IrNode& node, int i) {
   if (isUnsignedIntegerType(state.context, type)) {
     return print(RuntimeFunction::PrintUint, operandAsInt(state, node, i));
   }
-  if (isNullableString(state, type)) {
-    return print(RuntimeFunction::PrintNullableString, operandValue(state, node, i));
+  if (isStringLikeType(state, type)) {
+    bool isPresent = typeKindOf(state.context, type) == TypeKind::String;
+    return print(isPresent ? RuntimeFunction::PrintString : RuntimeFunction::PrintNullableString,
+                 operandValue(state, node, i));
   }
   switch (typeKindOf(state.context, type)) {
-    case TypeKind::String: return print(RuntimeFunction::PrintString, operandValue(state, node, i));
     case TypeKind::F64: return print(RuntimeFunction::PrintFloat, operandValue(state, node, i));
     case TypeKind::Char: return print(RuntimeFunction::PrintChar, operandValue(state, node, i));
     case TypeKind::Bool: return print(RuntimeFunction::PrintBool, operandValue(state, node, i));
@@ -129,7 +121,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
   if (allStrings) {
     Id<LirNode> parts = lirNewStackSlot(module, int64_t(8) * std::max(count, 1), 8);
     for (int i = 0; i < count; i++) {
-      lirStore(module, pointer, operandValue(state, node, i),
+      lirStore(module, Pointer, operandValue(state, node, i),
                lirAddOffset(module, parts, int64_t(8) * i));
     }
     return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
@@ -140,9 +132,9 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
     bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
     int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
     Id<LirNode> part = lirAddOffset(module, parts, int64_t(16) * i);
-    lirStore(module, int64, constInt64(state, tag), part);
+    lirStore(module, Int64, constInt64(state, tag), part);
     Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
-    lirStore(module, isString(i) ? pointer : int64, value, lirAddOffset(module, part, 8));
+    lirStore(module, isString(i) ? Pointer : Int64, value, lirAddOffset(module, part, 8));
   }
   return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
                              {constInt64(state, count), parts});
@@ -153,15 +145,15 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> string = operandValue(state, node, 0);
   Id<LirNode> cursorPlace = operandValue(state, node, 1);
-  Id<LirNode> cursor = lirLoad(module, int64, cursorPlace);
+  Id<LirNode> cursor = lirLoad(module, Int64, cursorPlace);
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
-  Id<LirNode> data = lirRawLoad(module, pointer, lirAddOffset(module, string, StringLayout::data));
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, StringLayout::data));
   Id<LirNode> first = lirNewNode(
-      module, LirOpKind::ZeroExtend, int64,
-      lirLoad(module, int8, lirNewNode(module, LirOpKind::Offset, pointer, data, cursor)));
+      module, LirOpKind::ZeroExtend, Int64,
+      lirLoad(module, Int8, lirNewNode(module, LirOpKind::Offset, Pointer, data, cursor)));
   auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
-    lirStore(module, int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
-    lirStore(module, int64, character, result);
+    lirStore(module, Int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
+    lirStore(module, Int64, character, result);
   };
   branchOn(
       module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
@@ -174,7 +166,7 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
             binary(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
         moveOn(length, binary(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
       });
-  return lirNewNode(module, LirOpKind::Truncate, int32, lirLoad(module, int64, result));
+  return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
 }
 
 void lowerListDecode(CodegenState& state, const IrNode& node) {
@@ -201,9 +193,9 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
     callRuntimeFunction(state, function, {list, value});
   };
   switch (typeSizeOf(state, operandType(state, node, 1))) {
-    case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, int8, element));
-    case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, int32, element));
-    case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, int64, element));
+    case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, Int8, element));
+    case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, Int32, element));
+    case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, Int64, element));
     default: return push(RuntimeFunction::ListPush, element);
   }
 }
@@ -244,8 +236,8 @@ Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, RuntimeFunction function) {
   Id<LirNode> map = operandValue(state, node, 0);
   Id<LirNode> part = callRuntimeFunction(state, function, {map, operandAsInt(state, node, 1)});
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, part, type);
   retainValueAt(state, type, slot);
 }
@@ -269,20 +261,18 @@ Id<LirNode> callArrayFunction(CodegenState& state, const IrNode& node, RuntimeFu
 
 /// Makes the value at the address, retained, the destination of the node, which is a nullable.
 void storePresent(CodegenState& state, const IrNode& node, Id<LirNode> value, Id<Type> valueType) {
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
   copyValue(state, nullablePayloadAddress(state, type, slot), value, valueType);
-  if (!isNullableOfManaged(state, type)) {
-    lirStore(state.module, int8, boolConst(state, true), slot);
-  }
+  markPresent(state, type, slot);
   retainValueAt(state, type, slot);
 }
 
 void lowerArrayGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const Type& array = arrayOf(state, node);
-  Id<Type> type = localType(state, node.destination);
+  Id<Type> type = destinationType(state, node);
   Id<LirNode> first = operandValue(state, node, 0);
   Id<LirNode> index = operandAsInt(state, node, 1);
   Id<LirNode> isInside =
@@ -290,37 +280,36 @@ void lowerArrayGet(CodegenState& state, const IrNode& node) {
   branchOn(
       module, isInside,
       [&] {
-        Id<LirNode> size = constInt64(state, typeSizeOf(state, array.first));
-        Id<LirNode> element = lirNewNode(module, LirOpKind::Offset, pointer, first,
-                                         binary(state, LirOpKind::Multiply, index, size));
-        storePresent(state, node, element, array.first);
+        storePresent(state, node,
+                     elementAddress(state, first, index, typeSizeOf(state, array.first)),
+                     array.first);
       },
-      [&] { storeZero(state, localSlot(state, node.destination), type); });
+      [&] { storeZero(state, destinationSlot(state, node), type); });
 }
 
 void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<LirNode> slot = destinationSlot(state, node);
   callArrayFunction(state, node, RuntimeFunction::ArrayExtreme, {boolConst(state, maximum), slot});
-  retainValueAt(state, localType(state, node.destination), slot);
+  retainValueAt(state, destinationType(state, node), slot);
 }
 
 // --- Outcomes and nullables ---
 
 void lowerOutcomeSuccess(CodegenState& state, const IrNode& node) {
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
-  lirStore(state.module, int8, boolConst(state, true), slot);
+  lirStore(state.module, Int8, boolConst(state, true), slot);
   if (node.operands.empty()) return;
   copyValue(state, lirAddOffset(state.module, slot, resultValueAlignment(state, type)),
             operandSlot(state, node, 0), resultValueType(state, type));
 }
 
 void lowerOutcomeFailure(CodegenState& state, const IrNode& node) {
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
-  lirStore(state.module, pointer, operandValue(state, node, 0),
+  lirStore(state.module, Pointer, operandValue(state, node, 0),
            lirAddOffset(state.module, slot, resultErrorOffset(state, type)));
 }
 
@@ -335,26 +324,24 @@ void lowerOutcomeValue(CodegenState& state, const IrNode& node) {
                      lirAddOffset(module, outcomeSlot, resultValueAlignment(state, outcome)),
                      resultValueType(state, outcome));
       },
-      [&] {
-        storeZero(state, localSlot(state, node.destination), localType(state, node.destination));
-      });
+      [&] { storeZero(state, destinationSlot(state, node), destinationType(state, node)); });
 }
 
 void lowerOutcomeError(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> outcomeSlot = operandSlot(state, node, 0);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<LirNode> slot = destinationSlot(state, node);
   int64_t errorOffset = resultErrorOffset(state, operandType(state, node, 0));
   branchOn(
       module, loadFlag(state, outcomeSlot),
       [&] {
-        lirStore(module, pointer, callRuntimeFunction(state, RuntimeFunction::StringEmpty, {}),
+        lirStore(module, Pointer, callRuntimeFunction(state, RuntimeFunction::StringEmpty, {}),
                  slot);
       },
       [&] {
         Id<LirNode> error = loadPointer(state, lirAddOffset(module, outcomeSlot, errorOffset));
         callRuntimeFunction(state, RuntimeFunction::Retain, {error});
-        lirStore(module, pointer, error, slot);
+        lirStore(module, Pointer, error, slot);
       });
 }
 
@@ -367,12 +354,12 @@ void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
   lirCondBranch(module, nullableHasValue(state, nullable, nullableSlot), present, absent);
   module.currentBlock = absent;
   callRuntimeFunction(state, RuntimeFunction::Fail,
-                      {operandValue(state, node, 1), int64Const(state, node.location)},
+                      {operandValue(state, node, 1), locationValue(state, node.location)},
                       node.location);
   lirUnreachable(module);
   module.currentBlock = present;
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, nullablePayloadAddress(state, nullable, nullableSlot), type);
   retainValueAt(state, type, slot);
 }
@@ -388,8 +375,7 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   }
   state.loadedLibraries.add(library);
   Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
-  return lirIntCompare(state.module, LirCompareCode::NotEqual, handle,
-                       lirIntConst(state.module, pointer, 0));
+  return isNotNull(state, handle);
 }
 
 // --- Weak references and pools ---
@@ -397,8 +383,8 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
 Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
   LowIrModule& module = state.module;
   Id<LirNode> generation =
-      lirLoad(module, int32, lirAddOffset(module, object, ObjectLayout::generation));
-  return lirNewNode(module, LirOpKind::ZeroExtend, int64, generation);
+      lirLoad(module, Int32, lirAddOffset(module, object, ObjectLayout::generation));
+  return lirNewNode(module, LirOpKind::ZeroExtend, Int64, generation);
 }
 
 Id<LirNode> lowerWeakFromReference(CodegenState& state, const IrNode& node) {
@@ -415,9 +401,9 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   constexpr int64_t addressMask = (int64_t(1) << HandleLayout::generationShift) - 1;
   constexpr int64_t generationMask = 0x7ffff;
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<LirNode> slot = destinationSlot(state, node);
   Id<LirNode> weak = operandValue(state, node, 0);
-  lirStore(module, pointer, lirIntConst(module, pointer, 0), slot);
+  lirStore(module, Pointer, nullPointer(state), slot);
   Id<LirNode> object = binary(state, LirOpKind::ShiftLeft,
                               binary(state, LirOpKind::And, weak, constInt64(state, addressMask)),
                               constInt64(state, HandleLayout::addressShift));
@@ -438,17 +424,17 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
       continueWhen(LirCompareCode::Equal, loadGeneration(state, object), expected);
   // The count behind this test may only be read when it holds.
   module.nodes[generationTest].immediate = 1;
-  Id<LirNode> count = lirLoad(module, int64, object);
+  Id<LirNode> count = lirLoad(module, Int64, object);
   continueWhen(LirCompareCode::SignedGreater, count, constInt64(state, 0));
   if (node.integer != 1) {
     Id<LirNode> one = constInt64(state, 1);
     if (module.threadContextMode) {
-      lirIntrinsic(module, LirIntrinsicKind::AtomicAdd, int64, {object, one});
+      lirIntrinsic(module, LirIntrinsicKind::AtomicAdd, Int64, {object, one});
     } else {
-      lirStore(module, int64, binary(state, LirOpKind::Add, count, one), object);
+      lirStore(module, Int64, binary(state, LirOpKind::Add, count, one), object);
     }
   }
-  lirStore(module, pointer, object, slot);
+  lirStore(module, Pointer, object, slot);
   lirBranch(module, join);
   module.currentBlock = join;
 }
@@ -459,7 +445,7 @@ bool isPlainObject(const CodegenState& state, Id<Type> type) {
   if (isPlainDeclType(context, type)) {
     return !isRefCountedType(context, declaredStructTypeOf(context, type));
   }
-  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
+  Id<IrRecord> record = recordOf(state, type);
   const Declaration& declaration = context.declarations[context.types[type].declaration];
   if ((record && state.program.records[record].finalizer) || !declaration.functions.empty() ||
       !declaration.events.empty()) {
@@ -472,10 +458,10 @@ bool isPlainObject(const CodegenState& state, Id<Type> type) {
 }
 
 Id<LirNode> lowerPoolNew(CodegenState& state, const IrNode& node) {
-  Id<Type> element = typeElementOf(state.context, localType(state, node.destination));
-  Id<IrRecord> record = state.program.recordByType.valueOr(element, {});
-  Id<LirNode> poolDescriptor = staticNameObjectAddress(state, BuiltinObject::Pool);
-  Id<LirNode> elementDescriptor = recordTypeDescriptorAddress(state, record);
+  Id<Type> element = typeElementOf(state.context, destinationType(state, node));
+  Id<IrRecord> record = recordOf(state, element);
+  Id<LirNode> poolDescriptor = builtinDescriptorAddress(state, BuiltinObject::Pool);
+  Id<LirNode> elementDescriptor = recordDescriptorAddress(state, record);
   return callRuntimeFunction(
       state, RuntimeFunction::PoolNew,
       {poolDescriptor, elementDescriptor, constInt64(state, extendedObjectSize(state, element)),
@@ -494,6 +480,14 @@ void lowerListInitInline(CodegenState& state, const IrNode& node) {
                       {place, descriptor, constInt64(state, inlineSlotCapacity(state, list))});
 }
 
+/// An independent copy for another thread. Integer 1: nobody needs the operand any more.
+void lowerCopyValue(CodegenState& state, const IrNode& node) {
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
+  copyValue(state, slot, operandSlot(state, node, 0), type);
+  (node.integer == 1 ? deepCopyInPlace : cloneValueAt)(state, type, slot);
+}
+
 /// The value of an operation that is more than a plain call, or none when it stores its own result.
 Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
   using Op = BuiltinOperation;
@@ -502,8 +496,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
   auto value = [&](int i) { return operandValue(state, node, i); };
   auto integer = [&](int i) { return operandAsInt(state, node, i); };
   auto slot = [&](int i) { return operandSlot(state, node, i); };
-  auto result = [&] { return localSlot(state, node.destination); };
-  auto location = [&] { return int64Const(state, node.location); };
+  auto result = [&] { return destinationSlot(state, node); };
+  auto location = [&] { return locationValue(state, node.location); };
   auto descriptor = [&](TypeKind kind) { return getTypeDescriptor(state, builtinType(kind)); };
   auto call = [&](Run function, LirValues arguments) {
     return callRuntimeFunction(state, function, arguments, node.location);
@@ -553,7 +547,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::CharFromInt: return call(Run::CharFromInt, {integer(0), location()});
 
     case Op::ListNew: {
-      Id<Type> list = localType(state, node.destination);
+      Id<Type> list = destinationType(state, node);
       return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
     }
     case Op::ListLength: return loadHeaderWord(state, node, ListLayout::count);
@@ -575,7 +569,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
                  {value(0), boolConst(state, node.builtin == Op::ListMax), result(), location()});
 
     case Op::MapNew: {
-      const Type& map = state.context.types[localType(state, node.destination)];
+      const Type& map = state.context.types[destinationType(state, node)];
       Id<LirNode> key = getTypeDescriptor(state, map.first);
       return call(Run::MapNew, {key, getTypeDescriptor(state, map.second)});
     }
@@ -627,8 +621,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringUtf16: return call(Run::StringUtf16, {value(0), descriptor(TypeKind::U16)});
     case Op::ListDecode: lowerListDecode(state, node); return {};
     case Op::BitCast:
-      return lirNewNode(module, LirOpKind::BitCast,
-                        lirTypeOf(state, localType(state, node.destination)), value(0));
+      return lirNewNode(module, LirOpKind::BitCast, lirTypeOf(state, destinationType(state, node)),
+                        value(0));
 
     case Op::WeakFromReference: return lowerWeakFromReference(state, node);
     case Op::WeakToReference: lowerWeakToReference(state, node); return {};
@@ -652,9 +646,12 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::TaskYield:
     case Op::TaskExiting:
     case Op::TaskCancel:
-    case Op::TaskPoll: return lowerTaskOperation(state, node);
+    case Op::TaskPoll:
+    case Op::TaskCall:
+    case Op::TaskNewIdentifier:
+    case Op::TaskReleaseObject: return lowerTaskOperation(state, node);
+    case Op::CopyValue: lowerCopyValue(state, node); return {};
 
-    case Op::CopyValue:
     case Op::LoopOpen:
     case Op::LoopClose:
     case Op::LoopChunkCount:
@@ -669,10 +666,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::LoopFrameStore:
     case Op::LoopFrameAddress:
     case Op::LoopRun:
-    case Op::LoopStoreResult:
-    case Op::TaskCall:
-    case Op::TaskNewIdentifier:
-    case Op::TaskReleaseObject: return lowerRuntimeOperation(state, node);
+    case Op::LoopStoreResult: return lowerLoopOperation(state, node);
   }
   failCheck("unknown built-in operation");
 }

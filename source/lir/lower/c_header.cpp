@@ -1,8 +1,8 @@
 #include "lir/lower/c_header.h"
 
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "model/type_queries.h"
+#include "lir/lower/value_types.h"
+#include "model/compilation_context.h"
 
 namespace rung {
 namespace {

@@ -1,15 +1,15 @@
 #include "lir/lower/callbacks.h"
 
-#include <algorithm>
-
 #include "lir/lower/branching.h"
 #include "lir/lower/foreign_entries.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
+#include "lir/lower/interface_values.h"
+#include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 
@@ -17,6 +17,17 @@ namespace rung {
 namespace {
 
 using enum LirValueType;
+
+std::string interfaceTypeText(const CodegenState& state, Id<IrCallback> callback) {
+  Id<IrInterface> interface = state.program.callbacks[callback].interface;
+  return typeSymbolText(state.context, state.program.interfaces[interface].type);
+}
+
+/// The data in which the library keeps the callbacks of an interface that foreign code calls.
+Id<LirSymbol> callbackRegistry(CodegenState& state, Id<IrCallback> callback) {
+  Text name(joinTexts(callbackRegistryPrefix, interfaceTypeText(state, callback)));
+  return getNamedGlobal(state, name, callbackRegistrySize);
+}
 
 /// A C function for one slot of a callback type: it calls the closure that the slot holds.
 struct CallbackFunction {
@@ -58,10 +69,6 @@ Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
   return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
 }
 
-Id<LirNode> isNotNull(LowIrModule& module, Id<LirNode> pointer) {
-  return lirIntCompare(module, LirCompareCode::NotEqual, pointer, lirIntConst(module, Pointer, 0));
-}
-
 /// Calls the function behind the closure, which may want a buffer for its result.
 Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, Id<LirNode> closure,
                         std::span<const Id<LirNode>> received, Id<LirNode> buffer) {
@@ -86,13 +93,11 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     arguments.push_back(value);
   }
   Id<LirNode> callee =
-      lirLoad(module, Pointer,
-              lirAddOffset(module, table,
-                           DispatchTableLayout::functions + 8 * int64_t(function.callback.slot)));
+      loadPointer(state, table, DispatchTableLayout::function(function.callback.slot));
   Id<LirNode> result = lirCallIndirect(module, callee, resultTypeOf(state, function), arguments);
-  if (isWeb(state) && !state.libraryBuild &&
-      state.context.functions[function.callback.function].maySuspend) {
-    module.nodes[result].maySuspend = true;
+  if (marksWaitingCalls(state)) {
+    module.nodes[result].maySuspend =
+        state.context.functions[function.callback.function].maySuspend;
   }
   for (Id<LirNode> string : strings) {
     callRuntimeFunction(state, RuntimeFunction::Release, {string});
@@ -110,7 +115,7 @@ void clearResult(CodegenState& state, const CallbackFunction& function, Id<LirNo
 Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
   LowIrModule& module = state.module;
   return callRuntimeFunction(state, RuntimeFunction::CallbackFind,
-                             {lirGlobalAddress(module, interfaceGlobal(state, function.id)),
+                             {lirGlobalAddress(module, callbackRegistry(state, function.id)),
                               lirIntConst(module, Int64, function.slot)});
 }
 
@@ -166,7 +171,7 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
     lirStore(module, resultType, zeroOf(module, resultType), resultPlace);
   }
   Id<LirNode> closure = findClosure(state, function);
-  branchOn(module, isNotNull(module, closure), [&] {
+  branchOn(module, isNotNull(state, closure), [&] {
     lirStore(module, Pointer, closure, lirAddOffset(module, frame, CallbackFrameLayout::closure));
     Id<LirNode> isOwn = callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
     branchOn(
@@ -219,7 +224,7 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
   }
   Id<LirNode> closure = findClosure(state, function);
   ForeignResult result = prepareResult(state, entry, parameters);
-  branchOn(module, isNotNull(module, closure), [&] {
+  branchOn(module, isNotNull(state, closure), [&] {
     std::vector<Id<LirNode>> received = receiveArguments(state, entry, parameters);
     Id<LirNode> value = callClosure(state, function, closure, received, result.buffer);
     callRuntimeFunction(state, RuntimeFunction::Release, {closure});
@@ -240,14 +245,12 @@ Id<LirSymbol> callbackSlotTable(CodegenState& state, Id<IrCallback> callback) {
   LowIrModule& module = state.module;
   Text name(joinTexts(callbackSlotsPrefix, interfaceTypeText(state, callback)));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  Id<LirGlobal> table = lirNewGlobal(module, name, Bytes(size_t(callbackRegistrySize)), 0, 8, true);
-  Id<LirSymbol> symbol = module.globals[table].symbol;
-  state.namedSymbols.add(name, symbol);
+  Id<LirGlobal> table = newNamedData(state, name, Bytes(size_t(callbackRegistrySize)));
   for (int64_t slot = 0; slot < callbackSlotCount; slot++) {
     Id<LirFunction> trampoline = callbackTrampoline(state, callback, slot);
     lirAddGlobalRelocation(module, table, 8 * slot, module.functions[trampoline].symbol);
   }
-  return symbol;
+  return module.globals[table].symbol;
 }
 
 }  // namespace
@@ -256,79 +259,16 @@ Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> addr
                             Id<LirNode> holder, SourceLocation location) {
   LowIrModule& module = state.module;
   Id<IrCallback> callback = implementationRowOf(state, type);
-  Id<LirNode> registry = lirGlobalAddress(module, interfaceGlobal(state, callback));
-  Id<LirNode> object =
-      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::object));
-  Id<LirNode> table =
-      lirLoad(module, Pointer, lirAddOffset(module, address, InterfaceValueLayout::table));
-  Id<LirNode> slot =
-      callRuntimeFunction(state, RuntimeFunction::CallbackRegister,
-                          {registry, object, table, holder, int64Const(state, location)}, location);
+  Id<LirNode> registry = lirGlobalAddress(module, callbackRegistry(state, callback));
+  InterfaceValue value = loadInterfaceValue(state, address);
+  Id<LirNode> slot = callRuntimeFunction(
+      state, RuntimeFunction::CallbackRegister,
+      {registry, value.object, value.table, holder, locationValue(state, location)}, location);
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));
   Id<LirNode> functions = lirGlobalAddress(module, callbackSlotTable(state, callback));
   return lirLoad(module, Pointer,
                  lirNewNode(module, LirOpKind::Offset, Pointer, functions, offset));
-}
-
-Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> type) {
-  LowIrModule& module = state.module;
-  TypeKind kind = typeKindOf(state.context, type);
-  switch (lirTypeOf(state, type)) {
-    case Int8:
-    case Int16: {
-      bool isSigned = kind == TypeKind::I8 || kind == TypeKind::I16;
-      return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32,
-                        value);
-    }
-    case Int64:
-      return lirNewNode(
-          module, kind == TypeKind::U64 ? LirOpKind::UnsignedToFloat : LirOpKind::SignedToFloat,
-          Float64, value);
-    case Pointer: return lirNewNode(module, LirOpKind::Truncate, Int32, value);
-    case None:
-    case Int32:
-    case Float32:
-    case Float64: return value;
-  }
-  failCheck("unknown value type");
-}
-
-LirValueType hostResultLirType(const CodegenState& state, Id<Type> type) {
-  if (isNoValue(state, type) || typeKindOf(state.context, type) == TypeKind::Registration) {
-    return None;
-  }
-  LirValueType valueType = lirTypeOf(state, type);
-  return valueType == Int64 ? Float64 : isFloat(valueType) ? valueType : Int32;
-}
-
-void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
-                          Id<LirNode> destination) {
-  LowIrModule& module = state.module;
-  const CompilationContext& context = state.context;
-  bool isNarrow = targetPointerBits(context.target) == 32;
-  CStructLayout layout = cStructLayout(state, type);
-  size_t i = 0;
-  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
-    Id<Type> member = context.members[id].type;
-    const Type& row = context.types[member];
-    Id<LirNode> from = lirAddOffset(module, source, layout.offsets[i]);
-    Id<LirNode> to = lirAddOffset(module, destination, fieldOffset(state, type, int64_t(i)));
-    i++;
-    bool isArray = row.kind == TypeKind::Array;
-    if (needsForeignLayout(state, member)) {
-      convertForeignStruct(state, member, from, to);
-    } else if (isNarrow && isPointerWordType(state, isArray ? row.first : member)) {
-      int64_t count = isArray ? std::max<int64_t>(row.count, 1) : 1;
-      for (int64_t word = 0; word < count; word++) {
-        Id<LirNode> value = lirLoad(module, Int32, lirAddOffset(module, from, 4 * word));
-        lirStore(module, Int64, widenTargetWord(state, value, member),
-                 lirAddOffset(module, to, 8 * word));
-      }
-    } else {
-      copyValue(state, to, from, member);
-    }
-  }
 }
 
 }  // namespace rung

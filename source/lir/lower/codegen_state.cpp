@@ -1,8 +1,7 @@
 #include "lir/lower/codegen_state.h"
 
-#include "lir/lower/runtime_calls.h"
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_primitives.h"
 #include "model/declaration_queries.h"
 
 namespace rung {
@@ -27,6 +26,11 @@ TargetAbi targetAbi(const CodegenState& state) {
     case Architecture::Wasm32: break;
   }
   return windows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
+}
+
+bool marksWaitingCalls(const CodegenState& state) {
+  const TargetRecord& target = state.context.target;
+  return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;
 }
 
 Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local) {
@@ -65,24 +69,12 @@ Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i) {
   return convertValue(state, operandValue(state, node, i), operandType(state, node, i), intType);
 }
 
-void emitInitializerGuard(CodegenState& state) {
-  LowIrModule& module = state.module;
-  Id<LirNode> isFirst = callRuntimeFunction(state, RuntimeFunction::LibraryEnter, {});
-  Id<LirBlock> initialise = lirNewBlock(module);
-  Id<LirBlock> next = lirNewBlock(module);
-  Id<LirNode> condition =
-      lirIntCompare(module, LirCompareCode::NotEqual, isFirst, boolConst(state, false));
-  lirCondBranch(module, condition, initialise, next);
-  module.currentBlock = initialise;
-  lirCallFunction(module, state.initializerFunction, {});
-  lirBranch(module, next);
-  module.currentBlock = next;
+Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node) {
+  return localSlot(state, node.destination);
 }
 
-void prepareThreadEntry(CodegenState& state, Id<LirFunction> function) {
-  if (!state.module.threadContextMode) return;
-  lirExemptFromStackCheck(state.module, function);
-  lirIntrinsic(state.module, LirIntrinsicKind::EnterContext, LirValueType::None, {});
+Id<Type> destinationType(const CodegenState& state, const IrNode& node) {
+  return localType(state, node.destination);
 }
 
 }  // namespace rung

@@ -92,6 +92,9 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
 enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
 TargetAbi targetAbi(const CodegenState& state);
 
+/// Whether calls say that they may wait: functions of the web target then save their state.
+bool marksWaitingCalls(const CodegenState& state);
+
 // Locals of the current function
 
 Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local);
@@ -108,10 +111,9 @@ Id<Type> operandType(const CodegenState& state, const IrNode& node, int i);
 /// The value as an `int` of the language.
 Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i);
 
-/// For functions that foreign code calls: runs the initialiser when the library is entered for the
-/// first time.
-void emitInitializerGuard(CodegenState& state);
-/// In a function that the platform calls: gives the thread its context back, where it has one.
-void prepareThreadEntry(CodegenState& state, Id<LirFunction> function);
+// The destination of a mid-level node, which has one
+
+Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node);
+Id<Type> destinationType(const CodegenState& state, const IrNode& node);
 
 }  // namespace rung

@@ -1,11 +1,12 @@
 #include "lir/lower/entry_function.h"
 
 #include "lir/lower/export_functions.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/runtime_operations.h"
 #include "lir/lower/type_descriptors.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/compilation_context.h"
 
@@ -65,6 +66,20 @@ void callInitializers(CodegenState& state) {
   lirCallFunction(state.module, state.initializerFunction, {});
 }
 
+/// In the extra pass of the web target: tells the library how to move jobs between threads.
+void installTransferHooks(CodegenState& state) {
+  if (!state.context.target.extraPassWeb) return;
+  const std::pair<int64_t, RuntimeFunction> hooks[] = {
+      {RuntimeBlockLayout::transferHook1, RuntimeFunction::TransferHook1},
+      {RuntimeBlockLayout::transferHook2, RuntimeFunction::TransferHook2},
+      {RuntimeBlockLayout::transferHook3, RuntimeFunction::TransferHook3}};
+  for (const auto& [offset, function] : hooks) {
+    Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
+    lirStore(state.module, Pointer, functionAddress(state, findRuntimeFunction(state, function)),
+             place);
+  }
+}
+
 void writeEntryFunction(CodegenState& state) {
   LowIrModule& module = state.module;
   bool isWeb = state.context.target.platform == Platform::Web;
@@ -105,6 +120,13 @@ void writeEntryFunction(CodegenState& state) {
   }
   callRuntimeFunction(state, RuntimeFunction::Shutdown, {});
   endProcess(state);
+}
+
+/// In a function that the platform calls: gives the thread its context back, where it has one.
+void prepareThreadEntry(CodegenState& state, Id<LirFunction> function) {
+  if (!state.module.threadContextMode) return;
+  lirExemptFromStackCheck(state.module, function);
+  lirIntrinsic(state.module, LirIntrinsicKind::EnterContext, None, {});
 }
 
 /// A function that the Android system calls.

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "lir/lower/foreign_entries.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "model/type_queries.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "model/compilation_context.h"
 
 namespace rung {
 namespace {
@@ -21,6 +21,22 @@ constexpr std::string_view releaseSuffix = "_release";
 void noteExport(CodegenState& state, Text name, Id<LirFunction> function) {
   state.exportNames.push_back(name);
   state.exportFunctions.push_back(function);
+}
+
+/// For functions that foreign code calls: runs the initialiser when the library is entered for the
+/// first time.
+void emitInitializerGuard(CodegenState& state) {
+  LowIrModule& module = state.module;
+  Id<LirNode> isFirst = callRuntimeFunction(state, RuntimeFunction::LibraryEnter, {});
+  Id<LirBlock> initialise = lirNewBlock(module);
+  Id<LirBlock> next = lirNewBlock(module);
+  Id<LirNode> condition =
+      lirIntCompare(module, LirCompareCode::NotEqual, isFirst, boolConst(state, false));
+  lirCondBranch(module, condition, initialise, next);
+  module.currentBlock = initialise;
+  lirCallFunction(module, state.initializerFunction, {});
+  lirBranch(module, next);
+  module.currentBlock = next;
 }
 
 /// A copy of the text for the caller, who frees it.
@@ -48,8 +64,7 @@ void exportPointerFunction(CodegenState& state, Text name, RuntimeFunction funct
   endHelperFunction(state);
 }
 
-}  // namespace
-
+/// The function that C code calls for `function`, in the platform's calling convention.
 void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
   const IrFunction& function = state.program.functions[id];
   std::vector<Id<Type>> types;
@@ -82,6 +97,8 @@ void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
   returnResult(state, entry, result, value);
   endHelperFunction(state);
 }
+
+}  // namespace
 
 void generateExportWrappers(CodegenState& state) {
   const IrProgram& program = state.program;

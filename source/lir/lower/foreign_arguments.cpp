@@ -4,14 +4,12 @@
 
 #include "lir/lower/branching.h"
 #include "lir/lower/callbacks.h"
-#include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/foreign_layout.h"
+#include "lir/lower/nullable_values.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "lir/runtime_layout.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
 
 namespace rung {
@@ -106,8 +104,8 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
   Id<LirNode> zero = constInt64(state, 0);
   lirStore(module, Int64, zero, result);
   lirStore(module, Int64, zero, position);
-  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
-  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+  Id<LirNode> count = loadListCount(state, list);
+  Id<LirNode> data = loadListData(state, list);
   if (!isConvertedList(state, type)) {
     return lirSelect(module, lirIntCompare(module, LirCompareCode::Equal, count, zero), zero, data,
                      Int64);
@@ -116,10 +114,6 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
   int64_t width = isWord ? pointerSize(state) : foreignSizeOf(state, element);
   auto binary = [&](LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
     return lirNewNode(module, kind, Int64, a, b);
-  };
-  auto place = [&](Id<LirNode> start, Id<LirNode> index, int64_t size) {
-    Id<LirNode> distance = binary(LirOpKind::Multiply, index, constInt64(state, size));
-    return lirNewNode(module, LirOpKind::Offset, Pointer, start, distance);
   };
   branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreater, count, zero), [&] {
     Id<LirNode> size =
@@ -132,8 +126,8 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
     lirBranch(module, loop);
     module.currentBlock = loop;
     Id<LirNode> index = lirLoad(module, Int64, position);
-    convertElement(state, element, place(data, index, typeSizeOf(state, element)),
-                   place(buffer, index, width), scope);
+    convertElement(state, element, elementAddress(state, data, index, typeSizeOf(state, element)),
+                   elementAddress(state, buffer, index, width), scope);
     Id<LirNode> next = binary(LirOpKind::Add, index, constInt64(state, 1));
     lirStore(module, Int64, next, position);
     lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, next, count), loop,
@@ -147,7 +141,7 @@ Id<LirNode> callbackArgument(CodegenState& state, Id<Type> type, Id<LirNode> add
                              const ForeignScope& scope) {
   LowIrModule& module = state.module;
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
-  Id<LirNode> null = lirIntConst(module, Pointer, 0);
+  Id<LirNode> null = nullPointer(state);
   lirStore(module, Pointer, null, result);
   Id<LirNode> object = lirLoad(module, Pointer, address);
   branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, object, null), [&] {

@@ -3,22 +3,19 @@
 #include <algorithm>
 
 #include "lir/lower/branching.h"
-#include "lir/lower/callbacks.h"
 #include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/global_initializer.h"
-#include "lir/lower/helper_functions.h"
-#include "lir/lower/interface_casts.h"
+#include "lir/lower/library_loading.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/number_conversions.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "lir/runtime_layout.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
-#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 
@@ -27,8 +24,6 @@ namespace {
 
 using enum LirValueType;
 
-constexpr std::string_view registrationMember = "registration";
-constexpr std::string_view resultMember = "result";
 constexpr std::string_view libraryFileSuffix = ".dll";
 
 /// What the function stores for the caller: a value or a list of them.
@@ -93,7 +88,7 @@ void addOutputList(ForeignCall& call, const Parameter& parameter, int operand) {
         {lirNewNode(module, LirOpKind::Add, Int64, bytes, constInt64(state, 4))});
     output.elementBuffer = data;
   } else {
-    data = lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+    data = loadListData(state, list);
   }
   call.outputs.push_back(output);
   call.arguments.push_back({{truncateWord(call, data)}});
@@ -113,8 +108,7 @@ void addOutputValue(ForeignCall& call, const Parameter& parameter, int operand) 
   CodegenState& state = call.state;
   Id<Type> type = parameter.type;
   ForeignOutput output{.name = parameter.name, .type = type};
-  output.slot =
-      lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+  output.slot = newValueSlot(state, type);
   if (operand >= 0) {
     copyValue(state, output.slot, operandSlot(state, call.node, operand), type);
   } else {
@@ -129,7 +123,6 @@ void addOutputValue(ForeignCall& call, const Parameter& parameter, int operand) 
 
 LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter, int operand) {
   CodegenState& state = call.state;
-  LowIrModule& module = state.module;
   Id<Type> type = operandType(state, call.node, operand);
   Id<LirNode> slot = operandSlot(state, call.node, operand);
   TypeKind kind = typeKindOf(state.context, type);
@@ -140,7 +133,7 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (kind == TypeKind::List) {
     Id<LirNode> list = operandValue(state, call.node, operand);
     if (isConvertedList(state, type)) return word(listArgument(state, type, list, call.scope));
-    return word(lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data)));
+    return word(loadListData(state, list));
   }
   if (kind == TypeKind::Array) return word(slot);
   if (implementationRowOf(state, type)) {
@@ -153,8 +146,7 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (parameter.isPointer) return word(slot);
   if (kind == TypeKind::Struct) return splitAggregateArgument(state, type, slot);
   if (valueClass(state, type) == ValueClass::Address) {
-    Id<LirNode> copy =
-        lirNewStackSlot(module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+    Id<LirNode> copy = newValueSlot(state, type);
     copyValue(state, copy, slot, type);
     return word(copy);
   }
@@ -164,8 +156,7 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   LirValueType valueType = lirTypeOf(state, type);
   if (valueType == Int8 || valueType == Int16) {
     bool isSigned = isSignedIntegerType(state.context, type);
-    value =
-        lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, Int32, value);
+    value = extendInteger(state, value, Int32, isSigned);
   }
   return {{value}};
 }
@@ -208,8 +199,8 @@ std::vector<uint8_t> placeArguments(ForeignCall& call) {
 
 // --- The callee ---
 
-Id<LirNode> isNull(LowIrModule& module, Id<LirNode> pointer) {
-  return lirIntCompare(module, LirCompareCode::Equal, pointer, lirIntConst(module, Pointer, 0));
+Id<LirNode> isNull(CodegenState& state, Id<LirNode> pointer) {
+  return lirIntCompare(state.module, LirCompareCode::Equal, pointer, nullPointer(state));
 }
 
 void failWithoutFunction(ForeignCall& call) {
@@ -227,11 +218,11 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
   state.loadedLibraries.add(call.function.library);
   int64_t slot = int64_t(state.program.libraries.size()) + call.node.target;
   Id<LirNode> callee = lirLoad(module, Pointer, importSlotAddress(state, slot));
-  branchOn(module, isNull(module, callee), [&] {
+  branchOn(module, isNull(state, callee), [&] {
     Id<LirNode> handle =
         lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
     branchOn(
-        module, isNull(module, handle),
+        module, isNull(state, handle),
         [&] {
           callRuntimeFunction(state, RuntimeFunction::FailLibrary,
                               {cStringGlobal(state, call.library.library)}, call.node.location);
@@ -245,10 +236,11 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
 /// The address of a function that the loader of Linux looks for. The program starts without it,
 /// too.
 Id<LirNode> loadLinkedFunction(ForeignCall& call, Id<LirSymbol> symbol) {
-  LowIrModule& module = call.state.module;
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
   module.externals[Id<LirExternal>{module.symbols[symbol].row}].weak = true;
-  Id<LirNode> callee = lirLoad(module, Pointer, lirGlobalAddress(module, symbol));
-  branchOn(module, isNull(module, callee), [&] {
+  Id<LirNode> callee = loadPointer(state, lirGlobalAddress(module, symbol));
+  branchOn(module, isNull(state, callee), [&] {
     failWithoutFunction(call);
     lirUnreachable(module);
   });
@@ -270,10 +262,8 @@ Id<LirNode> loadTableFunction(ForeignCall& call, Id<LirNode> object) {
 
 /// The file name under which the image imports a library of the platform.
 Text importedLibraryName(const ForeignCall& call) {
-  std::string name = call.library.library.string();
   if (call.state.context.target.platform != Platform::Windows) return call.library.library;
-  std::transform(name.begin(), name.end(), name.begin(),
-                 [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
+  std::string name = lowerCaseName(call.library);
   if (!name.ends_with(libraryFileSuffix)) name += libraryFileSuffix;
   return Text(name);
 }
@@ -332,8 +322,7 @@ LirValueType plainResultType(const ForeignCall& call) {
     bool isWhole = call.signature.resultClass == LirResultClass::Registers &&
                    call.signature.pieceTypes.empty();
     if (!isWhole) return None;
-    int64_t size = foreignSizeOf(state, type);
-    return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : Int64;
+    return integerOfSize(foreignSizeOf(state, type));
   }
   LirValueType valueType = lirTypeOf(state, type);
   bool isWord = isPointerWordType(state, type) || valueType == Pointer ||
@@ -348,8 +337,7 @@ Id<LirNode> finishScalarResult(ForeignCall& call, Id<LirNode> value) {
   LirValueType valueType = lirTypeOf(state, call.resultType);
   if (call.isNarrow && module.nodes[value].type == Int32 && sizeOf(valueType) == 8) {
     bool isSigned = isSignedIntegerType(state.context, call.resultType);
-    value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, valueType,
-                       value);
+    value = extendInteger(state, value, valueType, isSigned);
   }
   if (!isStringLikeType(state, call.resultType)) return value;
   bool isPlain = typeKindOf(state.context, call.resultType) == TypeKind::String;
@@ -364,8 +352,8 @@ void fillListFromWords(ForeignCall& call, const ForeignOutput& output) {
   LowIrModule& module = state.module;
   Id<Type> element = typeElementOf(state.context, output.type);
   Id<LirNode> list = lirLoad(module, Pointer, output.slot);
-  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
-  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
+  Id<LirNode> count = loadListCount(state, list);
+  Id<LirNode> data = loadListData(state, list);
   Id<LirNode> position = lirNewStackSlot(module, 8, 8);
   lirStore(module, Int64, constInt64(state, 0), position);
   Id<LirBlock> test = lirNewBlock(module);
@@ -377,13 +365,9 @@ void fillListFromWords(ForeignCall& call, const ForeignOutput& output) {
   lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, index, count), body,
                 done);
   module.currentBlock = body;
-  auto place = [&](Id<LirNode> start, int64_t size) {
-    Id<LirNode> distance =
-        lirNewNode(module, LirOpKind::Multiply, Int64, index, constInt64(state, size));
-    return lirNewNode(module, LirOpKind::Offset, Pointer, start, distance);
-  };
-  Id<LirNode> word = lirLoad(module, Int32, place(output.elementBuffer, 4));
-  lirStore(module, Int64, widenTargetWord(state, word, element), place(data, 8));
+  Id<LirNode> word = lirLoad(module, Int32, elementAddress(state, output.elementBuffer, index, 4));
+  lirStore(module, Int64, widenTargetWord(state, word, element),
+           elementAddress(state, data, index, 8));
   lirStore(module, Int64, lirNewNode(module, LirOpKind::Add, Int64, index, constInt64(state, 1)),
            position);
   lirBranch(module, test);
@@ -422,13 +406,13 @@ void storeResultRecord(ForeignCall& call, Id<LirNode> value, Id<LirNode> destina
   CodegenState& state = call.state;
   LowIrModule& module = state.module;
   const CompilationContext& context = state.context;
-  Id<Type> type = localType(state, call.node.destination);
+  Id<Type> type = destinationType(state, call.node);
   storeZero(state, destination, type);
-  int64_t i = 0;
+  size_t i = 0;
   for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
     const Member& member = context.members[id];
-    Id<LirNode> field = lirAddOffset(module, destination, fieldOffset(state, type, i++));
-    if (call.function.keepsCallbacks && member.name == registrationMember) {
+    Id<LirNode> field = fieldAddress(state, type, destination, i++);
+    if (call.function.keepsCallbacks && member.name == registrationMemberName) {
       lirStore(module, Pointer, lirLoad(module, Pointer, call.scope.holder), field);
       continue;
     }
@@ -436,7 +420,7 @@ void storeResultRecord(ForeignCall& call, Id<LirNode> value, Id<LirNode> destina
                                [&](const ForeignOutput& o) { return o.name == member.name; });
     if (output != call.outputs.end()) {
       copyValue(state, field, output->slot, output->type);
-    } else if (member.name == resultMember && !isNoValue(state, call.resultType)) {
+    } else if (member.name == resultMemberName && !isNoValue(state, call.resultType)) {
       storeResult(call, value, field);
     }
   }
@@ -466,7 +450,7 @@ void finishCall(ForeignCall& call, Id<LirNode> value) {
     }
     return;
   }
-  Id<LirNode> destination = localSlot(state, call.node.destination);
+  Id<LirNode> destination = destinationSlot(state, call.node);
   if (call.function.resultRecord) return storeResultRecord(call, value, destination);
   if (call.function.keepsCallbacks) {
     return lirStore(module, Pointer, lirLoad(module, Pointer, call.scope.holder), destination);
@@ -509,7 +493,7 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   ForeignCall call = newForeignCall(state, node);
   call.scope.holder = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), call.scope.holder);
+  lirStore(module, Pointer, nullPointer(state), call.scope.holder);
   if (call.hasScope) {
     call.scope.token = callRuntimeFunction(state, RuntimeFunction::ForeignBegin, {});
   }
@@ -540,13 +524,10 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
       isSystemConvention ? LirCallConvention::PlatformCalleePops : LirCallConvention::Platform;
   Id<LirNode> value = emitCall(call, plainResultType(call), arguments, convention);
   lirSetCallConvention(module, value, convention);
-  bool hasPieces = !call.signature.pieceTypes.empty();
-  bool usesMemory = std::find(call.signature.inMemory.begin(), call.signature.inMemory.end(), 1) !=
-                    call.signature.inMemory.end();
-  if (hasPieces || usesMemory || call.signature.resultClass != LirResultClass::Registers) {
+  if (isSignatureNeeded(call.signature)) {
     lirSetCallSignature(module, value, module.signatures.add(call.signature));
   }
-  if (hasPieces) {
+  if (!call.signature.pieceTypes.empty()) {
     arguments.push_back(call.resultBuffer);
     lirSetOperands(module, value, arguments);
   }

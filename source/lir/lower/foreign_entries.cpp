@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "lir/lower/callbacks.h"
 #include "lir/lower/foreign_arguments.h"
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/foreign_signatures.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/runtime_calls.h"
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/lower/web_values.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 
@@ -36,53 +36,12 @@ LirValueType wholeType(CodegenState& state, Id<Type> type) {
   return isNarrowWord(state, type) ? Int32 : valueClassType(state, type);
 }
 
-void addPieces(ForeignParameter& parameter, LirValueType type, int64_t size) {
-  int64_t width = sizeOf(type);
-  for (int64_t offset = 0; offset < size; offset += width) {
-    parameter.pieceTypes.push_back(type);
-    parameter.pieceOffsets.push_back(offset);
-  }
-}
-
-/// Cuts a struct into what each register brings. Nothing when it comes as a whole or by address.
-void splitParameter(CodegenState& state, ForeignParameter& parameter) {
-  int64_t size = foreignSizeOf(state, parameter.type);
-  switch (targetAbi(state)) {
-    case TargetAbi::X64Windows: return;
-    case TargetAbi::X64SystemV:
-      if (size > 16) return addPieces(parameter, Int64, size);
-      for (LirValueType word : systemVWordClasses(state, parameter.type)) {
-        parameter.pieceOffsets.push_back(8 * int64_t(parameter.pieceTypes.size()));
-        parameter.pieceTypes.push_back(word);
-      }
-      return;
-    case TargetAbi::Arm64:
-      if (LirValueType member = homogeneousFloatKind(state, parameter.type); member != None) {
-        addPieces(parameter, member, size);
-      } else if (size <= 16) {
-        addPieces(parameter, Int64, size);
-      }
-      return;
-    case TargetAbi::X86Windows:
-    case TargetAbi::X86SystemV: return addPieces(parameter, Int32, size);
-  }
-}
-
 ForeignParameter describeParameter(CodegenState& state, Id<Type> type) {
   ForeignParameter parameter{.type = type};
-  if (isStruct(state, type) && !isWeb(state)) splitParameter(state, parameter);
-  parameter.isInPieces = !parameter.pieceTypes.empty();
-  if (!parameter.isInPieces) {
-    parameter.pieceTypes = {wholeType(state, type)};
-    parameter.pieceOffsets = {0};
-  }
+  if (isStruct(state, type) && !isWeb(state)) parameter.pieces = aggregatePieces(state, type);
+  parameter.isInPieces = !parameter.pieces.empty();
+  if (!parameter.isInPieces) parameter.pieces = {{wholeType(state, type)}};
   return parameter;
-}
-
-/// The integer that holds a small struct which C returns as a whole.
-LirValueType packedType(CodegenState& state, Id<Type> type) {
-  int64_t size = foreignSizeOf(state, type);
-  return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : Int64;
 }
 
 void describeResult(CodegenState& state, ForeignEntry& entry) {
@@ -91,7 +50,7 @@ void describeResult(CodegenState& state, ForeignEntry& entry) {
     classifyForeignResult(state, entry.result, entry.signature);
     bool isWhole = entry.signature.resultClass == LirResultClass::Registers &&
                    entry.signature.pieceTypes.empty();
-    entry.resultType = isWhole ? packedType(state, entry.result) : Pointer;
+    entry.resultType = isWhole ? integerOfSize(foreignSizeOf(state, entry.result)) : Pointer;
     return;
   }
   entry.resultType = wholeType(state, entry.result);
@@ -110,12 +69,11 @@ Id<LirNode> joinPieces(CodegenState& state, const ForeignParameter& parameter,
   int64_t size = std::max(foreignSizeOf(state, parameter.type), typeSizeOf(state, parameter.type));
   Id<LirNode> slot = lirNewStackSlot(module, alignUp(size, 16), 16);
   for (size_t i = 0; i < pieces.size(); i++) {
-    lirStore(module, parameter.pieceTypes[i], pieces[i],
-             lirAddOffset(module, slot, parameter.pieceOffsets[i]));
+    lirStore(module, parameter.pieces[i].type, pieces[i],
+             lirAddOffset(module, slot, parameter.pieces[i].offset));
   }
   if (!needsForeignLayout(state, parameter.type)) return argumentValue(state, slot, parameter.type);
-  Id<LirNode> own = lirNewStackSlot(module, typeSizeOf(state, parameter.type),
-                                    typeAlignmentOf(state, parameter.type));
+  Id<LirNode> own = newValueSlot(state, parameter.type);
   convertForeignStruct(state, parameter.type, slot, own);
   return argumentValue(state, own, parameter.type);
 }
@@ -138,8 +96,7 @@ Id<LirNode> resultForC(CodegenState& state, const ForeignEntry& entry, Id<LirNod
     return lirNewNode(module, LirOpKind::Truncate, entry.resultType, value);
   }
   bool isSigned = isSignedIntegerType(state.context, entry.result);
-  return lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
-                    entry.resultType, value);
+  return extendInteger(state, value, entry.resultType, isSigned);
 }
 
 }  // namespace
@@ -159,19 +116,17 @@ ForeignEntry describeForeignEntry(CodegenState& state, std::span<const Id<Type>>
   }
   for (Id<Type> type : parameters) {
     ForeignParameter parameter = describeParameter(state, type);
-    auto floats = int(std::count_if(parameter.pieceTypes.begin(), parameter.pieceTypes.end(),
-                                    [](LirValueType piece) { return isFloat(piece); }));
-    int integers = int(parameter.pieceTypes.size()) - floats;
+    auto floats = int(std::count_if(parameter.pieces.begin(), parameter.pieces.end(),
+                                    [](const ForeignPiece& piece) { return isFloat(piece.type); }));
+    int integers = int(parameter.pieces.size()) - floats;
     bool isLarge = parameter.isInPieces && targetAbi(state) == TargetAbi::X64SystemV &&
                    foreignSizeOf(state, type) > 16;
     bool isInMemory = isLarge || !registers.take(integers, floats);
     if (isInMemory && parameter.isInPieces && floats > 1 && targetAbi(state) == TargetAbi::Arm64) {
       // On the stack equal floats stand as close together as in the struct.
-      parameter.pieceTypes.clear();
-      parameter.pieceOffsets.clear();
-      addPieces(parameter, Int64, foreignSizeOf(state, type));
+      parameter.pieces = equalPieces(Int64, foreignSizeOf(state, type));
     }
-    for (LirValueType piece : parameter.pieceTypes) addType(piece, isInMemory);
+    for (const ForeignPiece& piece : parameter.pieces) addType(piece.type, isInMemory);
     entry.parameters.push_back(std::move(parameter));
   }
   return entry;
@@ -182,11 +137,8 @@ Id<LirFunction> beginForeignEntry(CodegenState& state, Text name, const ForeignE
   Id<LirFunction> id = beginHelperFunction(state, name, entry.types, entry.resultType);
   LirFunction& function = state.module.functions[id];
   function.convention = convention;
-  const LirSignature& signature = entry.signature;
-  bool usesMemory = std::find(signature.inMemory.begin(), signature.inMemory.end(), 1) !=
-                    signature.inMemory.end();
-  if (hasResultPointer(entry) || !signature.pieceTypes.empty() || usesMemory) {
-    function.signature = state.module.signatures.add(signature);
+  if (isSignatureNeeded(entry.signature)) {
+    function.signature = state.module.signatures.add(entry.signature);
   }
   return id;
 }
@@ -204,7 +156,7 @@ std::vector<Id<LirNode>> receiveArguments(CodegenState& state, const ForeignEntr
   std::vector<Id<LirNode>> arguments;
   size_t next = hasResultPointer(entry) ? 1 : 0;
   for (const ForeignParameter& parameter : entry.parameters) {
-    size_t count = parameter.pieceTypes.size();
+    size_t count = parameter.pieces.size();
     arguments.push_back(parameter.isInPieces
                             ? joinPieces(state, parameter, parameters.subspan(next, count))
                             : receiveWhole(state, parameters[next], parameter.type));
@@ -225,9 +177,7 @@ ForeignResult prepareResult(CodegenState& state, const ForeignEntry& entry,
     result.place = lirNewStackSlot(module, 16, 16);
   }
   if (valueClass(state, entry.result) == ValueClass::Address) {
-    result.buffer = isConverted ? lirNewStackSlot(module, typeSizeOf(state, entry.result),
-                                                  typeAlignmentOf(state, entry.result))
-                                : result.place;
+    result.buffer = isConverted ? newValueSlot(state, entry.result) : result.place;
   }
   return result;
 }

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "lir/lower/codegen_state.h"
+#include "lir/lower/foreign_signatures.h"
 
 // Functions that outside code calls: callbacks, and what a library exports. Their parameters arrive
 // and their results leave as C has them.
@@ -11,8 +12,7 @@ namespace rung {
 /// One parameter: a single value, or a struct in pieces.
 struct ForeignParameter {
   Id<Type> type{};
-  std::vector<LirValueType> pieceTypes;
-  std::vector<int64_t> pieceOffsets;
+  std::vector<ForeignPiece> pieces;
   bool isInPieces = false;
 };
 

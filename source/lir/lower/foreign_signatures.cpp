@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_types.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 
@@ -14,6 +14,13 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t registerPairSize = 16;
+
+/// A number or an address inside an aggregate.
+struct ForeignLeaf {
+  int64_t offset = 0;
+  int64_t size = 0;
+  bool isFloat = false;
+};
 
 void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
                   std::vector<ForeignLeaf>& leaves) {
@@ -37,14 +44,39 @@ void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
   }
 }
 
-std::vector<Id<LirNode>> loadWords(CodegenState& state, Id<LirNode> address, LirValueType type,
-                                   int64_t count) {
-  std::vector<Id<LirNode>> words;
-  for (int64_t i = 0; i < count; i++) {
-    words.push_back(
-        lirLoad(state.module, type, lirAddOffset(state.module, address, i * sizeOf(type))));
+std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type) {
+  std::vector<ForeignLeaf> leaves;
+  appendLeaves(state, type, 0, leaves);
+  return leaves;
+}
+
+/// For each 8 bytes of the aggregate a float when only floats stand there, else an integer.
+std::vector<ForeignPiece> systemVPieces(CodegenState& state, Id<Type> type) {
+  std::vector<ForeignPiece> pieces = equalPieces(Float64, foreignSizeOf(state, type));
+  for (const ForeignLeaf& leaf : flattenAggregate(state, type)) {
+    if (!leaf.isFloat) pieces[size_t(leaf.offset / 8)].type = Int64;
   }
-  return words;
+  return pieces;
+}
+
+/// The type of the members when there are one to four equal floats and nothing else, else `None`.
+LirValueType homogeneousFloatKind(CodegenState& state, Id<Type> type) {
+  std::vector<ForeignLeaf> leaves = flattenAggregate(state, type);
+  if (leaves.empty() || leaves.size() > 4) return None;
+  for (const ForeignLeaf& leaf : leaves) {
+    if (!leaf.isFloat || leaf.size != leaves[0].size) return None;
+  }
+  return leaves[0].size == 4 ? Float32 : Float64;
+}
+
+std::vector<Id<LirNode>> loadPieces(CodegenState& state, Id<LirNode> address,
+                                    std::span<const ForeignPiece> pieces) {
+  std::vector<Id<LirNode>> values;
+  for (const ForeignPiece& piece : pieces) {
+    values.push_back(
+        lirLoad(state.module, piece.type, lirAddOffset(state.module, address, piece.offset)));
+  }
+  return values;
 }
 
 /// A copy with room for whole registers behind it.
@@ -61,10 +93,6 @@ LoweredArgument passAddressOfCopy(CodegenState& state, Id<LirNode> address, int6
   Id<LirNode> slot = lirNewStackSlot(state.module, size, registerPairSize);
   lirCopy(state.module, slot, address, size);
   return {{slot}};
-}
-
-LirValueType integerOfSize(int64_t size) {
-  return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : size == 8 ? Int64 : None;
 }
 
 }  // namespace
@@ -87,115 +115,83 @@ bool ArgumentRegisters::take(int ownIntegers, int ownFloats) {
 }
 
 std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument) {
-  return loadWords(state, copyPadded(state, argument.memory, argument.size), Int64,
-                   (argument.size + 7) / 8);
+  return loadPieces(state, copyPadded(state, argument.memory, argument.size),
+                    equalPieces(Int64, argument.size));
 }
 
-int64_t pointerSize(const CodegenState& state) {
-  return targetPointerBits(state.context.target) / 8;
+std::vector<ForeignPiece> equalPieces(LirValueType type, int64_t size) {
+  std::vector<ForeignPiece> pieces;
+  for (int64_t offset = 0; offset < size; offset += sizeOf(type)) pieces.push_back({type, offset});
+  return pieces;
 }
 
-int64_t foreignSizeOf(CodegenState& state, Id<Type> type) {
-  return needsForeignLayout(state, type) ? cStructLayout(state, type).size
-                                         : typeSizeOf(state, type);
-}
-
-std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type) {
-  std::vector<ForeignLeaf> leaves;
-  appendLeaves(state, type, 0, leaves);
-  return leaves;
-}
-
-std::vector<LirValueType> systemVWordClasses(CodegenState& state, Id<Type> type) {
-  std::vector<LirValueType> classes(size_t((foreignSizeOf(state, type) + 7) / 8), Float64);
-  for (const ForeignLeaf& leaf : flattenAggregate(state, type)) {
-    if (!leaf.isFloat) classes[size_t(leaf.offset / 8)] = Int64;
-  }
-  return classes;
-}
-
-LirValueType homogeneousFloatKind(CodegenState& state, Id<Type> type) {
-  std::vector<ForeignLeaf> leaves = flattenAggregate(state, type);
-  if (leaves.empty() || leaves.size() > 4) return None;
-  for (const ForeignLeaf& leaf : leaves) {
-    if (!leaf.isFloat || leaf.size != leaves[0].size) return None;
-  }
-  return leaves[0].size == 4 ? Float32 : Float64;
-}
-
-LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature) {
+std::vector<ForeignPiece> aggregatePieces(CodegenState& state, Id<Type> type) {
   int64_t size = foreignSizeOf(state, type);
-  auto addPieces = [&](LirValueType piece, int64_t count) {
-    for (int64_t i = 0; i < count; i++) {
-      signature.pieceTypes.push_back(piece);
-      signature.pieceOffsets.push_back(i * sizeOf(piece));
-    }
-    return LirResultClass::Registers;
-  };
-  auto inMemory = [&](LirResultClass resultClass) {
-    signature.resultClass = resultClass;
-    return resultClass;
-  };
   switch (targetAbi(state)) {
     case TargetAbi::Arm64:
       if (LirValueType member = homogeneousFloatKind(state, type); member != None) {
-        return addPieces(member, size / sizeOf(member));
+        return equalPieces(member, size);
       }
-      if (size > registerPairSize) return inMemory(LirResultClass::HiddenRegister);
-      return addPieces(Int64, (size + 7) / 8);
-    case TargetAbi::X64Windows:
-      return integerOfSize(size) == None ? inMemory(LirResultClass::HiddenPointer)
-                                         : LirResultClass::Registers;
+      if (size > registerPairSize) return {};
+      return equalPieces(Int64, size);
+    case TargetAbi::X64Windows: return {};
     case TargetAbi::X64SystemV:
-      if (size > registerPairSize) return inMemory(LirResultClass::HiddenPointer);
-      for (LirValueType word : systemVWordClasses(state, type)) {
-        signature.pieceOffsets.push_back(8 * int64_t(signature.pieceTypes.size()));
-        signature.pieceTypes.push_back(word);
-      }
-      return LirResultClass::Registers;
+      return size > registerPairSize ? equalPieces(Int64, size) : systemVPieces(state, type);
     case TargetAbi::X86Windows:
-      if (size == 8) return addPieces(Int32, 2);
-      return integerOfSize(size) == None ? inMemory(LirResultClass::HiddenPointer)
-                                         : LirResultClass::Registers;
-    case TargetAbi::X86SystemV: return inMemory(LirResultClass::HiddenPointerX86);
+    case TargetAbi::X86SystemV: return equalPieces(Int32, size);
   }
   failCheck("unknown convention");
+}
+
+LirValueType integerOfSize(int64_t size) {
+  return size == 1 ? Int8 : size == 2 ? Int16 : size == 4 ? Int32 : size == 8 ? Int64 : None;
+}
+
+bool isSignatureNeeded(const LirSignature& signature) {
+  return signature.resultClass != LirResultClass::Registers || !signature.pieceTypes.empty() ||
+         std::find(signature.inMemory.begin(), signature.inMemory.end(), 1) !=
+             signature.inMemory.end();
+}
+
+void classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature) {
+  int64_t size = foreignSizeOf(state, type);
+  bool isInteger = integerOfSize(size) != None;
+  std::vector<ForeignPiece> pieces = aggregatePieces(state, type);
+  switch (targetAbi(state)) {
+    case TargetAbi::Arm64:
+      if (pieces.empty()) signature.resultClass = LirResultClass::HiddenRegister;
+      break;
+    case TargetAbi::X64SystemV:
+      if (size > registerPairSize) signature.resultClass = LirResultClass::HiddenPointer;
+      break;
+    case TargetAbi::X64Windows:
+    case TargetAbi::X86Windows:
+      if (!isInteger) signature.resultClass = LirResultClass::HiddenPointer;
+      if (size < 8) pieces.clear();
+      break;
+    case TargetAbi::X86SystemV: signature.resultClass = LirResultClass::HiddenPointerX86; break;
+  }
+  if (signature.resultClass != LirResultClass::Registers) return;
+  for (const ForeignPiece& piece : pieces) {
+    signature.pieceTypes.push_back(piece.type);
+    signature.pieceOffsets.push_back(piece.offset);
+  }
 }
 
 LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<LirNode> address) {
-  LowIrModule& module = state.module;
   int64_t size = foreignSizeOf(state, type);
-  switch (targetAbi(state)) {
-    case TargetAbi::X64Windows: {
-      LirValueType whole = integerOfSize(size);
-      if (whole == None) return passAddressOfCopy(state, address, size);
-      return {{lirLoad(module, whole, address)}};
-    }
-    case TargetAbi::X64SystemV: {
-      Id<LirNode> copy = copyPadded(state, address, size);
-      if (size > registerPairSize) {
-        return {loadWords(state, copy, Int64, (size + 7) / 8), true};
-      }
-      LoweredArgument argument;
-      for (LirValueType word : systemVWordClasses(state, type)) {
-        int64_t offset = 8 * int64_t(argument.values.size());
-        argument.values.push_back(lirLoad(module, word, lirAddOffset(module, copy, offset)));
-      }
-      return argument;
-    }
-    case TargetAbi::Arm64:
-      if (LirValueType member = homogeneousFloatKind(state, type); member != None) {
-        return {.values = loadWords(state, address, member, size / sizeOf(member)),
-                .memory = address,
-                .size = size};
-      }
-      if (size > registerPairSize) return passAddressOfCopy(state, address, size);
-      return {loadWords(state, copyPadded(state, address, size), Int64, (size + 7) / 8)};
-    case TargetAbi::X86Windows:
-    case TargetAbi::X86SystemV:
-      return {loadWords(state, copyPadded(state, address, size), Int32, (size + 3) / 4)};
+  TargetAbi abi = targetAbi(state);
+  std::vector<ForeignPiece> pieces = aggregatePieces(state, type);
+  if (pieces.empty()) {
+    LirValueType whole = abi == TargetAbi::X64Windows ? integerOfSize(size) : None;
+    if (whole == None) return passAddressOfCopy(state, address, size);
+    return {{lirLoad(state.module, whole, address)}};
   }
-  failCheck("unknown convention");
+  if (abi == TargetAbi::Arm64 && isFloat(pieces[0].type)) {
+    return {.values = loadPieces(state, address, pieces), .memory = address, .size = size};
+  }
+  return {.values = loadPieces(state, copyPadded(state, address, size), pieces),
+          .inMemory = abi == TargetAbi::X64SystemV && size > registerPairSize};
 }
 
 }  // namespace rung

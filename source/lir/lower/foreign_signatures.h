@@ -30,24 +30,22 @@ struct ArgumentRegisters {
   int floats = 0;
 };
 
-/// How a result that is an aggregate travels; also fills in the class and the pieces.
-LirResultClass classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);
+/// Fills in how a result that is an aggregate travels.
+void classifyForeignResult(CodegenState& state, Id<Type> type, LirSignature& signature);
 LoweredArgument splitAggregateArgument(CodegenState& state, Id<Type> type, Id<LirNode> address);
+/// Whether a call needs more than the types of its arguments.
+bool isSignatureNeeded(const LirSignature& signature);
 
-/// A number or an address inside an aggregate.
-struct ForeignLeaf {
+/// What one register, or one place on the stack, has of an aggregate.
+struct ForeignPiece {
+  LirValueType type = LirValueType::None;
   int64_t offset = 0;
-  int64_t size = 0;
-  bool isFloat = false;
 };
-std::vector<ForeignLeaf> flattenAggregate(CodegenState& state, Id<Type> type);
-/// For each 8 bytes of the aggregate: `Float64` when only floats stand there, else `Int64`.
-std::vector<LirValueType> systemVWordClasses(CodegenState& state, Id<Type> type);
-/// The type of the members when there are one to four equal floats and nothing else, else `None`.
-LirValueType homogeneousFloatKind(CodegenState& state, Id<Type> type);
-
-/// The size that C gives the type.
-int64_t foreignSizeOf(CodegenState& state, Id<Type> type);
-int64_t pointerSize(const CodegenState& state);
+/// The pieces of an argument. None when it travels as one integer, or by address.
+std::vector<ForeignPiece> aggregatePieces(CodegenState& state, Id<Type> type);
+/// As many pieces of the type as cover the size.
+std::vector<ForeignPiece> equalPieces(LirValueType type, int64_t size);
+/// `None` when there is no such integer.
+LirValueType integerOfSize(int64_t size);
 
 }  // namespace rung

@@ -1,20 +1,20 @@
 #include "lir/lower/function_lowering.h"
 
 #include "ir/lowering_state.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/instructions.h"
 #include "lir/lower/named_globals.h"
-#include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
-#include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
+using enum LirValueType;
+
 constexpr int64_t sharedReceiverSize = 16;
-constexpr int64_t nameTableHeaderSize = 16;
 
 /// Temporaries with the scratch name share one global for each size.
 bool isScratchLocal(const IrFunction& function, size_t i) {
@@ -32,7 +32,7 @@ void addLocalSlots(CodegenState& state, const IrFunction& function) {
     bool isShared = isScratchLocal(function, i);
     Id<LirNode> slot;
     if (isShared) {
-      slot = lirAppendNode(module, LirOpKind::SymbolAddress, LirValueType::Pointer);
+      slot = lirAppendNode(module, LirOpKind::SymbolAddress, Pointer);
       module.nodes[slot].symbol = getNamedGlobal(state, Text(joinTexts(scratchPrefix, size)), size);
     } else {
       slot = lirNewStackSlot(module, size, typeAlignmentOf(state, type));
@@ -73,8 +73,7 @@ void initialiseLocals(CodegenState& state, const IrFunction& function,
   size_t firstPassed = size_t(function.parameterCount) - parameters.size();
   if (firstPassed == 1) {
     Id<LirSymbol> receiver = getNamedGlobal(state, Text(sharedReceiverName), sharedReceiverSize);
-    lirStore(module, LirValueType::Pointer, lirGlobalAddress(module, receiver),
-             state.localSlots[0]);
+    lirStore(module, Pointer, lirGlobalAddress(module, receiver), state.localSlots[0]);
   }
   for (size_t i = 0; i < parameters.size(); i++) {
     storeTypedValue(state, function.locals[firstPassed + i].type, parameters[i],
@@ -100,7 +99,7 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   int64_t next = 0;
   state.resultPointer = {};
   if (returnsViaHiddenPointer(state, id)) {
-    state.resultPointer = lirParam(module, next++, LirValueType::Pointer);
+    state.resultPointer = lirParam(module, next++, Pointer);
   }
   bool hasSharedReceiver = hasEmptyStructReceiver(state, id);
   std::vector<Id<LirNode>> parameters;
@@ -127,54 +126,6 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   module.currentBlock = entry;
   initialiseLocals(state, function, parameters);
   lirBranch(module, state.blockMap[0]);
-}
-
-bool hasEmptyStructReceiver(const CodegenState& state, Id<IrFunction> id) {
-  const CompilationContext& context = state.context;
-  const IrFunction& function = state.program.functions[id];
-  if (!function.hasReceiver || function.parameterCount == 0) return false;
-  const Type& receiver = context.types[function.locals[0].type];
-  if (receiver.kind != TypeKind::Address) return false;
-  const Type& record = context.types[receiver.first];
-  return record.kind == TypeKind::Struct &&
-         context.declarations[record.declaration].members.empty();
-}
-
-void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {
-  if (valueClass(state, type) == ValueClass::Address) {
-    if (value != address) lirCopy(state.module, address, value, typeSizeOf(state, type));
-    return;
-  }
-  lirStore(state.module, valueClassType(state, type), value, address);
-}
-
-void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address) {
-  LowIrModule& module = state.module;
-  if (targetPointerBits(state.context.target) != 32) {
-    lirStore(module, LirValueType::Pointer, value, address);
-    return;
-  }
-  if (module.nodes[value].type != LirValueType::Int32) {
-    value = lirNewNode(module, LirOpKind::Truncate, LirValueType::Int32, value);
-  }
-  lirStore(module, LirValueType::Int32, value, address);
-}
-
-Id<LirNode> widenTargetWord(CodegenState& state, Id<LirNode> value, Id<Type> type) {
-  if (typeKindOf(state.context, type) == TypeKind::Array) type = typeElementOf(state.context, type);
-  bool isSigned = typeKindOf(state.context, type) == TypeKind::Word;
-  return lirNewNode(state.module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend,
-                    LirValueType::Int64, value);
-}
-
-Id<LirSymbol> sharedZeroConstant(CodegenState& state) {
-  Text name(nameTableName);
-  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  Id<LirGlobal> global =
-      lirNewGlobal(state.module, name, Bytes(size_t(nameTableHeaderSize)), 0, 8, true);
-  Id<LirSymbol> symbol = state.module.globals[global].symbol;
-  state.namedSymbols.add(name, symbol);
-  return symbol;
 }
 
 }  // namespace rung

@@ -1,28 +1,37 @@
 #pragma once
 
 #include "lir/lower/codegen_state.h"
+#include "model/type_queries.h"
 
 namespace rung {
 
-/// Starts a generated function in the middle of another one and makes it current. The caller has
-/// looked into `helperFunctions` before. `endHelperFunction` returns, when the last block is still
-/// open, and goes back to where the lowering was. Pairs nest.
+/// Starts a generated function in the middle of another one and makes it current.
+/// `endHelperFunction` returns, when the last block is still open, and goes back to where the
+/// lowering was. Pairs nest.
 Id<LirFunction> beginHelperFunction(CodegenState& state, Text name,
                                     LirList<LirValueType> parameterTypes, LirValueType resultType);
 void endHelperFunction(CodegenState& state);
 
-Id<LirNode> constInt64(CodegenState& state, int64_t value);
+/// The generated function of the name: the known one, or a new one whose body `write` appends.
+template <typename Write>
+Id<LirFunction> getHelperFunction(CodegenState& state, Text name,
+                                  LirList<LirValueType> parameterTypes, LirValueType resultType,
+                                  Write write) {
+  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
+  Id<LirFunction> helper = beginHelperFunction(state, name, parameterTypes, resultType);
+  write();
+  endHelperFunction(state);
+  return helper;
+}
+/// One of a family: there is one for each type.
+template <typename Write>
+Id<LirFunction> getTypeHelper(CodegenState& state, std::string_view prefix, Id<Type> type,
+                              LirList<LirValueType> parameterTypes, LirValueType resultType,
+                              Write write) {
+  Text name(joinTexts(prefix, typeSymbolText(state.context, type)));
+  return getHelperFunction(state, name, parameterTypes, resultType, write);
+}
+
 Id<LirNode> functionAddress(CodegenState& state, Id<LirFunction> function);
-
-/// The data in which the library keeps the callbacks of an interface that foreign code calls.
-Id<LirSymbol> interfaceGlobal(CodegenState& state, Id<IrCallback> callback);
-
-/// Fills the table by which units that are loaded later find the data of this program:
-///
-///     0             count N
-///     8             0
-///     16 + 24 i     entry i: offset of its name, length of the name, value or address
-///     16 + 24 N     the names, without separators
-void writeNameTable(CodegenState& state);
 
 }  // namespace rung

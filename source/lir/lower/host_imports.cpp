@@ -1,14 +1,14 @@
+#include "lir/lower/host_imports.h"
+
 #include <string>
 
 #include "lir/lower/callbacks.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/tagged_foreign_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "model/builtin_names.h"
-#include "model/type_queries.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/lower/web_values.h"
+#include "model/declaration_queries.h"
 
 // Calls of functions of the web page. Each import carries its glue: the text of a script function
 // that turns the arguments into values of the script, runs the host code and turns its result back.
@@ -140,13 +140,13 @@ void storeResultRecord(CodegenState& state, const IrNode& node, const DeclaredFu
                        Id<LirNode> call, Id<LirNode> holder) {
   LowIrModule& module = state.module;
   const CompilationContext& context = state.context;
-  Id<Type> type = localType(state, node.destination);
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<Type> type = destinationType(state, node);
+  Id<LirNode> slot = destinationSlot(state, node);
   storeZero(state, slot, type);
-  int64_t i = 0;
+  size_t i = 0;
   for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
     const Member& member = context.members[id];
-    Id<LirNode> place = lirAddOffset(module, slot, fieldOffset(state, type, i++));
+    Id<LirNode> place = fieldAddress(state, type, slot, i++);
     if (member.name == registrationMemberName) {
       lirStore(module, Pointer, lirLoad(module, Pointer, holder), place);
     } else if (member.name == resultMemberName && !isNoValue(state, row.resultType)) {
@@ -163,7 +163,7 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   const DeclaredFunction& row = state.program.declaredFunctions[id];
   // Receives the registration that keeps the callbacks of this call.
   Id<LirNode> holder = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), holder);
+  lirStore(module, Pointer, nullPointer(state), holder);
   bool usesHolder = false;
   std::vector<Id<LirNode>> arguments;
   for (int i = 0; i < node.operands.count; i++) {
@@ -187,7 +187,7 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});
   }
   if (!node.destination) return;
-  Id<LirNode> slot = localSlot(state, node.destination);
+  Id<LirNode> slot = destinationSlot(state, node);
   if (row.resultRecord) {
     storeResultRecord(state, node, row, call, holder);
   } else if (row.keepsCallbacks) {

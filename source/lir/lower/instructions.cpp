@@ -2,38 +2,26 @@
 
 #include "lir/lower/binary_operators.h"
 #include "lir/lower/builtin_operations.h"
-#include "lir/lower/callbacks.h"
-#include "lir/lower/dispatch_calls.h"
-#include "lir/lower/foreign_calls.h"
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/global_initializer.h"
-#include "lir/lower/helper_functions.h"
-#include "lir/lower/interface_casts.h"
+#include "lir/lower/function_calls.h"
+#include "lir/lower/function_declarations.h"
+#include "lir/lower/interface_values.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/number_conversions.h"
 #include "lir/lower/record_descriptors.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/tagged_foreign_calls.h"
 #include "lir/lower/type_helpers.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "lir/runtime_layout.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "model/builtin_names.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
-constexpr LirValueType pointer = LirValueType::Pointer;
-constexpr LirValueType int64 = LirValueType::Int64;
-constexpr LirValueType int8 = LirValueType::Int8;
-
-constexpr std::string_view virtualMachineLibrary = "vm";
-constexpr std::string_view systemLibrary = "system";
-constexpr std::string_view servicePrefix = "RuntimeServices.";
-
-Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, pointer, address);
-}
+using enum LirValueType;
 
 /// What an address type points to; other types stay.
 Id<Type> addressedType(const CodegenState& state, Id<Type> type) {
@@ -41,17 +29,29 @@ Id<Type> addressedType(const CodegenState& state, Id<Type> type) {
   return row.kind == TypeKind::Address ? row.first : type;
 }
 
-Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node) {
-  return localSlot(state, node.destination);
+/// Fails when the program runs and the index is not below the length.
+void checkIndex(CodegenState& state, Id<LirNode> index, Id<LirNode> length,
+                SourceLocation location) {
+  LowIrModule& module = state.module;
+  Id<LirBlock> passing = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  // Unsigned, so that a negative index is too large.
+  Id<LirNode> isBelow = lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
+  lirCondBranch(module, isBelow, passing, failing);
+  module.currentBlock = failing;
+  callRuntimeFunction(state, RuntimeFunction::FailIndex, {index, length, constInt64(state, 0)},
+                      location);
+  lirUnreachable(module);
+  module.currentBlock = passing;
 }
 
 void lowerConstant(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<Type> type = node.type ? node.type : localType(state, node.destination);
+  Id<Type> type = node.type ? node.type : destinationType(state, node);
   LirValueType scalar = lirTypeOf(state, type);
   TypeKind kind = typeKindOf(state.context, type);
-  if (node.isZero || kind == TypeKind::Nullable || scalar == LirValueType::None) {
-    storeZero(state, destinationSlot(state, node), localType(state, node.destination));
+  if (node.isZero || kind == TypeKind::Nullable || scalar == None) {
+    storeZero(state, destinationSlot(state, node), destinationType(state, node));
     return;
   }
   Id<LirNode> value;
@@ -68,11 +68,11 @@ void lowerConstant(CodegenState& state, const IrNode& node) {
 
 void lowerUnaryOperator(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  LirValueType type = lirTypeOf(state, localType(state, node.destination));
+  LirValueType type = lirTypeOf(state, destinationType(state, node));
   Id<LirNode> value = operandValue(state, node, 0);
   Id<LirNode> result;
   if (node.operation == IrOperator::Not) {
-    result = lirNewNode(module, LirOpKind::Xor, int8, value, boolConst(state, true));
+    result = lirNewNode(module, LirOpKind::Xor, Int8, value, boolConst(state, true));
   } else if (node.operation == IrOperator::Complement) {
     result = lirNewNode(module, LirOpKind::Not, type, value);
   } else if (isFloat(type)) {
@@ -129,7 +129,7 @@ void lowerComparison(CodegenState& state, const IrNode& node) {
   } else if (isEquality) {
     result = equalValues(state, type, operandSlot(state, node, 0), operandSlot(state, node, 1));
     if (node.operation == IrOperator::NotEqual) {
-      result = lirNewNode(module, LirOpKind::Xor, int8, result, boolConst(state, true));
+      result = lirNewNode(module, LirOpKind::Xor, Int8, result, boolConst(state, true));
     }
   } else {
     Id<LirNode> order =
@@ -148,37 +148,28 @@ void lowerFieldAddress(CodegenState& state, const IrNode& node) {
 }
 
 void lowerElementAddress(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
   const Type& container = state.context.types[node.type];
   Id<LirNode> object = operandValue(state, node, 0);
   bool isChecked = node.integer == 0;
-  auto elementAt = [&](Id<LirNode> data, Id<LirNode> index) {
-    Id<LirNode> size = constInt64(state, typeSizeOf(state, container.first));
-    Id<LirNode> offset = lirNewNode(module, LirOpKind::Multiply, int64, index, size);
-    return lirNewNode(module, LirOpKind::Offset, pointer, data, offset);
-  };
   Id<LirNode> address;
   if (container.kind == TypeKind::Array) {
     Id<LirNode> index = operandAsInt(state, node, 1);
     if (isChecked) checkIndex(state, index, constInt64(state, container.count), node.location);
-    address = elementAt(object, index);
+    address = elementAddress(state, object, index, typeSizeOf(state, container.first));
   } else if (container.kind == TypeKind::List) {
     Id<LirNode> index = operandAsInt(state, node, 1);
-    if (isChecked) {
-      Id<LirNode> count =
-          lirRawLoad(module, int64, lirAddOffset(module, object, ListLayout::count));
-      checkIndex(state, index, count, node.location);
-    }
-    Id<LirNode> data = lirRawLoad(module, pointer, lirAddOffset(module, object, ListLayout::data));
-    address = elementAt(data, index);
+    if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
+    address = elementAddress(state, loadListData(state, object), index,
+                             typeSizeOf(state, container.first));
   } else if (isWordKeyedWordMap(state, node.type)) {
-    Id<LirNode> key = lirLoad(module, int64, operandSlot(state, node, 1));
-    address = callRuntimeFunction(state, RuntimeFunction::MapAtWord,
-                                  {object, key, int64Const(state, node.location)}, node.location);
+    Id<LirNode> key = lirLoad(state.module, Int64, operandSlot(state, node, 1));
+    address =
+        callRuntimeFunction(state, RuntimeFunction::MapAtWord,
+                            {object, key, locationValue(state, node.location)}, node.location);
   } else {
     address = callRuntimeFunction(
         state, RuntimeFunction::MapAt,
-        {object, operandSlot(state, node, 1), int64Const(state, node.location)}, node.location);
+        {object, operandSlot(state, node, 1), locationValue(state, node.location)}, node.location);
   }
   storeLocal(state, node.destination, address);
 }
@@ -198,7 +189,7 @@ void lowerLoad(CodegenState& state, Id<IrNode> id, const IrNode& node) {
         extendedFieldLayout(state, type)[size_t(field)] - fieldOffset(state, type, field);
     return storeLocal(state, node.destination, lirAddOffset(module, address, distance));
   }
-  copyValue(state, destinationSlot(state, node), address, localType(state, node.destination));
+  copyValue(state, destinationSlot(state, node), address, destinationType(state, node));
 }
 
 void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
@@ -212,14 +203,8 @@ void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   }
   bool isInPlace = typeKindOf(state.context, objectType) == TypeKind::Struct;
   Id<LirNode> base = isInPlace ? operandSlot(state, node, 0) : operandValue(state, node, 0);
-  Id<LirNode> field = lirAddOffset(module, base, fieldOffset(state, type, node.target));
-  copyValue(state, destinationSlot(state, node), field, localType(state, node.destination));
-}
-
-Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size) {
-  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
-  return callRuntimeFunction(state, RuntimeFunction::ObjectAlloc,
-                             {constInt64(state, size), recordTypeDescriptorAddress(state, record)});
+  Id<LirNode> field = fieldAddress(state, type, base, size_t(node.target));
+  copyValue(state, destinationSlot(state, node), field, destinationType(state, node));
 }
 
 void lowerAllocation(CodegenState& state, const IrNode& node) {
@@ -228,92 +213,6 @@ void lowerAllocation(CodegenState& state, const IrNode& node) {
           ? newObject(state, node.type, extendedObjectSize(state, node.type))
           : callRuntimeFunction(state, RuntimeFunction::PoolAlloc, {operandValue(state, node, 0)});
   storeLocal(state, node.destination, object);
-}
-
-/// Calls the function, whose receiver, if it has one, is the first argument, and stores the result.
-void callAndStore(CodegenState& state, const IrNode& node, Id<IrFunction> callee,
-                  LirValues arguments) {
-  Id<LirNode> resultSlot = node.destination ? destinationSlot(state, node) : Id<LirNode>{};
-  Id<LirNode> value = callIrFunction(state, callee, arguments, resultSlot, node.location);
-  Id<Type> resultType = state.program.functions[callee].resultType;
-  if (node.destination && !isNoValue(state, resultType) &&
-      !returnsViaHiddenPointer(state, callee)) {
-    lirStore(state.module, valueClassType(state, resultType), value, resultSlot);
-  }
-}
-
-std::vector<Id<LirNode>> argumentValues(CodegenState& state, const IrNode& node, int first) {
-  std::vector<Id<LirNode>> arguments;
-  for (int i = first; i < node.operands.count; i++) {
-    arguments.push_back(
-        argumentValue(state, operandSlot(state, node, i), operandType(state, node, i)));
-  }
-  return arguments;
-}
-
-void lowerCall(CodegenState& state, const IrNode& node) {
-  Id<IrFunction> callee{node.target};
-  // The receiver of a record without members is not passed, so it needs no value.
-  bool skipsReceiver = hasEmptyStructReceiver(state, callee);
-  std::vector<Id<LirNode>> arguments = argumentValues(state, node, skipsReceiver ? 1 : 0);
-  if (skipsReceiver) arguments.insert(arguments.begin(), Id<LirNode>{});
-  callAndStore(state, node, callee, arguments);
-}
-
-/// A function of a block with the tag `runtime`: its code stands in the core library.
-void lowerServiceCall(CodegenState& state, const IrNode& node, Text name) {
-  const Id<IrFunction>* service = state.runtimeFunctions.find(Text(joinTexts(servicePrefix, name)));
-  check(service != nullptr, "the core library has the service");
-  std::vector<Id<LirNode>> arguments = argumentValues(state, node, 0);
-  if (hasEmptyStructReceiver(state, *service)) {
-    arguments.insert(arguments.begin(), Id<LirNode>{});
-  }
-  callAndStore(state, node, *service, arguments);
-}
-
-void lowerForeignFunctionCall(CodegenState& state, const IrNode& node) {
-  const DeclaredFunction& function =
-      state.program.declaredFunctions[Id<DeclaredFunction>{node.target}];
-  switch (state.program.libraries[function.library].libraryClass) {
-    case ForeignLibraryClass::Runtime: return lowerServiceCall(state, node, function.externalName);
-    case ForeignLibraryClass::System:
-    case ForeignLibraryClass::File:
-    case ForeignLibraryClass::StaticFile: return lowerForeignCall(state, node);
-    case ForeignLibraryClass::Host: return lowerHostImportCall(state, node);
-    case ForeignLibraryClass::Intrinsic:
-      return lowerIntrinsicCall(state, node, function.externalName);
-    case ForeignLibraryClass::VirtualMachine:
-      return lowerExternalCall(state, node, virtualMachineLibrary);
-    case ForeignLibraryClass::Reserved: return lowerExternalCall(state, node, systemLibrary);
-  }
-}
-
-void lowerToInterface(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  Id<Type> valueType = operandType(state, node, 0);
-  Id<LirNode> value = operandSlot(state, node, 0);
-  Id<LirNode> object, table;
-  if (typeKindOf(state.context, valueType) != TypeKind::Interface && node.target >= 0) {
-    table = lirGlobalAddress(module, dispatchTable(state, Id<IrImplementation>{node.target}));
-    if (typeKindOf(state.context, valueType) == TypeKind::Reference) {
-      object = loadPointer(state, value);
-    } else {
-      object = newObject(state, valueType, boxedStructSize(state, valueType));
-      copyValue(state, lirAddOffset(module, object, ObjectLayout::fields), value, valueType);
-    }
-  } else {
-    object = loadPointer(state, value);
-    table = loadPointer(state, lirAddOffset(module, value, InterfaceValueLayout::table));
-    Id<IrInterface> interface = state.program.interfaceByType.valueOr(node.type, {});
-    // A callback type that stands for a function of an interface uses the table of that interface.
-    if (interface && !state.context.declarations[state.program.interfaces[interface].declaration]
-                          .callbackInterface) {
-      table = lookupInterfaceTable(state, interface, table);
-    }
-  }
-  Id<LirNode> result = destinationSlot(state, node);
-  lirStore(module, pointer, object, result);
-  lirStore(module, pointer, table, lirAddOffset(module, result, InterfaceValueLayout::table));
 }
 
 void lowerIdentityComparison(CodegenState& state, const IrNode& node) {
@@ -337,19 +236,17 @@ void lowerIdentityComparison(CodegenState& state, const IrNode& node) {
 }
 
 void lowerWrap(CodegenState& state, const IrNode& node) {
-  Id<Type> type = localType(state, node.destination);
+  Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
-  if (!isNullableOfManaged(state, type)) {
-    storeZero(state, slot, type);
-    lirStore(state.module, int8, boolConst(state, true), slot);
-  }
+  if (!isNullableOfManaged(state, type)) storeZero(state, slot, type);
+  markPresent(state, type, slot);
   copyValue(state, nullablePayloadAddress(state, type, slot), operandSlot(state, node, 0),
             operandType(state, node, 0));
 }
 
 void lowerFailure(CodegenState& state, const IrNode& node) {
   callRuntimeFunction(state, RuntimeFunction::Fail,
-                      {operandValue(state, node, 0), int64Const(state, node.location)},
+                      {operandValue(state, node, 0), locationValue(state, node.location)},
                       node.location);
   lirUnreachable(state.module);
 }
@@ -366,18 +263,6 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
   lirReturn(module, argumentValue(state, slot, type));
 }
 
-void lowerCallValue(CodegenState& state, const IrNode& node) {
-  std::vector<Id<LirNode>> arguments = argumentValues(state, node, 1);
-  Id<LirNode> call = lirCallIndirect(state.module, operandValue(state, node, 0), LirValueType::None,
-                                     arguments, node.location);
-  const TargetRecord& target = state.context.target;
-  if (target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild &&
-      node.target >= 0) {
-    state.module.nodes[call].maySuspend =
-        state.context.functions[Id<Function>{node.target}].maySuspend;
-  }
-}
-
 }  // namespace
 
 void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
@@ -390,7 +275,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
     case IrNodeKind::Constant: return lowerConstant(state, node);
     case IrNodeKind::Copy:
     case IrNodeKind::CopyRetain: {
-      Id<Type> type = localType(state, node.destination);
+      Id<Type> type = destinationType(state, node);
       copyValue(state, destinationSlot(state, node), slotOf(0), type);
       if (node.kind == IrNodeKind::CopyRetain) {
         retainValueAt(state, type, destinationSlot(state, node));
@@ -401,7 +286,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
     case IrNodeKind::Release: return releaseValueAt(state, operandType(state, node, 0), slotOf(0));
     case IrNodeKind::Default:
       if (state.localInSharedGlobal[size_t(node.destination.index)] != 0) return;
-      return storeZero(state, destinationSlot(state, node), localType(state, node.destination));
+      return storeZero(state, destinationSlot(state, node), destinationType(state, node));
     case IrNodeKind::Binary: return lowerBinaryOperator(state, node);
     case IrNodeKind::Unary: return lowerUnaryOperator(state, node);
     case IrNodeKind::Compare: return lowerComparison(state, node);
@@ -434,7 +319,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
     case IrNodeKind::Payload:
       return copyValue(state, destinationSlot(state, node),
                        nullablePayloadAddress(state, operandType(state, node, 0), slotOf(0)),
-                       localType(state, node.destination));
+                       destinationType(state, node));
     case IrNodeKind::Fail: return lowerFailure(state, node);
     case IrNodeKind::Unused: return;
     case IrNodeKind::Jump: return lirBranch(module, blockAt(node.thenBlock));

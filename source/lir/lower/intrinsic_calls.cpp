@@ -1,9 +1,9 @@
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/intrinsic_calls.h"
+
 #include "lir/lower/named_globals.h"
+#include "lir/lower/record_descriptors.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/tagged_foreign_calls.h"
-#include "lir/lower/type_layout.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/intrinsics.h"
 #include "model/type_queries.h"
@@ -86,17 +86,6 @@ BuiltinObject builtinObjectOperand(const CodegenState& state, const IrNode& node
   return BuiltinObject::String;
 }
 
-Id<LirNode> dataImageHeader(CodegenState& state) {
-  Text name(dataImageName);
-  Id<LirSymbol>& symbol = state.namedSymbols[name];
-  if (!symbol) {
-    Id<LirGlobal> global =
-        lirNewGlobal(state.module, name, Bytes(size_t(dataImageHeaderSize)), 0, 8, true);
-    symbol = state.module.globals[global].symbol;
-  }
-  return lirGlobalAddress(state.module, symbol);
-}
-
 void switchFiber(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   if (!module.fiberSwitchRoutine) {
@@ -159,15 +148,16 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
       module.threadEntryFunction = findRuntimeFunction(state, RuntimeFunction::ThreadMain);
       return routineAddress(module, module.threadTrampoline, threadStartName);
     case Intrinsic::StaticNameAddress:
-      return staticNameObjectAddress(state, builtinObjectOperand(state, node));
-    case Intrinsic::LocationTable: return symbolAddress(markerGlobal(state));
-    case Intrinsic::NameTable: return symbolAddress(sharedZeroConstant(state));
+      return builtinDescriptorAddress(state, builtinObjectOperand(state, node));
+    case Intrinsic::LocationTable: return symbolAddress(locationTableGlobal(state));
+    case Intrinsic::NameTable: return symbolAddress(nameTableGlobal(state));
     case Intrinsic::ObjectAddress:
       // Of an interface value the first word.
       return isSpecialNamedType(state.context, operandType(state, node, 0))
                  ? lirLoad(module, Pointer, operandSlot(state, node, 0))
                  : value(0);
-    case Intrinsic::DataImageHeader: return dataImageHeader(state);
+    case Intrinsic::DataImageHeader:
+      return symbolAddress(getNamedData(state, Text(dataImageName), dataImageHeaderSize));
     case Intrinsic::SourceFileTable: return symbolAddress(fileNameTable(state));
     case Intrinsic::ObjectAt: return value(0);
     case Intrinsic::FramePointer: return emit(LirIntrinsicKind::FrameAddress, Int64);

@@ -1,9 +1,11 @@
+#include "lir/lower/math_operations.h"
+
 #include "lir/lower/branching.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_helpers.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
 #include "model/builtin_names.h"
 #include "model/type_queries.h"
 
@@ -110,7 +112,7 @@ Id<LirNode> extremeInteger(const MathOperands& operands, bool isMaximum) {
 /// Of floats, strings and whatever else has an order: the first of the best ones.
 void storeExtremeValue(const MathOperands& operands, bool isMaximum) {
   CodegenState& state = operands.state;
-  Id<LirNode> slot = localSlot(state, operands.node.destination);
+  Id<LirNode> slot = destinationSlot(state, operands.node);
   copyValue(state, slot, operandSlot(state, operands.node, 0), operands.type);
   for (int i = 1; i < operands.node.operands.count; i++) {
     Id<LirNode> next = operandSlot(state, operands.node, i);
@@ -126,7 +128,7 @@ void storeExtremeValue(const MathOperands& operands, bool isMaximum) {
 }  // namespace
 
 void lowerMathOperation(CodegenState& state, const IrNode& node) {
-  Id<Type> type = localType(state, node.destination);
+  Id<Type> type = destinationType(state, node);
   MathOperands operands{state, node, type, lirTypeOf(state, type)};
   auto store = [&](Id<LirNode> value) { storeLocal(state, node.destination, value); };
   auto emit = [&](LirIntrinsicKind kind) {

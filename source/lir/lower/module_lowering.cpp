@@ -1,23 +1,25 @@
 #include "lir/lower/module_lowering.h"
 
 #include <algorithm>
-#include <string>
 
 #include "lir/lower/entry_function.h"
-#include "lir/lower/global_initializer.h"
-#include "lir/lower/helper_functions.h"
+#include "lir/lower/function_declarations.h"
+#include "lir/lower/library_loading.h"
+#include "lir/lower/name_table.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/value_helpers.h"
+#include "lir/lower/task_operations.h"
+#include "lir/lower/unwind_stack.h"
 #include "lir/lower/web_exports.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
-#include "model/type_queries.h"
+#include "model/builtin_names.h"
+#include "model/compilation_context.h"
 
 namespace rung {
 namespace {
 
-/// Among the layout hashes. No descriptor has this name, and the name table leaves it out.
-constexpr std::string_view layoutHashKey = "layout";
+using enum LirValueType;
 
 Id<LirSymbol> runtimeBlockGlobal(CodegenState& state) {
   return getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size);
@@ -25,7 +27,7 @@ Id<LirSymbol> runtimeBlockGlobal(CodegenState& state) {
 
 /// A function whose body the back end writes.
 Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
-  return lirNewFunction(module, Text(name), {}, LirValueType::None);
+  return lirNewFunction(module, Text(name), {}, None);
 }
 
 /// Fibers and threads begin on small stacks that have to grow. A program without them needs no
@@ -157,31 +159,6 @@ void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> mo
   state.moduleName = name;
   state.isMainModule = isMainModule;
   state.otherModuleInitializers = std::move(otherModuleInitializers);
-}
-
-uint64_t layoutHash(CodegenState& state) {
-  Text key(layoutHashKey);
-  if (const uint64_t* known = state.nameTableEntries.find(key)) return *known;
-  const CompilationContext& context = state.context;
-  std::vector<std::string> texts;
-  for (Id<Declaration> id : context.declarations.ids()) {
-    const Declaration& declaration = context.declarations[id];
-    bool isRecord = declaration.kind == DeclarationKind::Record ||
-                    declaration.kind == DeclarationKind::ReferenceRecord;
-    if (!isRecord || !declaration.node || !isLibraryModule(context, declaration.module)) continue;
-    std::string text = describeDeclaration(context, id);
-    for (Id<Member> field : declaration.members) {
-      const Member& member = context.members[field];
-      text += joinTexts(' ', member.name, ':',
-                        member.type ? typeSymbolText(context, member.type) : std::string("?"));
-    }
-    texts.push_back(std::move(text));
-  }
-  std::sort(texts.begin(), texts.end());
-  uint64_t hash = hashOffsetBasis;
-  for (const std::string& text : texts) hash = hashFnv1a(hash, text);
-  state.nameTableEntries.add(key, hash);
-  return hash;
 }
 
 }  // namespace rung

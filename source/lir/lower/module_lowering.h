@@ -14,7 +14,4 @@ void generateLirModule(CodegenState& state);
 void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> moduleUnits,
                       Text name, bool isMainModule, std::vector<Text> otherModuleInitializers);
 
-/// A hash over the records that the library and the program share.
-uint64_t layoutHash(CodegenState& state);
-
 }  // namespace rung

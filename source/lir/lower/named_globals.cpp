@@ -1,16 +1,17 @@
 #include "lir/lower/named_globals.h"
 
-#include "lir/lower/function_lowering.h"
-#include "lir/lower/runtime_calls.h"
-#include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include <string>
+
+#include "lir/lower/record_descriptors.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
-#include "model/declaration_queries.h"
+#include "model/compilation_context.h"
+#include "support/utf8.h"
 
 namespace rung {
 namespace {
+
+using enum LirValueType;
 
 /// Data that was made under the name, or what `make` makes now.
 template <typename Make>
@@ -21,107 +22,41 @@ Id<LirSymbol> getOrMake(CodegenState& state, Text name, Make make) {
   return symbol;
 }
 
-Bytes zeroTerminated(std::string_view text) {
-  Bytes bytes(text.begin(), text.end());
-  bytes.push_back(0);
-  return bytes;
-}
-
-Id<LirSymbol> newGlobalSymbol(CodegenState& state, Text name, Bytes bytes, int64_t zeroFill,
-                              int64_t alignment, bool readOnly) {
-  Id<LirGlobal> global =
-      lirNewGlobal(state.module, name, std::move(bytes), zeroFill, alignment, readOnly);
-  return state.module.globals[global].symbol;
-}
+constexpr int64_t nameTableHeaderSize = 16;
 
 }  // namespace
 
-Id<LirFunction> declareLirFunction(CodegenState& state, Id<IrFunction> function) {
-  if (Id<LirFunction> known = state.lirFunctionOf[function]) return known;
-  const IrFunction& row = state.program.functions[function];
-
-  std::vector<LirValueType> parameterTypes;
-  LirValueType resultType = LirValueType::None;
-  if (returnsViaHiddenPointer(state, function)) {
-    parameterTypes.push_back(LirValueType::Pointer);
-    resultType = LirValueType::Pointer;
-  } else if (!isNoValue(state, row.resultType)) {
-    resultType = valueClassType(state, row.resultType);
-  }
-  int32_t first = hasEmptyStructReceiver(state, function) ? 1 : 0;
-  for (int32_t i = first; i < row.parameterCount; i++) {
-    parameterTypes.push_back(valueClassType(state, row.locals[size_t(i)].type));
-  }
-
-  bool inLibrary = isLibraryModule(state.context, row.module);
-  std::string_view prefix = inLibrary ? runtimePrefix : programPrefix;
-  Text linkName = inLibrary && row.displayName.view().starts_with(prefix)
-                      ? row.displayName
-                      : Text(joinTexts(prefix, row.displayName));
-  Id<LirFunction> declared = lirNewFunction(state.module, linkName, parameterTypes, resultType,
-                                            inLibrary ? Text{} : row.name);
-  state.lirFunctionOf[function] = declared;
-  LirFunction& lowered = state.module.functions[declared];
-  lowered.location = row.location;
-  if (row.isNestedBody) {
-    lirSetSymbolFlag(state.module, lowered.symbol, LirLinkage::Internal);
-  } else if (row.isEmittedOnUse) {
-    lirSetSymbolFlag(state.module, lowered.symbol, LirLinkage::Shared);
-  }
-  if (!isDefinedElsewhere(state, function)) state.pendingFunctions.push_back(function);
-  return declared;
+Id<LirGlobal> newNamedData(CodegenState& state, Text name, Bytes bytes) {
+  Id<LirGlobal> global = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
+  state.namedSymbols[name] = state.module.globals[global].symbol;
+  return global;
 }
 
-bool isDefinedElsewhere(const CodegenState& state, Id<IrFunction> function) {
-  const IrFunction& row = state.program.functions[function];
-  if (state.moduleIndex < 0 || row.isEmittedOnUse) return false;
-  return state.moduleUnits[size_t(row.module.index)] != state.moduleIndex;
+Id<LirSymbol> newTextData(CodegenState& state, Text name, std::string_view text) {
+  Bytes bytes(text.begin(), text.end());
+  bytes.push_back(0);
+  Id<LirGlobal> global = lirNewGlobal(state.module, name, std::move(bytes), 0, 1, true);
+  return state.module.globals[global].symbol;
 }
 
-void lowerQueuedFunctions(CodegenState& state) {
-  while (!state.pendingFunctions.empty()) {
-    Id<IrFunction> function = state.pendingFunctions.back();
-    state.pendingFunctions.pop_back();
-    lowerFunctionToLir(state, function);
-  }
-}
-
-Id<LirNode> callIrFunction(CodegenState& state, Id<IrFunction> function, LirValues arguments,
-                           Id<LirNode> resultSlot, SourceLocation location) {
-  Id<LirFunction> callee = declareLirFunction(state, function);
-  bool inMemory = returnsViaHiddenPointer(state, function);
-  std::vector<Id<LirNode>> values;
-  if (inMemory) {
-    Id<Type> type = state.program.functions[function].resultType;
-    if (!resultSlot) {
-      resultSlot =
-          lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
-    }
-    values.push_back(resultSlot);
-  }
-  size_t first = hasEmptyStructReceiver(state, function) ? 1 : 0;
-  values.insert(values.end(), arguments.begin() + std::ptrdiff_t(first), arguments.end());
-  Id<LirNode> call = lirCallFunction(state.module, callee, values, location);
-  return inMemory ? resultSlot : call;
+Id<LirSymbol> getNamedData(CodegenState& state, Text name, int64_t size) {
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  return state.module.globals[newNamedData(state, name, Bytes(size_t(size)))].symbol;
 }
 
 Id<LirSymbol> getNamedGlobal(CodegenState& state, Text name, int64_t size) {
-  return getOrMake(state, name, [&] { return newGlobalSymbol(state, name, {}, size, 8, false); });
-}
-
-Id<LirSymbol> markerGlobal(CodegenState& state) {
-  Text name(locationTableName);
-  return getOrMake(state, name, [&] { return newGlobalSymbol(state, name, {}, 0, 8, true); });
-}
-
-Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text) {
-  Id<LirSymbol> symbol = getOrMake(state, Text(joinTexts('"', text)), [&] {
-    Text name(joinTexts(cStringPrefix, state.namedSymbols.size()));
-    Id<LirSymbol> made = newGlobalSymbol(state, name, zeroTerminated(text), 0, 1, true);
-    lirSetSymbolFlag(state.module, made, LirLinkage::Internal);
-    return made;
+  return getOrMake(state, name, [&] {
+    Id<LirGlobal> global = lirNewGlobal(state.module, name, {}, size, 8, false);
+    return state.module.globals[global].symbol;
   });
-  return lirGlobalAddress(state.module, symbol);
+}
+
+Id<LirSymbol> locationTableGlobal(CodegenState& state) {
+  return getNamedData(state, Text(locationTableName), 0);
+}
+
+Id<LirSymbol> nameTableGlobal(CodegenState& state) {
+  return getNamedData(state, Text(nameTableName), nameTableHeaderSize);
 }
 
 Id<LirSymbol> fileNameTable(CodegenState& state) {
@@ -134,8 +69,8 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
     bytes.resize(8 + 8 * size_t(files.size()));
     Id<LirGlobal> table = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
     for (Id<SourceFile> file : files.ids()) {
-      Id<LirSymbol> entry = newGlobalSymbol(state, Text(joinTexts(fileNamePrefix, file.index)),
-                                            zeroTerminated(files[file].name), 0, 1, true);
+      Id<LirSymbol> entry =
+          newTextData(state, Text(joinTexts(fileNamePrefix, file.index)), files[file].name);
       lirAddGlobalRelocation(state.module, table, 8 + 8 * int64_t(file.index), entry);
     }
     return state.module.globals[table].symbol;
@@ -144,10 +79,57 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
 
 Id<LirNode> runtimeBlockAddress(CodegenState& state) {
   if (state.module.threadContextMode) {
-    return lirIntrinsic(state.module, LirIntrinsicKind::ReadContext, LirValueType::Pointer, {});
+    return lirIntrinsic(state.module, LirIntrinsicKind::ReadContext, Pointer, {});
   }
   return lirGlobalAddress(state.module,
                           getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size));
+}
+
+Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text) {
+  Id<LirSymbol> symbol = getOrMake(state, Text(joinTexts('"', text)), [&] {
+    Text name(joinTexts(cStringPrefix, state.namedSymbols.size()));
+    Id<LirSymbol> made = newTextData(state, name, text);
+    lirSetSymbolFlag(state.module, made, LirLinkage::Internal);
+    return made;
+  });
+  return lirGlobalAddress(state.module, symbol);
+}
+
+Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
+  LowIrModule& module = state.module;
+  if (const Id<LirSymbol>* known = state.stringLiterals.find(string)) {
+    return lirGlobalAddress(module, *known);
+  }
+  Text text = state.program.strings[string].text;
+  std::string_view characters = text.view();
+  int64_t number = state.stringLiterals.size();
+  auto addGlobal = [&](std::string_view prefix, Bytes bytes, bool readOnly) {
+    Id<LirGlobal> global =
+        lirNewGlobal(module, Text(joinTexts(prefix, number)), std::move(bytes), 0, 8, readOnly);
+    lirSetSymbolFlag(module, module.globals[global].symbol, LirLinkage::Internal);
+    return global;
+  };
+
+  ByteWriter buffer;
+  buffer.writeU64(0);  // no capacity: the text is never changed in place
+  buffer.writeRaw(bytesOf(characters));
+  buffer.writeU8(0);
+  Id<LirGlobal> bytes = addGlobal(literalBytesPrefix, std::move(buffer.bytes), true);
+
+  Bytes words = Bytes(size_t(StringLayout::size));
+  writeRecord(words, size_t(ObjectLayout::count), ObjectLayout::constantCount);
+  writeRecord(words, size_t(StringLayout::byteLength), int64_t(characters.size()));
+  writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
+  Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
+  lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
+                         builtinDescriptor(state, BuiltinObject::String));
+  lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
+                         StringLayout::capacityBytes);
+
+  Id<LirSymbol> symbol = module.globals[object].symbol;
+  state.stringLiterals.add(string, symbol);
+  module.stringObjects.add(symbol, text);
+  return lirGlobalAddress(module, symbol);
 }
 
 }  // namespace rung

@@ -4,27 +4,27 @@
 
 namespace rung {
 
-/// The low-level function of a mid-level one, which is queued for lowering unless another unit has
-/// its body.
-Id<LirFunction> declareLirFunction(CodegenState& state, Id<IrFunction> function);
-bool isDefinedElsewhere(const CodegenState& state, Id<IrFunction> function);
-/// Lowers declared functions until none is left.
-void lowerQueuedFunctions(CodegenState& state);
-
-/// Calls a mid-level function with arguments by value class. The value of the call; for a result in
-/// memory its address, which is `resultSlot` or a new stack slot.
-Id<LirNode> callIrFunction(CodegenState& state, Id<IrFunction> function, LirValues arguments,
-                           Id<LirNode> resultSlot = {}, SourceLocation location = {});
+/// New read-only data, which `namedSymbols` has from now on.
+Id<LirGlobal> newNamedData(CodegenState& state, Text name, Bytes bytes);
+/// New read-only data: the text with a zero byte behind it.
+Id<LirSymbol> newTextData(CodegenState& state, Text name, std::string_view text);
 
 /// Writable data of `size` zero bytes.
 Id<LirSymbol> getNamedGlobal(CodegenState& state, Text name, int64_t size);
-/// Empty data in whose place the linker puts the location table.
-Id<LirSymbol> markerGlobal(CodegenState& state);
-/// The address of the text with a zero byte behind it.
-Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text);
+/// The same, but read-only.
+Id<LirSymbol> getNamedData(CodegenState& state, Text name, int64_t size);
+/// Empty: the linker puts the table in its place.
+Id<LirSymbol> locationTableGlobal(CodegenState& state);
+/// 16 zero bytes until `writeNameTable` fills it.
+Id<LirSymbol> nameTableGlobal(CodegenState& state);
 /// The table of the names of the source files.
 Id<LirSymbol> fileNameTable(CodegenState& state);
 /// The address of this thread's `RuntimeBlock`.
 Id<LirNode> runtimeBlockAddress(CodegenState& state);
+
+/// The address of the text with a zero byte behind it.
+Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text);
+/// The string object of a constant.
+Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string);
 
 }  // namespace rung

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
-#include "model/type_queries.h"
+#include "lir/lower/task_operations.h"
+#include "model/builtin_names.h"
+#include "model/declaration_queries.h"
 
 namespace rung {
 namespace {

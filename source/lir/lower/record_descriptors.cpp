@@ -1,22 +1,96 @@
 #include "lir/lower/record_descriptors.h"
 
-#include <algorithm>
-
-#include "lir/lower/function_lowering.h"
+#include "lir/lower/dispatch_tables.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/interface_casts.h"
+#include "lir/lower/name_table.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {
 
 using enum LirValueType;
+
+struct BuiltinObjectRow {
+  std::string_view key;
+  std::string_view text;  // the name that the program's own listings show
+  RuntimeFunction destroy = RuntimeFunction::StringDestroy;
+};
+
+constexpr KindTable<BuiltinObject, BuiltinObjectRow> builtinObjects({
+    {BuiltinObject::String, {"string", "string", RuntimeFunction::StringDestroy}},
+    {BuiltinObject::List, {"list", "list", RuntimeFunction::ListDestroy}},
+    {BuiltinObject::Map, {"map", "map", RuntimeFunction::MapDestroy}},
+    {BuiltinObject::Registration,
+     {"registration", "Registration", RuntimeFunction::RegistrationDestroy}},
+    {BuiltinObject::Channel, {"channel", "Channel", RuntimeFunction::ChannelDestroy}},
+    {BuiltinObject::Pool, {"pool", "Pool", RuntimeFunction::PoolDestroy}},
+});
+
+/// The name that the program shows for what the data named `owner` describes.
+Id<LirSymbol> newShownName(CodegenState& state, Text owner, std::string_view text) {
+  return newTextData(state, Text(joinTexts(owner, nameSuffix)), text);
+}
+
+/// A new `RecordDescriptor`; functions may be none.
+Id<LirSymbol> newRecordDescriptor(CodegenState& state, Text name, Text text,
+                                  Id<LirFunction> destroy, Id<LirFunction> finalizer,
+                                  int64_t allocationSize) {
+  LowIrModule& module = state.module;
+  Bytes bytes = Bytes(size_t(RecordDescriptorLayout::size));
+  writeRecord(bytes, size_t(RecordDescriptorLayout::objectSize), allocationSize);
+  Id<LirGlobal> descriptor = newNamedData(state, name, std::move(bytes));
+  lirAddGlobalRelocation(module, descriptor, RecordDescriptorLayout::name,
+                         newShownName(state, name, text));
+  auto setFunction = [&](int64_t offset, Id<LirFunction> function) {
+    if (!function) return;
+    lirAddGlobalRelocation(module, descriptor, offset, module.functions[function].symbol);
+  };
+  setFunction(RecordDescriptorLayout::destroy, destroy);
+  setFunction(RecordDescriptorLayout::finalizer, finalizer);
+  return module.globals[descriptor].symbol;
+}
+
+/// Gives the descriptor the list of the interfaces that the record implements.
+void attachInterfaceList(CodegenState& state, Id<LirSymbol> descriptor, Id<IrRecord> record) {
+  LowIrModule& module = state.module;
+  const IrRecord& row = state.program.records[record];
+  if (row.recordClass == IrRecordClass::Other) return;
+  std::vector<Id<IrInterface>> implemented;
+  for (Id<IrInterface> interface : state.program.interfaces.ids()) {
+    Id<Declaration> declaration = state.program.interfaces[interface].declaration;
+    if (anyParentInherits(state.context, row.declaration, declaration)) {
+      implemented.push_back(interface);
+    }
+  }
+  if (implemented.empty()) return;
+
+  Id<LirGlobal> described{module.symbols[descriptor].row};
+  int64_t size =
+      InterfaceListLayout::first + InterfaceListLayout::pairSize * int64_t(implemented.size());
+  Bytes bytes = Bytes(size_t(size));
+  writeRecord(bytes, 0, int64_t(implemented.size()));
+  Text name(joinTexts(module.globals[described].name, interfacesSuffix));
+  Id<LirGlobal> list = lirNewGlobal(module, name, std::move(bytes), 0, 8, true);
+  for (size_t i = 0; i < implemented.size(); i++) {
+    int64_t pair = InterfaceListLayout::first + InterfaceListLayout::pairSize * int64_t(i);
+    lirAddGlobalRelocation(module, list, pair, interfaceIdentityGlobal(state, implemented[i]));
+    lirAddGlobalRelocation(
+        module, list, pair + InterfaceListLayout::table,
+        dispatchTable(state, findImplementation(state, implemented[i], row.type)));
+  }
+  lirAddGlobalRelocation(module, described, RecordDescriptorLayout::interfaces,
+                         module.globals[list].symbol);
+}
 
 /// For records without a destroy function of their own: releases the value and frees the object.
 Id<LirFunction> newDestroyFunction(CodegenState& state, Id<Type> type) {
@@ -29,39 +103,9 @@ Id<LirFunction> newDestroyFunction(CodegenState& state, Id<Type> type) {
   return function;
 }
 
-/// Interface functions get an object; those of value records want the address of the value in it.
-Id<LirFunction> newReceiverAdapter(CodegenState& state, Text name, Id<Function> slot,
-                                   Id<IrFunction> target) {
-  LowIrModule& module = state.module;
-  const Function& signature = state.context.functions[slot];
-  bool hasResult = !isNoValue(state, signature.resultType);
-  bool isHidden = hasResult && valueClass(state, signature.resultType) == ValueClass::Address;
-  std::vector<LirValueType> types(isHidden ? 2 : 1, Pointer);
-  for (Id<Parameter> parameter : signature.parameters) {
-    types.push_back(valueClassType(state, state.context.parameters[parameter].type));
-  }
-  LirValueType resultType = hasResult ? valueClassType(state, signature.resultType) : None;
-  Id<LirFunction> adapter = beginHelperFunction(state, name, types, resultType);
-  std::vector<Id<LirNode>> parameters;
-  for (size_t i = 0; i < types.size(); i++) {
-    parameters.push_back(lirParam(module, int64_t(i), types[i]));
-  }
-  size_t receiver = isHidden ? 1 : 0;
-  parameters[receiver] = lirAddOffset(module, parameters[receiver], ObjectLayout::fields);
-  Id<LirNode> result = callIrFunction(state, target, std::span(parameters).subspan(receiver),
-                                      isHidden ? parameters[0] : Id<LirNode>{});
-  lirReturn(module, hasResult ? result : Id<LirNode>{});
-  endHelperFunction(state);
-  return adapter;
-}
-
-Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type) {
-  return state.program.recordByType.valueOr(type, {});
-}
-
 }  // namespace
 
-Id<LirSymbol> recordTypeDescriptor(CodegenState& state, Id<IrRecord> id) {
+Id<LirSymbol> recordDescriptor(CodegenState& state, Id<IrRecord> id) {
   const IrRecord& record = state.program.records[id];
   Text name(joinTexts(recordDescriptorPrefix, typeSymbolText(state.context, record.type)));
   if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
@@ -81,101 +125,51 @@ Id<LirSymbol> recordTypeDescriptor(CodegenState& state, Id<IrRecord> id) {
   attachInterfaceList(state, descriptor, id);
   if (record.recordClass != IrRecordClass::Other &&
       isLibraryDeclaration(state.context, record.declaration)) {
-    recordTypeHash(state, name, structuralTypeHash(state, record.type));
+    rememberLayoutHash(state, name, recordLayoutHash(state, record.type));
   }
   return descriptor;
 }
 
-Id<LirNode> recordTypeDescriptorAddress(CodegenState& state, Id<IrRecord> record) {
-  if (!record) return lirIntConst(state.module, Pointer, 0);
-  return lirGlobalAddress(state.module, recordTypeDescriptor(state, record));
+Id<LirNode> recordDescriptorAddress(CodegenState& state, Id<IrRecord> record) {
+  if (!record) return nullPointer(state);
+  return lirGlobalAddress(state.module, recordDescriptor(state, record));
 }
 
-std::string dispatchTableName(CodegenState& state, Id<IrImplementation> id) {
-  const IrImplementation& row = state.program.implementations[id];
-  return joinTexts(dispatchTablePrefix, typeSymbolText(state.context, row.type), '.',
-                   typeSymbolText(state.context, state.program.interfaces[row.interface].type));
-}
-
-Id<LirSymbol> dispatchTable(CodegenState& state, Id<IrImplementation> id) {
-  LowIrModule& module = state.module;
-  std::string tableName = dispatchTableName(state, id);
-  Text name(tableName);
-  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
-  const IrImplementation& row = state.program.implementations[id];
-  const IrInterface& interface = state.program.interfaces[row.interface];
-
-  Bytes zeros(8 * (interface.slots.size() + 1));
-  Id<LirGlobal> global = lirNewGlobal(module, name, std::move(zeros), 0, 8, true);
-  Id<LirSymbol> symbol = module.globals[global].symbol;
-  state.namedSymbols.add(name, symbol);
-  module.dispatchTables[row.interface.index].push_back(global);
-
-  Id<IrRecord> record = recordOf(state, row.type);
-  if (record && state.program.records[record].recordClass != IrRecordClass::Other) {
-    lirAddGlobalRelocation(module, global, DispatchTableLayout::descriptor,
-                           recordTypeDescriptor(state, record));
-  }
-  bool takesObject = typeKindOf(state.context, row.type) == TypeKind::Reference &&
-                     !isBoxedRecordType(state, row.type);
-  std::string_view adapterSuffix = std::string_view(tableName).substr(dispatchTablePrefix.size());
-  for (size_t slot = 0; slot < row.functions.size(); slot++) {
-    Id<IrFunction> function = row.functions[slot];
-    if (!function) continue;
-    Id<LirFunction> target =
-        takesObject
-            ? declareLirFunction(state, function)
-            : newReceiverAdapter(state, Text(joinTexts(adapterPrefix, adapterSuffix, '.', slot)),
-                                 interface.slots[slot], function);
-    lirAddGlobalRelocation(module, global, DispatchTableLayout::functions + 8 * int64_t(slot),
-                           module.functions[target].symbol);
-  }
-  return symbol;
+Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size) {
+  return callRuntimeFunction(
+      state, RuntimeFunction::ObjectAlloc,
+      {constInt64(state, size), recordDescriptorAddress(state, recordOf(state, type))});
 }
 
 Id<LirNode> allocateRecordObject(CodegenState& state, Id<Type> type) {
-  Id<LirNode> size = lirIntConst(state.module, Int64, extendedObjectSize(state, type));
-  return callRuntimeFunction(state, RuntimeFunction::ObjectAlloc,
-                             {size, recordTypeDescriptorAddress(state, recordOf(state, type))});
+  return newObject(state, type, extendedObjectSize(state, type));
 }
 
-void recordTypeHash(CodegenState& state, Text name, uint64_t hash) {
-  if (!state.context.hasEntryDeclaration && !state.context.separateCompilation) return;
-  state.nameTableEntries[name] = hash;
-  if (state.moduleIndex < 0) return;
-  Bytes bytes;
-  appendRecord(bytes, hash);
-  Text globalName(joinTexts(layoutPrefix, name.view().substr(runtimePrefix.size())));
-  lirNewGlobal(state.module, globalName, std::move(bytes), 0, 8, true);
+Id<LirSymbol> builtinDescriptor(CodegenState& state, BuiltinObject object) {
+  const BuiltinObjectRow& row = builtinObjects[object];
+  Text name(joinTexts(builtinDescriptorPrefix, row.key));
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  Id<LirFunction> destroy = findRuntimeFunction(state, row.destroy);
+  Id<LirSymbol> symbol = newRecordDescriptor(state, name, Text(row.text), destroy, {}, 0);
+  rememberLayoutHash(state, name, hashFnv1a(layoutHash(state), name.view()));
+  return symbol;
 }
 
-uint64_t structuralTypeHash(CodegenState& state, Id<Type> type) {
-  const CompilationContext& context = state.context;
-  const Type& row = context.types[type];
-  auto hashNumber = [](uint64_t running, int64_t number) {
-    Bytes bytes;
-    appendRecord(bytes, number);
-    return hashFnv1a(running, textOf(bytes));
-  };
-  uint64_t hash = hashFnv1a(hashOffsetBasis, typeSymbolText(context, type));
-  int64_t i = 0;
-  for (Id<Member> id : context.declarations[row.declaration].members) {
-    const Member& member = context.members[id];
-    // Generated names may hold numbers that differ from build to build.
-    bool isGenerated = member.name.view().starts_with(generatedPrefix);
-    hash = hashFnv1a(hash, isGenerated ? generatedPrefix : member.name.view());
-    hash = hashFnv1a(hash, typeSymbolText(context, member.type));
-    hash = hashNumber(hash, fieldOffset(state, type, i++));
+Id<LirNode> builtinDescriptorAddress(CodegenState& state, BuiltinObject object) {
+  return lirGlobalAddress(state.module, builtinDescriptor(state, object));
+}
+
+Id<LirSymbol> interfaceIdentityGlobal(CodegenState& state, Id<IrInterface> id) {
+  const IrInterface& interface = state.program.interfaces[id];
+  Text name(joinTexts(interfacePrefix, typeSymbolText(state.context, interface.type)));
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  Id<LirGlobal> identity = newNamedData(state, name, Bytes(8));
+  if (isLibraryDeclaration(state.context, interface.declaration)) {
+    rememberLayoutHash(state, name, interfaceHash(state, interface));
   }
-  bool isObject = row.kind == TypeKind::Reference && !isBoxedRecordType(state, type);
-  hash = hashNumber(hash, isObject ? extendedObjectSize(state, type) : typeSizeOf(state, type));
-  Id<IrRecord> record = recordOf(state, type);
-  hash = hashNumber(hash, record && state.program.records[record].destroy ? 1 : 0);
-  std::vector<std::string> interfaces;
-  collectIncludedDeclarationTexts(context, row.declaration, interfaces);
-  std::sort(interfaces.begin(), interfaces.end());
-  for (const std::string& text : interfaces) hash = hashFnv1a(hash, text);
-  return hash;
+  Text shown = state.context.declarations[interface.declaration].name;
+  lirAddGlobalRelocation(state.module, identity, 0, newShownName(state, name, shown));
+  return state.module.globals[identity].symbol;
 }
 
 }  // namespace rung

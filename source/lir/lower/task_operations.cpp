@@ -1,12 +1,19 @@
-#include "lir/lower/builtin_operations.h"
-#include "lir/lower/function_lowering.h"
+#include "lir/lower/task_operations.h"
+
+#include <algorithm>
+
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_copies.h"
+#include "lir/lower/value_streams.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
@@ -15,7 +22,56 @@
 namespace rung {
 namespace {
 
-constexpr LirValueType int64 = LirValueType::Int64;
+using enum LirValueType;
+
+/// Argument i of a task, which stands at `place`, as its function takes it.
+Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
+                         Id<LirNode> place) {
+  const IrFunction& row = state.program.functions[function];
+  bool wantsAddress = i == 0 && row.hasReceiver && !row.locals.empty() &&
+                      typeKindOf(state.context, row.locals[0].type) == TypeKind::Address;
+  if (!wantsAddress || typeKindOf(state.context, type) == TypeKind::Address) {
+    return argumentValue(state, place, type);
+  }
+  if (!isBoxedRecordType(state, type)) return place;
+  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place),
+                      objectHeaderSize(state, type));
+}
+
+/// The function that a new task runs: it takes the arguments out of a block of memory, calls
+/// `function`, releases the arguments and the result, and frees the block.
+Id<LirFunction> getTaskTrampoline(CodegenState& state, Id<IrFunction> function,
+                                  LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
+  LowIrModule& module = state.module;
+  const IrFunction& row = state.program.functions[function];
+  std::string text = joinTexts(taskPrefix, row.name);
+  for (Id<Type> type : argumentTypes) text += joinTexts(".", typeSymbolText(state.context, type));
+  Text name(text);
+  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
+
+  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
+  Id<LirNode> block = lirParam(module, 0, Pointer);
+  std::vector<Id<LirNode>> arguments;
+  for (size_t i = 0; i < argumentTypes.size(); i++) {
+    arguments.push_back(taskArgument(state, function, i, argumentTypes[i],
+                                     lirAddOffset(module, block, offsets[i])));
+  }
+  Id<LirNode> result = callIrFunction(state, function, arguments);
+  if (needsRefCounting(state, row.resultType)) {
+    if (!returnsViaHiddenPointer(state, function)) {
+      Id<LirNode> slot = newValueSlot(state, row.resultType);
+      storeTypedValue(state, row.resultType, result, slot);
+      result = slot;
+    }
+    releaseValueAt(state, row.resultType, result);
+  }
+  for (size_t i = 0; i < argumentTypes.size(); i++) {
+    releaseValueAt(state, argumentTypes[i], lirAddOffset(module, block, offsets[i]));
+  }
+  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {block});
+  endHelperFunction(state);
+  return trampoline;
+}
 
 void lowerTaskStart(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
@@ -39,11 +95,11 @@ void lowerTaskStart(CodegenState& state, const IrNode& node) {
   if (node.integer == 1) {
     callRuntimeFunction(
         state, RuntimeFunction::TaskStartOwned,
-        {start, block, operandValue(state, node, 0), int64Const(state, node.location)},
+        {start, block, operandValue(state, node, 0), locationValue(state, node.location)},
         node.location);
   } else {
     callRuntimeFunction(state, RuntimeFunction::TaskStart,
-                        {start, block, int64Const(state, node.location)}, node.location);
+                        {start, block, locationValue(state, node.location)}, node.location);
   }
 }
 
@@ -51,9 +107,9 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> place =
       lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::pollCountdown);
-  Id<LirNode> left = lirNewNode(module, LirOpKind::Subtract, int64, lirLoad(module, int64, place),
+  Id<LirNode> left = lirNewNode(module, LirOpKind::Subtract, Int64, lirLoad(module, Int64, place),
                                 constInt64(state, 1));
-  lirStore(module, int64, left, place);
+  lirStore(module, Int64, left, place);
   Id<LirBlock> poll = lirNewBlock(module);
   Id<LirBlock> next = lirNewBlock(module);
   lirCondBranch(
@@ -65,55 +121,100 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   module.currentBlock = next;
 }
 
-}  // namespace
-
-Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
-                         Id<LirNode> place) {
-  const IrFunction& row = state.program.functions[function];
-  bool wantsAddress = i == 0 && row.hasReceiver && !row.locals.empty() &&
-                      typeKindOf(state.context, row.locals[0].type) == TypeKind::Address;
-  if (!wantsAddress || typeKindOf(state.context, type) == TypeKind::Address) {
-    return argumentValue(state, place, type);
-  }
-  if (!isBoxedRecordType(state, type)) return place;
-  return lirAddOffset(state.module, lirLoad(state.module, LirValueType::Pointer, place),
-                      objectHeaderSize(state, type));
+bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
+  return state.program.externalCalls.contains(state.program.nodes.idOf(node));
 }
 
-Id<LirFunction> getTaskTrampoline(CodegenState& state, Id<IrFunction> function,
-                                  LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
+/// What the other thread runs: (record).
+Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
   LowIrModule& module = state.module;
-  const IrFunction& row = state.program.functions[function];
-  std::string text = joinTexts(taskPrefix, row.name);
-  for (Id<Type> type : argumentTypes) text += joinTexts(".", typeSymbolText(state.context, type));
+  const IrFunction& function = state.program.functions[call.function];
+  std::string text = joinTexts(taskPrefix, int64_t(call.mode), '.', function.displayName);
+  for (Id<Type> type : call.types) text += joinTexts('.', typeSymbolText(state.context, type));
   Text name(text);
   if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
 
-  Id<LirFunction> trampoline =
-      beginHelperFunction(state, name, {LirValueType::Pointer}, LirValueType::None);
-  Id<LirNode> block = lirParam(module, 0, LirValueType::Pointer);
+  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
+  Id<LirNode> record = lirParam(module, 0, Pointer);
+  std::vector<Id<LirNode>> places;
   std::vector<Id<LirNode>> arguments;
-  for (size_t i = 0; i < argumentTypes.size(); i++) {
-    arguments.push_back(taskArgument(state, function, i, argumentTypes[i],
-                                     lirAddOffset(module, block, offsets[i])));
+  for (size_t i = 0; i < call.types.size(); i++) {
+    places.push_back(lirAddOffset(module, record, call.offsets[i]));
+    arguments.push_back(taskArgument(state, call.function, i, call.types[i], places[i]));
   }
-  Id<LirNode> result = callIrFunction(state, function, arguments);
-  if (needsRefCounting(state, row.resultType)) {
-    if (!returnsViaHiddenPointer(state, function)) {
-      Id<LirNode> slot = lirNewStackSlot(module, typeSizeOf(state, row.resultType),
-                                         typeAlignmentOf(state, row.resultType));
-      storeTypedValue(state, row.resultType, result, slot);
-      result = slot;
+  Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
+  Id<Type> resultType = function.resultType;
+  if (!isNoValue(state, resultType)) {
+    bool isInMemory = returnsViaHiddenPointer(state, call.function);
+    if (!isInMemory) {
+      Id<LirNode> slot = newValueSlot(state, resultType);
+      storeTypedValue(state, resultType, value, slot);
+      value = slot;
     }
-    releaseValueAt(state, row.resultType, result);
+    Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
+    copyValue(state, result, value, resultType);
+    // The result must not share anything with what stays on this thread: a parallel object, or
+    // tasks that the function has started.
+    if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
+      if (isInMemory) {
+        cloneValueAt(state, resultType, result);
+        releaseValueAt(state, resultType, value);
+      } else {
+        deepCopyInPlace(state, resultType, result);
+      }
+    }
   }
-  for (size_t i = 0; i < argumentTypes.size(); i++) {
-    releaseValueAt(state, argumentTypes[i], lirAddOffset(module, block, offsets[i]));
-  }
-  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {block});
+  for (size_t i = 0; i < call.types.size(); i++) releaseValueAt(state, call.types[i], places[i]);
+  callRuntimeFunction(state, RuntimeFunction::TaskCallDone, {record});
   endHelperFunction(state);
   return trampoline;
 }
+
+void lowerTaskCall(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  bool isWeb = state.context.target.extraPassWeb;
+  TaskCall call{.function = {node.target}, .mode = TaskCallMode(node.integer)};
+  int64_t end = TaskRecordLayout::arguments;
+  for (int i = 1; i < node.operands.count; i++) {
+    Id<Type> type = operandType(state, node, i);
+    call.types.push_back(type);
+    call.offsets.push_back(end);
+    end += alignUp(typeSizeOf(state, type), 8);
+  }
+  call.resultOffset = end;
+  Id<Type> resultType = state.program.functions[call.function].resultType;
+  if (!isNoValue(state, resultType)) end += alignUp(typeSizeOf(state, resultType), 8);
+
+  Id<LirNode> record =
+      callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {constInt64(state, end)});
+  bool sendsReceiver = isWeb && call.mode == TaskCallMode::ParallelObject &&
+                       state.program.functions[call.function].hasReceiver;
+  for (size_t i = 0; i < call.types.size(); i++) {
+    Id<LirNode> place = lirAddOffset(module, record, call.offsets[i]);
+    copyValue(state, place, operandSlot(state, node, int(i) + 1), call.types[i]);
+    // On the web the receiver is the number of an object that lives elsewhere.
+    if (i > 0 || !sendsReceiver) retainValueAt(state, call.types[i], place);
+  }
+
+  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0)};
+  Id<LirNode> trampoline = functionAddress(state, taskTrampoline(state, call));
+  if (isWeb) {
+    Id<LirFunction> stream = getMarshalHelper(state, call);
+    arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,
+                                       functionAddress(state, stream), constInt64(state, end)});
+  } else {
+    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? 4 : 0);
+    arguments.insert(arguments.end(), {constInt64(state, mode), trampoline, record});
+  }
+  callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);
+  if (node.destination && !isNoValue(state, resultType)) {
+    copyValue(state, destinationSlot(state, node), lirAddOffset(module, record, call.resultOffset),
+              destinationType(state, node));
+  }
+  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {record});
+}
+
+}  // namespace
 
 Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node) {
   using Op = BuiltinOperation;
@@ -125,29 +226,27 @@ Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node) {
   };
   switch (node.builtin) {
     case Op::ChannelNew: {
-      Id<Type> element = typeElementOf(state.context, localType(state, node.destination));
+      Id<Type> element = typeElementOf(state.context, destinationType(state, node));
       Id<LirNode> descriptor = getTypeDescriptor(state, element);
       Id<LirNode> capacity =
           node.operands.empty() ? constInt64(state, 0) : operandAsInt(state, node, 0);
       return callRuntimeFunction(state, Run::ChannelNew, {descriptor, capacity}, node.location);
     }
     case Op::ChannelLength:
-      return lirRawLoad(state.module, int64,
+      return lirRawLoad(state.module, Int64,
                         lirAddOffset(state.module, value(0), ChannelLayout::count));
     case Op::ChannelSend:
       return run(Run::ChannelSend,
-                 {value(0), operandSlot(state, node, 1), int64Const(state, node.location)});
+                 {value(0), operandSlot(state, node, 1), locationValue(state, node.location)});
     case Op::ChannelTryReceive:
       callRuntimeIntoNullable(state, node, Run::ChannelTryReceive, {value(0)});
       return {};
     case Op::ChannelReceive: {
       // The value is moved out of the channel even when the program does not want it.
       Id<Type> element = typeElementOf(state.context, operandType(state, node, 0));
-      Id<LirNode> place = node.destination
-                              ? localSlot(state, node.destination)
-                              : lirNewStackSlot(state.module, typeSizeOf(state, element),
-                                                typeAlignmentOf(state, element));
-      run(Run::ChannelReceive, {value(0), place, int64Const(state, node.location)});
+      Id<LirNode> place =
+          node.destination ? destinationSlot(state, node) : newValueSlot(state, element);
+      run(Run::ChannelReceive, {value(0), place, locationValue(state, node.location)});
       if (!node.destination) releaseValueAt(state, element, place);
       return {};
     }
@@ -157,6 +256,12 @@ Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node) {
     case Op::TaskExiting: return callRuntimeFunction(state, Run::TaskExiting, {});
     case Op::TaskCancel: return run(Run::TaskCancel, {value(0)});
     case Op::TaskPoll: lowerTaskPoll(state, node); return {};
+    case Op::TaskCall: lowerTaskCall(state, node); return {};
+    case Op::TaskNewIdentifier:
+      return callRuntimeFunction(state, Run::TaskNewIdentifier,
+                                 {boolConst(state, reachesForeignCode(state, node))},
+                                 node.location);
+    case Op::TaskReleaseObject: return run(Run::TaskReleaseObject, {value(0), value(1)});
     default: failCheck("not an operation of tasks");
   }
 }

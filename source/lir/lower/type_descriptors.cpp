@@ -1,11 +1,11 @@
 #include "lir/lower/type_descriptors.h"
 
-#include "lir/lower/runtime_calls.h"
+#include "lir/lower/named_globals.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/type_helpers.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_copies.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_streams.h"
+#include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
@@ -61,11 +61,10 @@ Id<LirNode> getTypeDescriptor(CodegenState& state, Id<Type> type) {
     return lirGlobalAddress(state.module, *known);
   }
   Text name(joinTexts(typeDescriptorPrefix, typeSymbolText(state.context, type)));
-  Id<LirGlobal> descriptor = lirNewGlobal(state.module, name, {}, 0, 8, true);
+  Id<LirGlobal> descriptor = newNamedData(state, name, {});
   Id<LirSymbol> symbol = state.module.globals[descriptor].symbol;
   // Known before its helpers are made: those of a record may need it again.
   state.typeDescriptors[type] = symbol;
-  state.namedSymbols[name] = symbol;
   fillTypeDescriptor(state, descriptor, type);
   return lirGlobalAddress(state.module, symbol);
 }

@@ -2,27 +2,28 @@
 
 #include <optional>
 
+#include "lir/lower/branching.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/named_globals.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/number_conversions.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/runtime_operations.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
-#include "lir/runtime_layout.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
-#include "model/builtin_names.h"
-#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
+using enum LirValueType;
+
 constexpr int64_t hashMultiplier = int64_t(0x9e3779b97f4a7c15);
 constexpr int64_t aggregateHashStart = int64_t(0x840048c8b01a50e4);
 constexpr int64_t aggregateHashMultiplier = 0x100000001b3;
-
 constexpr std::string_view absentText = "null";
 constexpr std::string_view openingText = "(";
 constexpr std::string_view closingText = ")";
@@ -32,29 +33,11 @@ constexpr std::string_view memberSeparator = ", ";
 constexpr std::string_view oneMemberMarker = ",";
 constexpr std::string_view nameValueText = "=";
 
-constexpr LirValueType pointer = LirValueType::Pointer;
-constexpr LirValueType int64 = LirValueType::Int64;
-
-/// The helper of one family for the type: the known one, or a new one whose body `write` appends.
-template <typename Write>
-Id<LirFunction> getHelper(CodegenState& state, std::string_view prefix, Id<Type> type,
-                          LirList<LirValueType> parameterTypes, LirValueType resultType,
-                          Write write) {
-  Text name(joinTexts(prefix, typeSymbolText(state.context, type)));
-  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-  Id<LirFunction> helper = beginHelperFunction(state, name, parameterTypes, resultType);
-  write();
-  endHelperFunction(state);
-  return helper;
-}
-
-const IrRecord* recordOf(const CodegenState& state, Id<Type> type) {
-  Id<IrRecord> record = state.program.recordByType.valueOr(type, {});
-  return record ? &state.program.records[record] : nullptr;
-}
-
-Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i) {
-  return lirAddOffset(state.module, address, fieldOffset(state, type, int64_t(i)));
+/// A function that the record has for the purpose; none for other types.
+Id<IrFunction> ownFunction(const CodegenState& state, Id<Type> type,
+                           Id<IrFunction> IrRecord::*purpose) {
+  Id<IrRecord> record = recordOf(state, type);
+  return record ? state.program.records[record].*purpose : Id<IrFunction>{};
 }
 
 Id<LirNode> binary(CodegenState& state, LirOpKind kind, LirValueType type, Id<LirNode> a,
@@ -63,19 +46,7 @@ Id<LirNode> binary(CodegenState& state, LirOpKind kind, LirValueType type, Id<Li
 }
 
 Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
-  return lirNewNode(state.module, LirOpKind::ZeroExtend, int64, truthValue);
-}
-
-Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, pointer, address);
-}
-
-Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
-  return lirLoad(state.module, LirValueType::Int8, address);
-}
-
-Id<LirNode> arrayLength(CodegenState& state, Id<Type> type) {
-  return constInt64(state, state.context.types[type].count);
+  return lirNewNode(state.module, LirOpKind::ZeroExtend, Int64, truthValue);
 }
 
 Id<LirNode> equalStrings(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
@@ -88,8 +59,8 @@ Id<LirNode> equalStrings(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
 void writeEqualityBody(CodegenState& state, Id<Type> type) {
   LowIrModule& module = state.module;
   const Type& row = state.context.types[type];
-  Id<LirNode> a = lirParam(module, 0, pointer);
-  Id<LirNode> b = lirParam(module, 1, pointer);
+  Id<LirNode> a = lirParam(module, 0, Pointer);
+  Id<LirNode> b = lirParam(module, 1, Pointer);
   Id<LirBlock> different = lirNewBlock(module);
   auto returnTruth = [&](Id<LirNode> truthValue) { lirReturn(module, widen(state, truthValue)); };
   auto continueWhen = [&](Id<LirNode> condition) {
@@ -100,9 +71,8 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
 
   switch (row.kind) {
     case TypeKind::Struct: {
-      const IrRecord* record = recordOf(state, type);
-      if (record != nullptr && record->equals) {
-        returnTruth(callIrFunction(state, record->equals, {a, argumentValue(state, b, type)}));
+      if (Id<IrFunction> equals = ownFunction(state, type, &IrRecord::equals)) {
+        returnTruth(callIrFunction(state, equals, {a, argumentValue(state, b, type)}));
         break;
       }
       std::vector<Id<Type>> members = memberTypesOf(state.context, type);
@@ -123,8 +93,7 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
       Id<LirNode> hasB = nullableHasValue(state, type, b);
       Id<LirBlock> both = lirNewBlock(module);
       Id<LirBlock> notBoth = lirNewBlock(module);
-      lirCondBranch(module, binary(state, LirOpKind::And, LirValueType::Int8, hasA, hasB), both,
-                    notBoth);
+      lirCondBranch(module, binary(state, LirOpKind::And, Int8, hasA, hasB), both, notBoth);
       module.currentBlock = notBoth;
       returnTruth(lirIntCompare(module, LirCompareCode::Equal, hasA, hasB));
       module.currentBlock = both;
@@ -159,7 +128,7 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
 // --- Hash ---
 
 Id<LirNode> mixHash(CodegenState& state, Id<LirNode> bits) {
-  return binary(state, LirOpKind::Multiply, int64, bits, constInt64(state, hashMultiplier));
+  return binary(state, LirOpKind::Multiply, Int64, bits, constInt64(state, hashMultiplier));
 }
 
 void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -169,14 +138,13 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
   switch (row.kind) {
     case TypeKind::Struct: {
       // Records that their own `equals` calls equal must meet in a map, whatever their members are.
-      const IrRecord* record = recordOf(state, type);
-      if (record != nullptr && record->equals) return lirReturn(module, start);
+      if (ownFunction(state, type, &IrRecord::equals)) return lirReturn(module, start);
       Id<LirNode> hash = start;
       std::vector<Id<Type>> members = memberTypesOf(state.context, type);
       for (size_t i = 0; i < members.size(); i++) {
         Id<LirNode> member = hashValue(state, members[i], fieldAddress(state, type, address, i));
-        hash = binary(state, LirOpKind::Multiply, int64,
-                      binary(state, LirOpKind::Xor, int64, hash, member),
+        hash = binary(state, LirOpKind::Multiply, Int64,
+                      binary(state, LirOpKind::Xor, Int64, hash, member),
                       constInt64(state, aggregateHashMultiplier));
       }
       return lirReturn(module, hash);
@@ -194,7 +162,7 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
       module.currentBlock = present;
       Id<LirNode> payload =
           hashValue(state, row.first, nullablePayloadAddress(state, type, address));
-      return lirReturn(module, binary(state, LirOpKind::Xor, int64, start, payload));
+      return lirReturn(module, binary(state, LirOpKind::Xor, Int64, start, payload));
     }
     default: return lirReturn(module, start);
   }
@@ -204,40 +172,32 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
 
 void writeCompareBody(CodegenState& state, Id<Type> type) {
   LowIrModule& module = state.module;
-  Id<LirNode> a = lirParam(module, 0, pointer);
-  Id<LirNode> b = lirParam(module, 1, pointer);
-  const IrRecord* record = recordOf(state, type);
-  if (isScalarKeyType(state, type) || typeKindOf(state.context, type) == TypeKind::String) {
+  Id<LirNode> a = lirParam(module, 0, Pointer);
+  Id<LirNode> b = lirParam(module, 1, Pointer);
+  TypeKind kind = typeKindOf(state.context, type);
+  if (isScalarKeyType(state, type) || kind == TypeKind::String) {
     return lirReturn(module, compareValues(state, type, a, b));
   }
-  if (typeKindOf(state.context, type) == TypeKind::Struct && record != nullptr) {
-    if (record->lessThan) {
-      Id<LirBlock> less = lirNewBlock(module);
-      Id<LirBlock> notLess = lirNewBlock(module);
-      lirCondBranch(module,
-                    callIrFunction(state, record->lessThan, {a, argumentValue(state, b, type)}),
-                    less, notLess);
-      module.currentBlock = less;
-      lirReturn(module, constInt64(state, -1));
-      module.currentBlock = notLess;
-      Id<LirNode> greater =
-          callIrFunction(state, record->lessThan, {b, argumentValue(state, a, type)});
-      return lirReturn(module, widen(state, greater));
-    }
-    if (isTupleType(state.context, type)) {
-      std::vector<Id<Type>> members = memberTypesOf(state.context, type);
-      for (size_t i = 0; i < members.size(); i++) {
-        Id<LirNode> order = compareValues(state, members[i], fieldAddress(state, type, a, i),
-                                          fieldAddress(state, type, b, i));
-        Id<LirBlock> decided = lirNewBlock(module);
-        Id<LirBlock> next = lirNewBlock(module);
-        lirCondBranch(module,
-                      lirIntCompare(module, LirCompareCode::NotEqual, order, constInt64(state, 0)),
-                      decided, next);
-        module.currentBlock = decided;
-        lirReturn(module, order);
-        module.currentBlock = next;
-      }
+  if (Id<IrFunction> lessThan = ownFunction(state, type, &IrRecord::lessThan);
+      lessThan && kind == TypeKind::Struct) {
+    Id<LirBlock> less = lirNewBlock(module);
+    Id<LirBlock> notLess = lirNewBlock(module);
+    lirCondBranch(module, callIrFunction(state, lessThan, {a, argumentValue(state, b, type)}), less,
+                  notLess);
+    module.currentBlock = less;
+    lirReturn(module, constInt64(state, -1));
+    module.currentBlock = notLess;
+    Id<LirNode> greater = callIrFunction(state, lessThan, {b, argumentValue(state, a, type)});
+    return lirReturn(module, widen(state, greater));
+  }
+  if (isTupleType(state.context, type) && recordOf(state, type)) {
+    std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+    for (size_t i = 0; i < members.size(); i++) {
+      Id<LirNode> order = compareValues(state, members[i], fieldAddress(state, type, a, i),
+                                        fieldAddress(state, type, b, i));
+      Id<LirNode> isDecided =
+          lirIntCompare(module, LirCompareCode::NotEqual, order, constInt64(state, 0));
+      branchOn(module, isDecided, [&] { lirReturn(module, order); });
     }
   }
   lirReturn(module, constInt64(state, 0));
@@ -249,18 +209,17 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
                       Id<LirNode> address) {
   const CompilationContext& context = state.context;
   const Declaration& declaration = context.declarations[context.types[type].declaration];
-  const IrRecord* record = recordOf(state, type);
-  if (record != nullptr && record->toText) {
+  if (Id<IrFunction> toText = ownFunction(state, type, &IrRecord::toText)) {
     // A function that changes its receiver works on a value of its own.
     Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
     bool needsCopy = method && context.functions[method].writesReceiver;
     Id<LirNode> value = address;
     if (needsCopy) {
-      value = lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+      value = newValueSlot(state, type);
       copyValue(state, value, address, type);
       retainValueAt(state, type, value);
     }
-    Id<LirNode> text = callIrFunction(state, record->toText, {value});
+    Id<LirNode> text = callIrFunction(state, toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
     callRuntimeFunction(state, RuntimeFunction::Release, {text});
     if (needsCopy) releaseValueAt(state, type, value);
@@ -325,8 +284,7 @@ void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     case TypeKind::Struct: return appendStructText(state, type, builder, address);
     case TypeKind::Interface: {
       Id<LirNode> object = loadPointer(state, address);
-      auto [present, absent] = split(
-          lirIntCompare(module, LirCompareCode::NotEqual, object, lirIntConst(module, pointer, 0)));
+      auto [present, absent] = split(isNotNull(state, object));
       module.currentBlock = absent;
       callRuntimeWithText(state, builder, absentText);
       lirReturn(module);
@@ -368,7 +326,7 @@ Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<Li
   switch (typeKindOf(state.context, type)) {
     case TypeKind::Weak:
       return callRuntimeFunction(state, RuntimeFunction::HandleEquals,
-                                 {lirLoad(module, int64, a), lirLoad(module, int64, b)});
+                                 {lirLoad(module, Int64, a), lirLoad(module, Int64, b)});
     case TypeKind::String: return callWithPointers(RuntimeFunction::StringEquals);
     case TypeKind::List: return callWithPointers(RuntimeFunction::ListEquals);
     case TypeKind::Map: return callWithPointers(RuntimeFunction::MapEquals);
@@ -418,7 +376,7 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
         module, isSigned ? LirCompareCode::SignedGreater : LirCompareCode::UnsignedGreater, left,
         right);
   }
-  return binary(state, LirOpKind::Subtract, int64, widen(state, greater), widen(state, less));
+  return binary(state, LirOpKind::Subtract, Int64, widen(state, greater), widen(state, less));
 }
 
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -430,34 +388,33 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   }
   if (isFloat(scalar)) {
     Id<LirNode> value = lirLoad(module, scalar, address);
-    if (scalar == LirValueType::Float32) {
-      value = lirNewNode(module, LirOpKind::FloatExtend, LirValueType::Float64, value);
+    if (scalar == Float32) {
+      value = lirNewNode(module, LirOpKind::FloatExtend, Float64, value);
     }
     // -0.0 equals 0.0 and has to hash like it.
-    Id<LirNode> zero = lirFloatConst(module, LirValueType::Float64, 0);
+    Id<LirNode> zero = lirFloatConst(module, Float64, 0);
     Id<LirNode> isZero = lirFloatCompare(module, LirCompareCode::FloatEqual, value, zero);
-    value = lirSelect(module, isZero, zero, value, LirValueType::Float64);
-    return mixHash(state, lirNewNode(module, LirOpKind::BitCast, int64, value));
+    value = lirSelect(module, isZero, zero, value, Float64);
+    return mixHash(state, lirNewNode(module, LirOpKind::BitCast, Int64, value));
   }
   if (isScalarKeyType(state, type)) {
     Id<LirNode> value = lirLoad(module, scalar, address);
     if (sizeOf(scalar) < 8) {
       bool isSigned = isSignedIntegerType(state.context, type);
-      value = lirNewNode(module, isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, int64,
-                         value);
-    } else if (scalar == pointer) {
-      value = lirNewNode(module, LirOpKind::BitCast, int64, value);
+      value = extendInteger(state, value, Int64, isSigned);
+    } else if (scalar == Pointer) {
+      value = lirNewNode(module, LirOpKind::BitCast, Int64, value);
     }
     Id<LirNode> mixed = mixHash(state, value);
     Id<LirNode> high =
-        binary(state, LirOpKind::LogicalShiftRight, int64, mixed, constInt64(state, 29));
-    return binary(state, LirOpKind::Xor, int64, mixed, high);
+        binary(state, LirOpKind::LogicalShiftRight, Int64, mixed, constInt64(state, 29));
+    return binary(state, LirOpKind::Xor, Int64, mixed, high);
   }
-  bool isAggregate = scalar != pointer && kind != TypeKind::Interface && kind != TypeKind::Weak;
+  bool isAggregate = scalar != Pointer && kind != TypeKind::Interface && kind != TypeKind::Weak;
   if (isAggregate || kind == TypeKind::Nullable) {
     return lirCallFunction(module, getHashHelper(state, type), {address});
   }
-  return mixHash(state, lirNewNode(module, LirOpKind::BitCast, int64, loadPointer(state, address)));
+  return mixHash(state, lirNewNode(module, LirOpKind::BitCast, Int64, loadPointer(state, address)));
 }
 
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address) {
@@ -483,7 +440,7 @@ void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id
 }
 
 Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type) {
-  return getHelper(state, equalsPrefix, type, {pointer, pointer}, int64, [&] {
+  return getTypeHelper(state, equalsPrefix, type, {Pointer, Pointer}, Int64, [&] {
     switch (typeKindOf(state.context, type)) {
       case TypeKind::Struct:
       case TypeKind::Array:
@@ -495,17 +452,17 @@ Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type) {
       case TypeKind::Address: return lirReturn(state.module, constInt64(state, 0));
       default: break;
     }
-    Id<LirNode> a = lirParam(state.module, 0, pointer);
-    Id<LirNode> b = lirParam(state.module, 1, pointer);
+    Id<LirNode> a = lirParam(state.module, 0, Pointer);
+    Id<LirNode> b = lirParam(state.module, 1, Pointer);
     lirReturn(state.module, widen(state, equalValues(state, type, a, b)));
   });
 }
 
 Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type) {
-  return getHelper(state, hashPrefix, type, {pointer}, int64, [&] {
-    Id<LirNode> address = lirParam(state.module, 0, pointer);
+  return getTypeHelper(state, hashPrefix, type, {Pointer}, Int64, [&] {
+    Id<LirNode> address = lirParam(state.module, 0, Pointer);
     TypeKind kind = typeKindOf(state.context, type);
-    bool isAggregate = lirTypeOf(state, type) == LirValueType::None && kind != TypeKind::Interface;
+    bool isAggregate = lirTypeOf(state, type) == None && kind != TypeKind::Interface;
     if (isAggregate || kind == TypeKind::Nullable) {
       return writeAggregateHashBody(state, type, address);
     }
@@ -514,31 +471,18 @@ Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type) {
 }
 
 Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type) {
-  return getHelper(state, comparePrefix, type, {pointer, pointer}, int64,
-                   [&] { writeCompareBody(state, type); });
+  return getTypeHelper(state, comparePrefix, type, {Pointer, Pointer}, Int64,
+                       [&] { writeCompareBody(state, type); });
 }
 
 Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
-  return getHelper(state, textPrefix, type, {pointer, pointer}, LirValueType::None, [&] {
-    Id<LirNode> builder = lirParam(state.module, 0, pointer);
-    Id<LirNode> address = lirParam(state.module, 1, pointer);
+  return getTypeHelper(state, textPrefix, type, {Pointer, Pointer}, None, [&] {
+    Id<LirNode> builder = lirParam(state.module, 0, Pointer);
+    Id<LirNode> address = lirParam(state.module, 1, Pointer);
     if (isBoxedRecordType(state, type) || directTextFunction(state, type)) {
       return appendValueText(state, type, builder, address);
     }
     writeAggregateText(state, type, builder, address);
-  });
-}
-
-Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change) {
-  bool isRetain = change == RefCountChange::Retain;
-  std::string_view prefix = isRetain ? slotRetainPrefix : slotReleasePrefix;
-  return getHelper(state, prefix, type, {pointer}, LirValueType::None, [&] {
-    Id<LirNode> address = lirParam(state.module, 0, pointer);
-    if (isRetain) {
-      retainValueAt(state, type, address);
-    } else {
-      releaseValueAt(state, type, address);
-    }
   });
 }
 

@@ -12,15 +12,11 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address);
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address);
 
-// The same as functions, for the `TypeDescriptor` and for aggregates.
+// The same as functions, for the `TypeDescriptor` and for aggregates
 
 Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type);  // (a, b): 64-bit 0 or 1
 Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type);      // (value): hash
 Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type);   // (a, b): 64-bit order
 Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type);      // (builder, value)
-
-enum class RefCountChange : uint8_t { Retain, Release };
-/// (value): the function for the slot of the `TypeDescriptor`.
-Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change);
 
 }  // namespace rung

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
@@ -11,11 +9,20 @@
 namespace rung {
 namespace {
 
+using enum LirValueType;
+
 /// The largest element of which a list inside a record holds some without a buffer.
 constexpr int64_t inlineElementBytes = 32;
 
 std::span<const Id<Member>> membersOf(const CodegenState& state, Id<Type> type) {
   return state.context.declarations[state.context.types[type].declaration].members;
+}
+
+int64_t structSize(CodegenState& state, Id<Type> type) {
+  std::span<const Id<Member>> members = membersOf(state, type);
+  if (members.empty()) return 1;
+  int64_t last = typeSizeOf(state, state.context.members[members.back()].type);
+  return alignUp(fieldOffsets(state, type).back() + last, typeAlignmentOf(state, type));
 }
 
 int64_t computeSize(CodegenState& state, Id<Type> id) {
@@ -138,7 +145,7 @@ int64_t typeAlignmentOf(CodegenState& state, Id<Type> type) {
 }
 
 LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
-  if (!id) return LirValueType::None;
+  if (!id) return None;
   const Type& type = state.context.types[id];
   switch (type.kind) {
     case TypeKind::Invalid:
@@ -147,29 +154,28 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
     case TypeKind::Array:
     case TypeKind::Outcome:
     case TypeKind::Struct:
-    case TypeKind::Interface: return LirValueType::None;
+    case TypeKind::Interface: return None;
     case TypeKind::Bool:
     case TypeKind::I8:
-    case TypeKind::U8: return LirValueType::Int8;
+    case TypeKind::U8: return Int8;
     case TypeKind::I16:
-    case TypeKind::U16: return LirValueType::Int16;
+    case TypeKind::U16: return Int16;
     case TypeKind::I32:
     case TypeKind::U32:
-    case TypeKind::Char: return LirValueType::Int32;
+    case TypeKind::Char: return Int32;
     case TypeKind::I64:
     case TypeKind::U64:
     case TypeKind::Word:
     case TypeKind::UWord:
-    case TypeKind::Weak: return LirValueType::Int64;
-    case TypeKind::F32: return LirValueType::Float32;
-    case TypeKind::F64: return LirValueType::Float64;
+    case TypeKind::Weak: return Int64;
+    case TypeKind::F32: return Float32;
+    case TypeKind::F64: return Float64;
     case TypeKind::Nullable:
-      return isManagedKind(state.context, type.first) ? lirTypeOf(state, type.first)
-                                                      : LirValueType::None;
+      return isManagedKind(state.context, type.first) ? lirTypeOf(state, type.first) : None;
     case TypeKind::Handle:
       return type.declaration && state.context.declarations[type.declaration].isNumberHandle
-                 ? LirValueType::Int64
-                 : LirValueType::Pointer;
+                 ? Int64
+                 : Pointer;
     case TypeKind::String:
     case TypeKind::List:
     case TypeKind::Map:
@@ -177,7 +183,7 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
     case TypeKind::Registration:
     case TypeKind::Address:
     case TypeKind::Channel:
-    case TypeKind::Pool: return LirValueType::Pointer;
+    case TypeKind::Pool: return Pointer;
   }
   failCheck("unknown type kind");
 }
@@ -207,13 +213,6 @@ int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i) {
 }
 
 int64_t objectHeaderSize(const CodegenState&, Id<Type>) { return ObjectLayout::fields; }
-
-int64_t structSize(CodegenState& state, Id<Type> type) {
-  std::span<const Id<Member>> members = membersOf(state, type);
-  if (members.empty()) return 1;
-  int64_t last = typeSizeOf(state, state.context.members[members.back()].type);
-  return alignUp(fieldOffsets(state, type).back() + last, typeAlignmentOf(state, type));
-}
 
 int64_t boxedStructSize(CodegenState& state, Id<Type> type) {
   return alignUp(ObjectLayout::fields + typeSizeOf(state, type), 8);
@@ -260,23 +259,6 @@ int64_t resultValueAlignment(CodegenState& state, Id<Type> type) {
 int64_t resultErrorOffset(CodegenState& state, Id<Type> type) {
   Id<Type> value = resultValueType(state, type);
   return alignUp(typeAlignmentOf(state, value) + typeSizeOf(state, value), 8);
-}
-
-bool isPlainStruct(CodegenState& state, Id<Type> type) {
-  const CompilationContext& context = state.context;
-  for (Id<Member> member : membersOf(state, type)) {
-    Id<Type> field = context.members[member].type;
-    const Type& row = context.types[field];
-    if (isStringLikeType(state, field) || implementationRowOf(state, field)) return false;
-    if (row.kind == TypeKind::List) return false;
-    if (row.kind == TypeKind::Nullable && typeKindOf(context, row.first) == TypeKind::Struct) {
-      return false;
-    }
-    Id<Type> inner = row.kind == TypeKind::Array ? row.first : field;
-    if (typeKindOf(context, inner) == TypeKind::Struct && !isPlainStruct(state, inner))
-      return false;
-  }
-  return true;
 }
 
 }  // namespace rung

@@ -13,14 +13,13 @@ int64_t typeAlignmentOf(CodegenState& state, Id<Type> type);
 /// `None` for aggregates and for types without a value.
 LirValueType lirTypeOf(const CodegenState& state, Id<Type> type);
 
-// Fields of a struct, from its start, and of an object, from its header.
+// Fields of a struct, from its start, and of an object, from its header
 
 std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type);
 int64_t fieldOffset(CodegenState& state, Id<Type> type, int64_t i);
 /// For -1, which stands for the whole record, the size of the object's header; 0 for a struct.
 int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i);
 int64_t objectHeaderSize(const CodegenState& state, Id<Type> type);
-int64_t structSize(CodegenState& state, Id<Type> type);
 /// The object that holds a struct outside of a variable: its header of 16 bytes and the value.
 int64_t boxedStructSize(CodegenState& state, Id<Type> type);
 
@@ -37,13 +36,10 @@ bool isBoxedRecordType(const CodegenState& state, Id<Type> type);
 bool isNullableOfManaged(const CodegenState& state, Id<Type> type);
 int64_t nullableElementAlignment(CodegenState& state, Id<Type> type);
 
-// An outcome: a byte that is 1 for a success, the value at its alignment, the text of the failure.
+// An outcome: a byte that is 1 for a success, the value at its alignment, the text of the failure
 
 Id<Type> resultValueType(const CodegenState& state, Id<Type> type);
 int64_t resultValueAlignment(CodegenState& state, Id<Type> type);
 int64_t resultErrorOffset(CodegenState& state, Id<Type> type);
-
-/// Whether foreign code can take the struct as its bytes.
-bool isPlainStruct(CodegenState& state, Id<Type> type);
 
 }  // namespace rung

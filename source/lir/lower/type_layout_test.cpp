@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lir/lower/value_helpers.h"
+#include "lir/lower/foreign_layout.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -1,10 +1,13 @@
+#include "lir/lower/unwind_stack.h"
+
 #include <algorithm>
 
 #include "lir/lower/branching.h"
+#include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/value_helpers.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 
 // Functions of the web target that wait save their values on a stack of their own, unwind, and are

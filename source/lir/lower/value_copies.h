@@ -2,27 +2,19 @@
 
 #include "lir/lower/codegen_state.h"
 
-// Deep copies, and values on their way into a byte stream.
+// Values that share no strings, lists or maps with any other. Objects stay shared. Both ways change
+// the value at the address; they emit nothing for types that hold nothing counted.
 namespace rung {
 
-/// Puts new strings, lists and maps in the place of those that the value holds; objects are shared
-/// and counted. False, and no code, when the type holds none of them.
-bool cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
-Id<LirFunction> getCloneHelper(CodegenState& state, Id<Type> type);  // (value)
-/// For the functions of the library that copy containers: the clone helper of their elements, or 0.
+/// Puts new strings, lists and maps in the place of those that the value holds.
+void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
+/// The same for a value that nobody needs any more: what it alone refers to stays.
+void deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address);
+
+// For the functions of the library that copy containers: what to do with their elements. The
+// address of a function (value), or 0
+
 Id<LirNode> cloneHelperAddress(CodegenState& state, Id<Type> type);
-
-enum class StreamDirection : uint8_t { Write, Read };
-
-void serializeValue(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer);
-/// Write: (value, writer). Read: (reader, value).
-Id<LirFunction> getSerializeHelper(CodegenState& state, Id<Type> type, StreamDirection direction);
-
-/// Moves the arguments and the result of a task between threads of the web target:
-/// (argument block, stream, mode). The modes: 0 write and release the arguments, 1 read them,
-/// 2 write the result, 3 read it, 4 write back and free what went by address, 5 retain.
-Id<LirFunction> getMarshalHelper(CodegenState& state, Id<IrFunction> function,
-                                 LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets,
-                                 int64_t resultOffset, int64_t number);
+Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type);
 
 }  // namespace rung

@@ -1,7 +1,6 @@
-#include "lir/lower/global_initializer.h"
+#include "lir/lower/library_loading.h"
 
 #include <algorithm>
-#include <cctype>
 #include <string>
 
 #include "lir/lower/branching.h"
@@ -9,11 +8,10 @@
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
-#include "lir/lower/value_helpers.h"
+#include "lir/lower/value_access.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
-#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -26,6 +24,7 @@ constexpr std::string_view graphicsLibraries[] = {"opengl32.dll", "vulkan-1.dll"
 
 /// On Linux the program ends through the C library when it uses shared libraries.
 constexpr std::string_view elfLibrary = "libc.so.6";
+
 constexpr std::string_view elfExitFunction = "exit";
 
 int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
@@ -54,7 +53,7 @@ int64_t stackBytes(CodegenState& state, Id<Function> function) {
 /// The second name under which 32-bit Windows may know the function, or null.
 Id<LirNode> decoratedNameAddress(CodegenState& state, const DeclaredFunction& function) {
   if (targetAbi(state) != TargetAbi::X86Windows || !function.systemConvention) {
-    return lirIntConst(state.module, Pointer, 0);
+    return nullPointer(state);
   }
   return cStringGlobal(
       state, joinTexts('_', function.externalName, '@', stackBytes(state, function.function)));
@@ -63,18 +62,14 @@ Id<LirNode> decoratedNameAddress(CodegenState& state, const DeclaredFunction& fu
 void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
   LowIrModule& module = state.module;
   const ForeignLibrary& library = state.program.libraries[id];
-  std::string lowerName = library.library.string();
-  std::transform(lowerName.begin(), lowerName.end(), lowerName.begin(),
-                 [](unsigned char c) { return char(std::tolower(c)); });
-  if (std::find(std::begin(graphicsLibraries), std::end(graphicsLibraries), lowerName) !=
-      std::end(graphicsLibraries)) {
+  if (std::find(std::begin(graphicsLibraries), std::end(graphicsLibraries),
+                lowerCaseName(library)) != std::end(graphicsLibraries)) {
     module.fixedDataExports = true;
   }
   auto flag = [&](bool value) { return lirIntConst(module, Int8, value); };
   Id<LirNode> name = cStringGlobal(state, library.name);
   Id<LirNode> libraryName = cStringGlobal(state, library.library);
-  Id<LirNode> file =
-      library.file.empty() ? lirIntConst(module, Pointer, 0) : cStringGlobal(state, library.file);
+  Id<LirNode> file = library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file);
   Id<LirNode> handle = callRuntimeFunction(state, RuntimeFunction::LibraryOpen,
                                            {name, libraryName, file, flag(library.isOptional)});
   lirStore(module, Pointer, handle, importSlotAddress(state, id.index));
@@ -95,20 +90,28 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 
 }  // namespace
 
-void generateGlobalInitializer(CodegenState& state) {
-  LowIrModule& module = state.module;
-  state.savedPositions.push_back({module.currentFunction, module.currentBlock});
-  lirSetFunction(module, state.initializerFunction);
-  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
-  if (usesLibraries && state.context.target.platform == Platform::Linux) {
-    Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
-    callRuntimeFunction(state, RuntimeFunction::ElfStart,
-                        {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
+std::string lowerCaseName(const ForeignLibrary& library) {
+  std::string name = library.library.string();
+  std::transform(name.begin(), name.end(), name.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
+  return name;
+}
+
+bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
+  const ForeignLibrary& library = state.program.libraries[id];
+  std::string name = lowerCaseName(library);
+  // Other libraries of the system are opened when the program starts.
+  bool isRequired = library.libraryClass == ForeignLibraryClass::System && !library.isOptional &&
+                    library.resolver.empty();
+  switch (state.context.target.platform) {
+    case Platform::Windows: return name == "kernel32" || name == "kernel32.dll";
+    case Platform::MacOs:
+      return name.starts_with("/usr/lib/") || name.starts_with("/system/library/");
+    case Platform::Android: return isRequired && name.ends_with(".so");
+    case Platform::Linux:
+    case Platform::Web: break;
   }
-  for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
-    if (state.loadedLibraries.contains(library)) openLibrary(state, library);
-  }
-  endHelperFunction(state);
+  return isRequired && name.find(".so.") != std::string::npos;
 }
 
 Id<LirNode> importSlotAddress(CodegenState& state, int64_t slot) {
@@ -135,10 +138,7 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   auto setResult = [&](Id<LirNode> result, int64_t value) {
     lirStore(module, Int64, lirIntConst(module, Int64, value), result);
   };
-  auto isPresent = [&](Id<LirNode> pointer) {
-    return lirIntCompare(module, LirCompareCode::NotEqual, pointer,
-                         lirIntConst(module, Pointer, 0));
-  };
+  auto isPresent = [&](Id<LirNode> pointer) { return isNotNull(state, pointer); };
 
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
   setResult(result, 0);
@@ -146,10 +146,9 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   branchOn(module, isPresent(handle), [&] {
     Id<LirNode> name = cStringGlobal(state, library.name);
     Id<LirNode> resolverName = cStringGlobal(state, library.resolver);
-    Id<LirNode> resolver =
-        callRuntimeFunction(state, RuntimeFunction::LibrarySymbol,
-                            {handle, name, resolverName, lirIntConst(module, Pointer, 0),
-                             lirIntConst(module, Int8, 1)});
+    Id<LirNode> resolver = callRuntimeFunction(
+        state, RuntimeFunction::LibrarySymbol,
+        {handle, name, resolverName, nullPointer(state), lirIntConst(module, Int8, 1)});
     branchOn(module, isPresent(resolver), [&] {
       setResult(result, 1);
       for (Id<DeclaredFunction> id : state.program.declaredFunctions.ids()) {
@@ -158,10 +157,9 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
         std::vector<Id<LirNode>> arguments;
         if (contextValue) {
           bool isPointer = module.nodes[contextValue].type == Pointer;
-          arguments.push_back(isPointer
-                                  ? contextValue
-                                  : lirNewNode(module, LirOpKind::Offset, Pointer,
-                                               lirIntConst(module, Pointer, 0), contextValue));
+          arguments.push_back(isPointer ? contextValue
+                                        : lirNewNode(module, LirOpKind::Offset, Pointer,
+                                                     nullPointer(state), contextValue));
         }
         arguments.push_back(cStringGlobal(state, function.externalName));
         Id<LirNode> found = lirCallIndirect(module, resolver, Pointer, arguments);
@@ -178,9 +176,8 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
         Id<LirNode> slot = importSlotAddress(state, functionSlot(state, id));
         branchOn(module, lirNewNode(module, LirOpKind::And, Int8, isAddress, isNotAll),
                  [&] { lirStore(module, Pointer, found, slot); });
-        Id<LirNode> isMissing =
-            lirIntCompare(module, LirCompareCode::Equal, lirLoad(module, Pointer, slot),
-                          lirIntConst(module, Pointer, 0));
+        Id<LirNode> isMissing = lirIntCompare(module, LirCompareCode::Equal,
+                                              lirLoad(module, Pointer, slot), nullPointer(state));
         branchOn(module, isMissing, [&] { setResult(result, 0); });
       }
     });
@@ -189,41 +186,20 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
                        lirIntConst(module, Int64, 0));
 }
 
-Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
+void generateGlobalInitializer(CodegenState& state) {
   LowIrModule& module = state.module;
-  if (const Id<LirSymbol>* known = state.stringLiterals.find(string)) {
-    return lirGlobalAddress(module, *known);
+  state.savedPositions.push_back({module.currentFunction, module.currentBlock});
+  lirSetFunction(module, state.initializerFunction);
+  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
+  if (usesLibraries && state.context.target.platform == Platform::Linux) {
+    Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
+    callRuntimeFunction(state, RuntimeFunction::ElfStart,
+                        {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
   }
-  Text text = state.program.strings[string].text;
-  std::string_view characters = text.view();
-  int64_t number = state.stringLiterals.size();
-  auto addGlobal = [&](std::string_view prefix, Bytes bytes, bool readOnly) {
-    Id<LirGlobal> global =
-        lirNewGlobal(module, Text(joinTexts(prefix, number)), std::move(bytes), 0, 8, readOnly);
-    lirSetSymbolFlag(module, module.globals[global].symbol, LirLinkage::Internal);
-    return global;
-  };
-
-  ByteWriter buffer;
-  buffer.writeU64(0);  // no capacity: the text is never changed in place
-  buffer.writeRaw(bytesOf(characters));
-  buffer.writeU8(0);
-  Id<LirGlobal> bytes = addGlobal(literalBytesPrefix, std::move(buffer.bytes), true);
-
-  Bytes words = Bytes(size_t(StringLayout::size));
-  writeRecord(words, size_t(ObjectLayout::count), ObjectLayout::constantCount);
-  writeRecord(words, size_t(StringLayout::byteLength), int64_t(characters.size()));
-  writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
-  Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
-  lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
-                         staticNameObject(state, BuiltinObject::String));
-  lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
-                         StringLayout::capacityBytes);
-
-  Id<LirSymbol> symbol = module.globals[object].symbol;
-  state.stringLiterals.add(string, symbol);
-  module.stringObjects.add(symbol, text);
-  return lirGlobalAddress(module, symbol);
+  for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
+    if (state.loadedLibraries.contains(library)) openLibrary(state, library);
+  }
+  endHelperFunction(state);
 }
 
 }  // namespace rung

@@ -1,138 +1,25 @@
-#include "lir/lower/runtime_operations.h"
+#include "lir/lower/parallel_loops.h"
 
 #include <algorithm>
 
-#include "lir/lower/aggregate_helpers.h"
 #include "lir/lower/branching.h"
-#include "lir/lower/builtin_operations.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/helper_functions.h"
-#include "lir/lower/named_globals.h"
+#include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
+#include "lir/lower/value_access.h"
 #include "lir/lower/value_copies.h"
-#include "lir/lower/value_helpers.h"
-#include "lir/lower/value_primitives.h"
+#include "lir/lower/value_streams.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
-#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
 
 using enum LirValueType;
-
-/// What a call into another thread does; the library gets 4 more when it reaches foreign code.
-enum class TaskCallMode : int64_t { PrivateCopy, Construction, ParallelObject };
-constexpr int64_t reachesForeignCode = 4;
-
-Id<LirNode> int64(CodegenState& state, int64_t value) {
-  return lirIntConst(state.module, Int64, value);
-}
-
-/// The arguments of a call into another thread, and where they stand in its record.
-struct TaskCall {
-  Id<IrFunction> function{};
-  TaskCallMode mode = TaskCallMode::PrivateCopy;
-  std::vector<Id<Type>> types;
-  std::vector<int64_t> offsets;
-  int64_t resultOffset = TaskRecordLayout::arguments;
-};
-
-/// What the other thread runs: (record).
-Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
-  LowIrModule& module = state.module;
-  const IrFunction& function = state.program.functions[call.function];
-  std::string text = joinTexts(taskPrefix, int64_t(call.mode), '.', function.displayName);
-  for (Id<Type> type : call.types) text += joinTexts('.', typeSymbolText(state.context, type));
-  Text name(text);
-  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-
-  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
-  Id<LirNode> record = lirParam(module, 0, Pointer);
-  std::vector<Id<LirNode>> places;
-  std::vector<Id<LirNode>> arguments;
-  for (size_t i = 0; i < call.types.size(); i++) {
-    places.push_back(lirAddOffset(module, record, call.offsets[i]));
-    arguments.push_back(taskArgument(state, call.function, i, call.types[i], places[i]));
-  }
-  Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
-  Id<Type> resultType = function.resultType;
-  if (!isNoValue(state, resultType)) {
-    bool isInMemory = returnsViaHiddenPointer(state, call.function);
-    if (!isInMemory) {
-      Id<LirNode> slot = lirNewStackSlot(module, typeSizeOf(state, resultType),
-                                         typeAlignmentOf(state, resultType));
-      storeTypedValue(state, resultType, value, slot);
-      value = slot;
-    }
-    Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
-    copyValue(state, result, value, resultType);
-    // The result must not share anything with what stays on this thread: a parallel object, or
-    // tasks that the function has started.
-    if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
-      if (isInMemory) {
-        cloneValueAt(state, resultType, result);
-        releaseValueAt(state, resultType, value);
-      } else {
-        deepCopyInPlace(state, resultType, result);
-      }
-    }
-  }
-  for (size_t i = 0; i < call.types.size(); i++) releaseValueAt(state, call.types[i], places[i]);
-  callRuntimeFunction(state, RuntimeFunction::TaskCallDone, {record});
-  endHelperFunction(state);
-  return trampoline;
-}
-
-void lowerTaskCall(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  bool isWeb = state.context.target.extraPassWeb;
-  TaskCall call{.function = {node.target}, .mode = TaskCallMode(node.integer)};
-  int64_t end = TaskRecordLayout::arguments;
-  for (int i = 1; i < node.operands.count; i++) {
-    Id<Type> type = operandType(state, node, i);
-    call.types.push_back(type);
-    call.offsets.push_back(end);
-    end += alignUp(typeSizeOf(state, type), 8);
-  }
-  call.resultOffset = end;
-  Id<Type> resultType = state.program.functions[call.function].resultType;
-  if (!isNoValue(state, resultType)) end += alignUp(typeSizeOf(state, resultType), 8);
-
-  Id<LirNode> record =
-      callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {int64(state, end)});
-  bool sendsReceiver = isWeb && call.mode == TaskCallMode::ParallelObject &&
-                       state.program.functions[call.function].hasReceiver;
-  for (size_t i = 0; i < call.types.size(); i++) {
-    Id<LirNode> place = lirAddOffset(module, record, call.offsets[i]);
-    copyValue(state, place, operandSlot(state, node, int(i) + 1), call.types[i]);
-    // On the web the receiver is the number of an object that lives elsewhere.
-    if (i > 0 || !sendsReceiver) retainValueAt(state, call.types[i], place);
-  }
-
-  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0)};
-  Id<LirNode> trampoline = functionAddress(state, taskTrampoline(state, call));
-  if (isWeb) {
-    Id<LirFunction> stream = getMarshalHelper(state, call.function, call.types, call.offsets,
-                                              call.resultOffset, int64_t(call.mode));
-    arguments.insert(arguments.end(), {int64(state, int64_t(call.mode)), trampoline, record,
-                                       functionAddress(state, stream), int64(state, end)});
-  } else {
-    bool isForeign = state.program.externalCalls.contains(state.program.nodes.idOf(node));
-    int64_t mode = int64_t(call.mode) + (isForeign ? reachesForeignCode : 0);
-    arguments.insert(arguments.end(), {int64(state, mode), trampoline, record});
-  }
-  callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);
-  if (node.destination && !isNoValue(state, resultType)) {
-    copyValue(state, localSlot(state, node.destination),
-              lirAddOffset(module, record, call.resultOffset), localType(state, node.destination));
-  }
-  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {record});
-}
-
-// --- Parallel loops ---
 
 bool changesElements(const CodegenState& state, const TaskLoop& loop) {
   return std::any_of(loop.writeMarks.begin(), loop.writeMarks.end(),
@@ -166,8 +53,6 @@ bool mayReadOtherElements(const CodegenState& state, const TaskLoop& loop) {
       loop.captureTypes.begin() + ptrdiff_t(captured), loop.captureTypes.end(),
       [&](Id<Type> type) { return leadsToList(state, type, loop.captureTypes[0], visited); });
 }
-
-// --- The transfer handler of a parallel loop ---
 
 /// The handler (frame, stream, block) moves the captured variables of a loop to other threads of
 /// the web target and back. A frame holds one address for each variable.
@@ -203,7 +88,7 @@ Id<LirNode> readCaptures(const TransferHandler& handler) {
   CodegenState& state = handler.state;
   LowIrModule& module = state.module;
   auto allocate = [&](int64_t size) {
-    return callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {int64(state, size)});
+    return callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {constInt64(state, size)});
   };
   Id<LirNode> frame = allocate(std::max<int64_t>(1, handler.captureCount()) * 8);
   for (int64_t i = 0; i < handler.captureCount(); i++) {
@@ -239,12 +124,12 @@ void transferResults(const TransferHandler& handler, int operation) {
         {handler.stream, handler.object(frame, result), handler.word1, handler.word2});
   }
   if (handler.changesElements) {
-    Id<LirNode> unit = handler.isChunked() ? handler.number(frame, 1) : int64(state, 1);
+    Id<LirNode> unit = handler.isChunked() ? handler.number(frame, 1) : constInt64(state, 1);
     Id<LirNode> total = handler.isChunked() ? handler.number(frame, 2) : handler.word2;
     int64_t code = operation == 3 ? 2 : operation == 6 ? 1 : 0;
     callRuntimeFunction(state, RuntimeFunction::StreamElements,
                         {handler.stream, handler.object(frame, 0), handler.word1, handler.word2,
-                         unit, total, int64(state, code)});
+                         unit, total, constInt64(state, code)});
   }
 }
 
@@ -286,9 +171,10 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   Id<LirNode> operation = word(TransferBlockLayout::operation);
   handler.word1 = word(TransferBlockLayout::word1);
   handler.word2 = word(TransferBlockLayout::word2);
-  auto returnNull = [&] { lirReturn(module, lirIntConst(module, Pointer, 0)); };
+  auto returnNull = [&] { lirReturn(module, nullPointer(state)); };
   for (int i = 0; i <= 6; i++) {
-    Id<LirNode> isThis = lirIntCompare(module, LirCompareCode::Equal, operation, int64(state, i));
+    Id<LirNode> isThis =
+        lirIntCompare(module, LirCompareCode::Equal, operation, constInt64(state, i));
     branchOn(module, isThis, [&] {
       if (i == 1) {
         lirReturn(module, readCaptures(handler));
@@ -318,7 +204,7 @@ void separateElements(CodegenState& state, Id<LirNode> list, Id<Type> type) {
   Id<LirNode> count = lirLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
   callRuntimeFunction(state, RuntimeFunction::ArrayDetach,
                       {deepCopyHelperAddress(state, element), first, count,
-                       int64(state, typeSizeOf(state, element))});
+                       constInt64(state, typeSizeOf(state, element))});
 }
 
 void runLoop(CodegenState& state, const IrNode& node) {
@@ -329,7 +215,7 @@ void runLoop(CodegenState& state, const IrNode& node) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
     if (function) handler = functionAddress(state, function);
   }
-  if (!handler) handler = int64(state, 0);
+  if (!handler) handler = constInt64(state, 0);
 
   // Calls that may read the whole list find it as it was before the loop: the changes are made to a
   // copy, whose elements the list takes over at the end.
@@ -357,64 +243,49 @@ void runLoop(CodegenState& state, const IrNode& node) {
 
 }  // namespace
 
-Id<LirNode> lowerRuntimeOperation(CodegenState& state, const IrNode& node) {
+Id<LirNode> lowerLoopOperation(CodegenState& state, const IrNode& node) {
+  using Op = BuiltinOperation;
   LowIrModule& module = state.module;
   auto value = [&](int i) { return operandValue(state, node, i); };
   auto flag = [&] { return boolConst(state, node.integer == 1); };
-  auto location = [&] { return int64Const(state, node.location); };
+  auto location = [&] { return locationValue(state, node.location); };
   auto call = [&](RuntimeFunction function, LirValues arguments) {
     return callRuntimeFunction(state, function, arguments, node.location);
   };
   switch (node.builtin) {
-    case BuiltinOperation::CopyValue: {
-      Id<Type> type = localType(state, node.destination);
-      Id<LirNode> slot = localSlot(state, node.destination);
-      copyValue(state, slot, operandSlot(state, node, 0), type);
-      if (node.integer == 1) {
-        deepCopyInPlace(state, type, slot);
-      } else {
-        cloneValueAt(state, type, slot);
-      }
-      return {};
-    }
-    case BuiltinOperation::LoopOpen: return call(RuntimeFunction::LoopOpen, {value(0), flag()});
-    case BuiltinOperation::LoopClose:
-      call(RuntimeFunction::LoopClose, {value(0), value(1), flag()});
-      return {};
-    case BuiltinOperation::LoopChunkCount:
+    case Op::LoopOpen: return call(RuntimeFunction::LoopOpen, {value(0), flag()});
+    case Op::LoopClose: call(RuntimeFunction::LoopClose, {value(0), value(1), flag()}); return {};
+    case Op::LoopChunkCount:
       return call(RuntimeFunction::LoopChunkCount, {value(0), value(1), location()});
-    case BuiltinOperation::LoopChunk:
+    case Op::LoopChunk:
       return call(RuntimeFunction::LoopChunk, {value(0), value(1), value(2), value(3)});
-    case BuiltinOperation::LoopEndChunk:
-      call(RuntimeFunction::LoopEndChunk, {value(0), location()});
-      return {};
-    case BuiltinOperation::LoopCheckGroups:
+    case Op::LoopEndChunk: call(RuntimeFunction::LoopEndChunk, {value(0), location()}); return {};
+    case Op::LoopCheckGroups:
       call(RuntimeFunction::LoopCheckGroups, {value(0), value(1), location()});
       return {};
-    case BuiltinOperation::LoopGroup:
-      return call(RuntimeFunction::LoopGroup, {value(0), value(1), value(2)});
-    case BuiltinOperation::LoopEndGroup:
+    case Op::LoopGroup: return call(RuntimeFunction::LoopGroup, {value(0), value(1), value(2)});
+    case Op::LoopEndGroup:
       call(RuntimeFunction::LoopEndGroup,
            {value(0), value(1), value(2), value(3), flag(), location()});
       return {};
-    case BuiltinOperation::LoopRangeCount:
+    case Op::LoopRangeCount:
       return call(RuntimeFunction::LoopRangeCount, {value(0), value(1), value(2), location()});
-    case BuiltinOperation::LoopResultList: {
-      Id<Type> element = typeElementOf(state.context, localType(state, node.destination));
+    case Op::LoopResultList: {
+      Id<Type> element = typeElementOf(state.context, destinationType(state, node));
       Id<LirNode> list =
           callRuntimeFunction(state, RuntimeFunction::ListNew, {getTypeDescriptor(state, element)});
       callRuntimeFunction(state, RuntimeFunction::ListSetCount, {list, value(0)});
       return list;
     }
-    case BuiltinOperation::LoopFrameNew: return call(RuntimeFunction::LoopFrameNew, {value(0)});
-    case BuiltinOperation::LoopFrameStore:
+    case Op::LoopFrameNew: return call(RuntimeFunction::LoopFrameNew, {value(0)});
+    case Op::LoopFrameStore:
       lirMarkedStore(module, Pointer, value(1),
                      lirAddOffset(module, value(0), int64_t(8) * node.target));
       return {};
-    case BuiltinOperation::LoopFrameAddress:
+    case Op::LoopFrameAddress:
       return lirLoad(module, Pointer, lirAddOffset(module, value(0), int64_t(8) * node.target));
-    case BuiltinOperation::LoopRun: runLoop(state, node); return {};
-    case BuiltinOperation::LoopStoreResult: {
+    case Op::LoopRun: runLoop(state, node); return {};
+    case Op::LoopStoreResult: {
       Id<Type> type = operandType(state, node, 2);
       Id<LirNode> place =
           callRuntimeFunction(state, RuntimeFunction::ListElementAddress, {value(0), value(1)});
@@ -422,34 +293,8 @@ Id<LirNode> lowerRuntimeOperation(CodegenState& state, const IrNode& node) {
       retainValueAt(state, type, place);
       return {};
     }
-    case BuiltinOperation::TaskCall: lowerTaskCall(state, node); return {};
-    case BuiltinOperation::TaskNewIdentifier: {
-      bool isForeign = state.program.externalCalls.contains(state.program.nodes.idOf(node));
-      return call(RuntimeFunction::TaskNewIdentifier, {boolConst(state, isForeign)});
-    }
-    case BuiltinOperation::TaskReleaseObject:
-      call(RuntimeFunction::TaskReleaseObject, {value(0), value(1)});
-      return {};
-    default: failCheck("an operation between threads");
+    default: failCheck("not an operation of parallel loops");
   }
-}
-
-void installTransferHooks(CodegenState& state) {
-  if (!state.context.target.extraPassWeb) return;
-  const std::pair<int64_t, RuntimeFunction> hooks[] = {
-      {RuntimeBlockLayout::transferHook1, RuntimeFunction::TransferHook1},
-      {RuntimeBlockLayout::transferHook2, RuntimeFunction::TransferHook2},
-      {RuntimeBlockLayout::transferHook3, RuntimeFunction::TransferHook3}};
-  for (const auto& [offset, function] : hooks) {
-    Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
-    lirStore(state.module, Pointer, functionAddress(state, findRuntimeFunction(state, function)),
-             place);
-  }
-}
-
-void callRuntimeWithText(CodegenState& state, Id<LirNode> builder, std::string_view text) {
-  callRuntimeFunction(state, RuntimeFunction::TextBytes,
-                      {builder, cStringGlobal(state, text), int64(state, int64_t(text.size()))});
 }
 
 }  // namespace rung

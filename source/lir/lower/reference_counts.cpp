@@ -1,0 +1,65 @@
+#include "lir/lower/reference_counts.h"
+
+#include "lir/lower/helper_functions.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_parts.h"
+#include "lir/lower/value_types.h"
+#include "lir/symbol_names.h"
+#include "model/compilation_context.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+void changeCountAt(CodegenState& state, Id<Type> type, Id<LirNode> address, RefCountChange change);
+
+/// (value): changes the count of every counted part of an aggregate.
+Id<LirFunction> getPartsHelper(CodegenState& state, Id<Type> type, RefCountChange change) {
+  bool isRetain = change == RefCountChange::Retain;
+  return getTypeHelper(state, isRetain ? retainPrefix : releasePrefix, type, {Pointer}, None, [&] {
+    Id<LirNode> address = lirParam(state.module, 0, Pointer);
+    if (typeKindOf(state.context, type) == TypeKind::Array) {
+      callRuntimeFunction(state,
+                          isRetain ? RuntimeFunction::ArrayRetain : RuntimeFunction::ArrayRelease,
+                          {getTypeDescriptor(state, typeElementOf(state.context, type)), address,
+                           arrayLength(state, type)});
+      return;
+    }
+    visitParts(state, type, address, [&](Id<Type> part, Id<LirNode> place) {
+      changeCountAt(state, part, place, change);
+    });
+  });
+}
+
+void changeCountAt(CodegenState& state, Id<Type> type, Id<LirNode> address, RefCountChange change) {
+  if (!needsRefCounting(state, type)) return;
+  if (isObjectPointerType(state, type) || isInterfaceValueType(state, type)) {
+    bool isRetain = change == RefCountChange::Retain;
+    callRuntimeFunction(state, isRetain ? RuntimeFunction::Retain : RuntimeFunction::Release,
+                        {loadPointer(state, address)});
+    return;
+  }
+  lirCallFunction(state.module, getPartsHelper(state, type, change), {address});
+}
+
+}  // namespace
+
+void retainValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  changeCountAt(state, type, address, RefCountChange::Retain);
+}
+
+void releaseValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  changeCountAt(state, type, address, RefCountChange::Release);
+}
+
+Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change) {
+  std::string_view prefix = change == RefCountChange::Retain ? slotRetainPrefix : slotReleasePrefix;
+  return getTypeHelper(state, prefix, type, {Pointer}, None, [&] {
+    changeCountAt(state, type, lirParam(state.module, 0, Pointer), change);
+  });
+}
+
+}  // namespace rung

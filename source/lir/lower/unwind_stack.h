@@ -1,0 +1,10 @@
+#pragma once
+
+#include "lir/lower/codegen_state.h"
+
+namespace rung {
+
+/// Web: marks the calls that may suspend, and adds the functions that save their state.
+void markAuxiliaryStackCalls(CodegenState& state);
+
+}  // namespace rung

@@ -1,0 +1,109 @@
+#include "lir/lower/value_access.h"
+
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
+#include "model/compilation_context.h"
+
+namespace rung {
+
+using enum LirValueType;
+
+Id<LirNode> boolConst(CodegenState& state, bool value) {
+  return lirIntConst(state.module, Int8, value ? 1 : 0);
+}
+
+Id<LirNode> constInt64(CodegenState& state, int64_t value) {
+  return lirIntConst(state.module, Int64, value);
+}
+
+Id<LirNode> locationValue(CodegenState& state, SourceLocation location) {
+  LowIrModule& module = state.module;
+  if (state.moduleIndex < 0) return lirIntConst(module, Int64, int64_t(location.bits));
+  if (!state.constantPool) {
+    state.constantPool = lirNewGlobal(module, Text(locationWordsName), {}, 0, 8, true);
+    lirSetSymbolFlag(module, module.globals[state.constantPool].symbol, LirLinkage::Internal);
+  }
+  LirGlobal& pool = module.globals[state.constantPool];
+  int64_t end = int64_t(pool.bytes.size());
+  if (state.constantPoolOffsets.add(location.bits, end)) appendRecord(pool.bytes, location.bits);
+  int64_t offset = *state.constantPoolOffsets.find(location.bits);
+  return lirLoad(module, Int64,
+                 lirAddOffset(module, lirGlobalAddress(module, pool.symbol), offset));
+}
+
+Id<LirNode> nullPointer(CodegenState& state) { return lirIntConst(state.module, Pointer, 0); }
+
+Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset) {
+  return lirLoad(state.module, Pointer, lirAddOffset(state.module, address, offset));
+}
+
+Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
+  return lirLoad(state.module, Int8, address);
+}
+
+Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer) {
+  return lirIntCompare(state.module, LirCompareCode::NotEqual, pointer, nullPointer(state));
+}
+
+Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index,
+                           int64_t size) {
+  Id<LirNode> distance =
+      lirNewNode(state.module, LirOpKind::Multiply, Int64, index, constInt64(state, size));
+  return lirNewNode(state.module, LirOpKind::Offset, Pointer, first, distance);
+}
+
+Id<LirNode> loadListCount(CodegenState& state, Id<LirNode> list) {
+  return lirRawLoad(state.module, Int64, lirAddOffset(state.module, list, ListLayout::count));
+}
+
+Id<LirNode> loadListData(CodegenState& state, Id<LirNode> list) {
+  return lirRawLoad(state.module, Pointer, lirAddOffset(state.module, list, ListLayout::data));
+}
+
+Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i) {
+  return lirAddOffset(state.module, address, fieldOffset(state, type, int64_t(i)));
+}
+
+Id<LirNode> arrayLength(CodegenState& state, Id<Type> type) {
+  return constInt64(state, state.context.types[type].count);
+}
+
+Id<LirNode> newValueSlot(CodegenState& state, Id<Type> type) {
+  return lirNewStackSlot(state.module, typeSizeOf(state, type), typeAlignmentOf(state, type));
+}
+
+Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> type) {
+  if (valueClass(state, type) == ValueClass::Address) return address;
+  return lirLoad(state.module, valueClassType(state, type), address);
+}
+
+void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type) {
+  LirValueType scalar = lirTypeOf(state, type);
+  if (scalar == None) {
+    return lirCopy(state.module, destination, source, typeSizeOf(state, type));
+  }
+  lirStore(state.module, scalar, lirLoad(state.module, scalar, source), destination);
+}
+
+void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {
+  if (valueClass(state, type) == ValueClass::Address) {
+    if (value != address) lirCopy(state.module, address, value, typeSizeOf(state, type));
+    return;
+  }
+  lirStore(state.module, valueClassType(state, type), value, address);
+}
+
+void storeZero(CodegenState& state, Id<LirNode> address, Id<Type> type) {
+  LirValueType valueType = lirTypeOf(state, type);
+  if (valueType == None) {
+    lirFill(state.module, address, typeSizeOf(state, type), 0);
+    return;
+  }
+  Id<LirNode> zero = isFloat(valueType) ? lirFloatConst(state.module, valueType, 0)
+                                        : lirIntConst(state.module, valueType, 0);
+  lirStore(state.module, valueType, zero, address);
+}
+
+}  // namespace rung

@@ -1,0 +1,107 @@
+#include "lir/lower/value_types.h"
+
+#include "lir/lower/type_layout.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+bool isWordKeyType(const CodegenState& state, Id<Type> type) {
+  return isScalarKeyType(state, type) && lirTypeOf(state, type) == Int64;
+}
+
+}  // namespace
+
+bool isNoValue(const CodegenState& state, Id<Type> type) {
+  return !type || typeKindOf(state.context, type) == TypeKind::Nothing;
+}
+
+bool isStringLikeType(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return row.kind == TypeKind::String || (row.kind == TypeKind::Nullable &&
+                                          typeKindOf(state.context, row.first) == TypeKind::String);
+}
+
+bool isInterfaceValueType(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return row.kind == TypeKind::Interface ||
+         (row.kind == TypeKind::Nullable &&
+          typeKindOf(state.context, row.first) == TypeKind::Interface);
+}
+
+bool isObjectPointerType(const CodegenState& state, Id<Type> type) {
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::String:
+    case TypeKind::List:
+    case TypeKind::Map:
+    case TypeKind::Reference:
+    case TypeKind::Registration:
+    case TypeKind::Channel:
+    case TypeKind::Pool: return true;
+    case TypeKind::Nullable:
+      return isNullableOfManaged(state, type) &&
+             isObjectPointerType(state, typeElementOf(state.context, type));
+    default: return false;
+  }
+}
+
+bool needsRefCounting(const CodegenState& state, Id<Type> type) {
+  return type && isRefCountedType(state.context, type);
+}
+
+bool isScalarKeyType(const CodegenState& state, Id<Type> type) {
+  TypeKind kind = typeKindOf(state.context, type);
+  return kind == TypeKind::Bool || kind == TypeKind::Char || kind == TypeKind::Handle ||
+         isNumericType(state.context, type);
+}
+
+bool isWordKeyedWordMap(CodegenState& state, Id<Type> type) {
+  const Type& map = state.context.types[type];
+  return isWordKeyType(state, map.first) && isWordKeyType(state, map.second);
+}
+
+Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type) {
+  return state.program.recordByType.valueOr(type, {});
+}
+
+Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type) {
+  return state.program.interfaceByType.valueOr(type, {});
+}
+
+Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type) {
+  if (typeKindOf(state.context, type) != TypeKind::Interface) return {};
+  Id<IrInterface> interface = interfaceOf(state, type);
+  if (!interface) return {};
+  const Table<IrCallback>& callbacks = state.program.callbacks;
+  for (Id<IrCallback> callback : callbacks.ids()) {
+    if (callbacks[callback].interface == interface) return callback;
+  }
+  return {};
+}
+
+ValueClass valueClass(CodegenState& state, Id<Type> type) {
+  if (lirTypeOf(state, type) != None) return ValueClass::Scalar;
+  switch (typeSizeOf(state, type)) {
+    case 1:
+    case 2:
+    case 4:
+    case 8: return ValueClass::Packed;
+    default: return ValueClass::Address;
+  }
+}
+
+LirValueType valueClassType(CodegenState& state, Id<Type> type) {
+  LirValueType scalar = lirTypeOf(state, type);
+  if (scalar != None) return scalar;
+  switch (typeSizeOf(state, type)) {
+    case 1: return Int8;
+    case 2: return Int16;
+    case 4: return Int32;
+    case 8: return Int64;
+    default: return Pointer;
+  }
+}
+
+}  // namespace rung
