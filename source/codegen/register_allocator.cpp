@@ -295,23 +295,9 @@ void joinPhis(AllocationState& state) {
   }
 }
 
-bool isCommutative(LirOpKind kind) {
-  switch (kind) {
-    case LirOpKind::Add:
-    case LirOpKind::Multiply:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatMultiply: return true;
-    default: return false;
-  }
-}
-
 /// Whether the result is best computed where the first operand is.
 bool worksInPlace(LirOpKind kind) {
   switch (kind) {
-    case LirOpKind::Offset:
     case LirOpKind::Subtract:
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
