@@ -1,7 +1,5 @@
 #include "lir/lower/host_imports.h"
 
-#include <string>
-
 #include "lir/lower/callbacks.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"

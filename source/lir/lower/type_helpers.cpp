@@ -1,7 +1,5 @@
 #include "lir/lower/type_helpers.h"
 
-#include <optional>
-
 #include "lir/lower/branching.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
