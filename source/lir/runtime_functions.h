@@ -110,7 +110,6 @@ enum class RuntimeFunction : uint16_t {
   ListPush1,
   ListPush4,
   ListPush8,
-  ListReserve,
   ListPop,
   ListInsert,
   ListRemoveAt,

@@ -124,7 +124,6 @@ void generateLirModule(CodegenState& state) {
 
   if (target.extraPass) setUpThreadContext(state);
   if (!state.libraryBuild && needsStackChecks(state)) setUpStackChecks(state);
-  module.optimized = target.optimize;
   Id<LirFunction> compactTarget{};
   if (target.optimize && isWhole) {
     compactTarget = findRuntimeFunction(state, RuntimeFunction::FailCompact);

@@ -34,8 +34,7 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
     return argumentValue(state, place, type);
   }
   if (!isBoxedRecordType(state, type)) return place;
-  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place),
-                      objectHeaderSize(state, type));
+  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), ObjectLayout::fields);
 }
 
 /// The function that a new task runs: it takes the arguments out of a block of memory, calls

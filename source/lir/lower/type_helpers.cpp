@@ -11,6 +11,7 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 
@@ -419,8 +420,7 @@ void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
     Id<Type> structType = declaredStructTypeOf(state.context, type);
-    Id<LirNode> value =
-        lirAddOffset(module, loadPointer(state, address), objectHeaderSize(state, type));
+    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), ObjectLayout::fields);
     lirCallFunction(module, getTextHelper(state, structType), {builder, value});
     return;
   }
