@@ -33,12 +33,12 @@ extend Runtime:
         for i in range(Memory.load_i64(channel + ChannelObject.count)):
             Machine.call_function_1(separate, self.ring_value(channel, i))
         last = Memory.load_i64(channel + ChannelObject.senders)
-        note = last
-        while note != 0:
-            note = Memory.load_i64(note)
-            Machine.call_function_1(separate, Memory.load_i64(note + ChannelNote.value))
-            if note == last:
-                note = 0
+        if last != 0:
+            note = Memory.load_i64(last)
+            while note != last:
+                Machine.call_function_1(separate, Memory.load_i64(note + ChannelNote.value))
+                note = Memory.load_i64(note)
+            Machine.call_function_1(separate, Memory.load_i64(last + ChannelNote.value))
 
     rt_channel_destroy(channel=int):
         element = Memory.load_i64(channel + ChannelObject.element)

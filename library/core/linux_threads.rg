@@ -1,21 +1,33 @@
 when comptime.extra_pass and (comptime.is_linux or comptime.is_android)
 
-# A thread is started with the end of its stack and its block, which stands there. Threads of an app
-# belong to the C library.
+# A program without a C library starts a thread with the end of its stack and its block, which stands
+# there. Where there is one, the threads are its own: functions of other libraries rely on that.
 when comptime.is_linux:
     foreign ThreadStart("intrinsic"):
-        routine() -> int = "thread_start_routine"
+        bare_routine() -> int = "thread_start_routine"
+        library_routine() -> int = "thread_trampoline"
+
+    foreign ThreadLibrary("?libc.so.6"):
+        start(thread=word, attributes=word, function=word, argument=word) -> i32 = "pthread_create"
 
     extend Runtime:
+        has_c_library() -> bool:
+            return Memory.load_i64(self.main_block() + ThreadBlock.foreign_threads) != 0
+
         own_stack_size() -> int:
-            return 0x100000
+            return 0 if self.has_c_library() else 0x100000
 
         # False when the system allows no further thread.
         start_thread(block=int) -> bool:
-            return Machine.call_function_2(ThreadStart.routine(), block, block) > 0
+            if self.has_c_library():
+                return ThreadLibrary.start(block + ThreadBlock.program_thread, 0, ThreadStart.library_routine(), block) == 0
+            return Machine.call_function_2(ThreadStart.bare_routine(), block, block) > 0
 
+        # The stacks of the C library have at least this size.
         enter_thread(block=int):
-            pass
+            if self.has_c_library():
+                high = Machine.stack_pointer()
+                self.use_stack(block, high - 0x100000, high, high)
 else:
     foreign ThreadStart("intrinsic"):
         routine() -> int = "thread_trampoline"

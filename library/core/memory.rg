@@ -188,6 +188,7 @@ extend Runtime:
             self.fail_without_memory()
         return start
 
+    # The message itself needs a place.
     fail_without_memory():
         thread = Machine.runtime_block()
         output = thread + ThreadBlock.output

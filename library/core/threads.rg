@@ -166,7 +166,7 @@ extend Runtime:
                 self.sleep_on(block + ThreadBlock.dozing, state, microseconds)
         self.end_doze(block)
 
-    # True when no thread has any hope left: outside code may still call back.
+    # True when no thread has any hope left.
     begin_doze(block=int, state=int) -> bool:
         first = self.main_block()
         self.lock(first + ThreadBlock.doze_lock)
@@ -176,11 +176,13 @@ extend Runtime:
             count = Memory.load_i64(first + ThreadBlock.hopeless_count) + 1
             Memory.store_64(first + ThreadBlock.hopeless_count, count)
             is_stuck = count >= Memory.load_i64(first + ThreadBlock.thread_count) and not self.is_work_left(first)
-            is_stuck = is_stuck and Memory.load_i64(first + ThreadBlock.callback_count) == 0
         self.unlock(first + ThreadBlock.doze_lock)
         return is_stuck
 
+    # Outside code may call back as long as it can.
     is_work_left(first=int) -> bool:
+        if Memory.load_i64(first + ThreadBlock.callback_count) > 0:
+            return true
         threads = Memory.load_i64(first + ThreadBlock.threads)
         for i in range(Memory.load_i64(first + ThreadBlock.thread_count)):
             if self.has_message_or_job(Memory.load_i64(threads + i * 8)):

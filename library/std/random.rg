@@ -10,10 +10,14 @@ Random:
     state = 0
 
     init(seed=0):
-        if seed == 0:
-            self.state = Services.monotonic_clock() * 1000003 ^ int(Services.wall_clock() * 1000000.0)
-        else:
-            self.state = seed
+        self.state = seed if seed != 0 else self.seed_from_clocks()
+
+    # Waits for the next microsecond, so that two generators made in a row differ.
+    seed_from_clocks() -> int:
+        ticks = Services.monotonic_clock()
+        while Services.monotonic_clock() == ticks:
+            pass
+        return ticks * 1000003 ^ int(Services.wall_clock() * 1000000.0)
 
     # A sum that runs through all 64-bit numbers, with its bits mixed.
     next() -> int:

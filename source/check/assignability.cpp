@@ -60,9 +60,11 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
+    bool losesFraction = isFloatType(context, actual) && !isFloatType(context, expected);
     addCheckNote(state, error,
-                 joinTexts("numbers do not convert by themselves; write ",
-                           typeName(context, expected), "(...)"));
+                 joinTexts("numbers do not convert by themselves; ", losesFraction ? "" : "write ",
+                           typeName(context, expected), "(...)",
+                           losesFraction ? " cuts the fraction off" : ""));
   } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
@@ -122,6 +124,10 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = "push(...) adds an element to a list";
   } else if (syntax.operation == TokenKind::Star && isEither(TypeKind::List)) {
     note = "[0; 10] is an array of 10 zeros";
+  } else if (left == boolType && right == boolType && isBitOperation(syntax.operation)) {
+    note = syntax.operation == TokenKind::Ampersand ? "write 'and'"
+           : syntax.operation == TokenKind::Bar     ? "write 'or'"
+                                                    : "write '!='";
   } else if (syntax.operation == TokenKind::Caret && isFloatType(context, left)) {
     note = "a power is written '**'";
   } else if (isComparison && !hasLiteral &&

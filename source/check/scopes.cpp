@@ -116,7 +116,8 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
                       typeName(context, parameter.type), ", not ", typeName(context, written)));
       }
     }
-    Id<Local> local = declareLocal(state, parameter.name, location, parameter.type);
+    Text localName = argument.text.empty() ? parameter.name : argument.text;
+    Id<Local> local = declareLocal(state, localName, location, parameter.type);
     context.locals[local].isParameter = true;
     context.locals[local].parameterPosition = -2;
     context.nestedBodies[body].parameterLocals.push_back(local);

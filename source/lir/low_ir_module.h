@@ -96,7 +96,7 @@ enum class LirOpKind : uint8_t {
   And,
   Or,
   Xor,
-  ShiftLeft,  // by b, which is below the width
+  ShiftLeft,  // by b, below the width; 64-bit targets take the low 6 bits of b for 64-bit types
   LogicalShiftRight,
   ArithmeticShiftRight,
   FloatAdd,  // floats a and b, both of the node's type, up to `FloatDivide`

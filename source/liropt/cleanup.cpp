@@ -80,13 +80,9 @@ bool simplifyOnce(LirOptimizer& optimizer) {
 }  // namespace
 
 void resolveOperands(LirOptimizer& optimizer, Id<LirNode> id) {
-  LirNode& node = nodeAt(optimizer, id);
-  node.a = resolveValue(optimizer, node.a);
-  node.b = resolveValue(optimizer, node.b);
-  node.c = resolveValue(optimizer, node.c);
-  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) {
+  forEachOperand(optimizer, id, [&optimizer](Id<LirNode>& operand) {
     operand = resolveValue(optimizer, operand);
-  }
+  });
 }
 
 void applyReplacements(LirOptimizer& optimizer) {

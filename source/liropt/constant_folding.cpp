@@ -125,16 +125,24 @@ bool isAnyOf(LirOpKind kind, std::initializer_list<LirOpKind> kinds) {
   return false;
 }
 
-/// Shifts of 64 bits take the low 6 bits of the distance on their own.
+/// Shifts of 64 bits take the low 6 bits of the distance on their own. Constants then get a
+/// distance that all others who read them expect.
 bool foldShiftDistance(FoldState& state, Id<LirNode> id) {
-  LirNode& node = nodeAt(state.optimizer, id);
-  const LirNode& distance = state.at(node.b);
+  LirOptimizer& optimizer = state.optimizer;
+  LirNode& node = nodeAt(optimizer, id);
   if (!isAnyOf(node.kind, {LirOpKind::ShiftLeft, LirOpKind::LogicalShiftRight,
                            LirOpKind::ArithmeticShiftRight}) ||
-      bitsOf(node.type) != 64 || !state.optimizer.options.rotateLoops ||
-      distance.kind != LirOpKind::And || !isConstant(state.optimizer, distance.b, 63)) {
+      bitsOf(node.type) != 64 || !optimizer.options.rotateLoops) {
     return false;
   }
+  const LirNode& distance = state.at(node.b);
+  if (distance.kind == LirOpKind::IntConstant) {
+    int64_t count = signedConstant(optimizer, node.b) & 63;
+    if (isConstant(optimizer, node.b, count)) return false;
+    node.b = makeIntConstant(optimizer, node.type, count);
+    return true;
+  }
+  if (distance.kind != LirOpKind::And || !isConstant(optimizer, distance.b, 63)) return false;
   node.b = distance.a;
   return true;
 }
@@ -164,6 +172,7 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
   using enum LirOpKind;
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
+  if (foldShiftDistance(state, id)) return true;
   bool isConstantA = isIntConstant(optimizer, node.a);
   bool isConstantB = isIntConstant(optimizer, node.b);
   if (isConstantA && isConstantB) {
@@ -213,8 +222,7 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     std::swap(node.a, node.b);
     isConstantB = true;
   }
-  if (isConstantB) return rewritePowerOfTwo(state, id) || foldMaskedShift(state, id);
-  return foldShiftDistance(state, id);
+  return isConstantB && (rewritePowerOfTwo(state, id) || foldMaskedShift(state, id));
 }
 
 bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {

@@ -206,6 +206,11 @@ Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {
   return copy;
 }
 
+void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values) {
+  forEachOperand(optimizer, node,
+                 [&values](Id<LirNode>& operand) { operand = mapped(values, operand); });
+}
+
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,
                             std::span<const Id<LirNode>> nodes) {
   std::vector<Id<LirNode>>& list = nodesOf(optimizer, block);

@@ -37,6 +37,16 @@ void forEachNode(LirOptimizer& optimizer, Visit visit) {
   }
 }
 
+/// Calls `visit` with each field of the node that names a value or none.
+template <typename Visit>
+void forEachOperand(LirOptimizer& optimizer, Id<LirNode> id, Visit visit) {
+  LirNode& node = nodeAt(optimizer, id);
+  visit(node.a);
+  visit(node.b);
+  visit(node.c);
+  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) visit(operand);
+}
+
 /// What stands for the value now. None stays none.
 inline Id<LirNode> resolveValue(const LirOptimizer& optimizer, Id<LirNode> value) {
   while (value && value.index < optimizer.replacement.size() && optimizer.replacement[value]) {
@@ -105,6 +115,15 @@ SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
 
 /// A node with the same content, in no block.
 Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> node);
+
+/// What takes the place of some values in copies or behind a change.
+using ValueMap = Map<Id<LirNode>, Id<LirNode>>;
+/// Values that the map does not know stay.
+inline Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
+  return value ? values.valueOr(value, value) : value;
+}
+void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values);
+
 /// Appends nodes before the terminator of the block.
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,
                             std::span<const Id<LirNode>> nodes);

@@ -9,7 +9,7 @@ namespace {
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int maximumForwarding = 8;
-constexpr int64_t maximumFrameSize = 4096;  // the caller's frame grows by that of the callee
+constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
 
 /// What the current function looks like around a call.
 struct CallPlace {
@@ -121,7 +121,7 @@ struct Expansion {
   Id<LirNode> call{};
   Id<LirFunction> callee{};
   Id<LirBlock> rest{};
-  Map<Id<LirNode>, Id<LirNode>> values;
+  ValueMap values;
   Map<Id<LirBlock>, Id<LirBlock>> blocks;
   std::vector<Id<LirNode>> copies;
   std::vector<Id<LirBlock>> returnBlocks;
@@ -129,10 +129,7 @@ struct Expansion {
   Id<LirLocationRecord> scope{};  // stands for this call
   Map<Id<LirLocationRecord>, Id<LirLocationRecord>> scopes;
 
-  Id<LirNode> mapped(Id<LirNode> value) const {
-    return value ? values.valueOr(value, value) : value;
-  }
-  Id<LirBlock> mapped(Id<LirBlock> block) const {
+  Id<LirBlock> mappedBlock(Id<LirBlock> block) const {
     return block ? blocks.valueOr(block, block) : block;
   }
 };
@@ -176,13 +173,10 @@ void copyCalleeBlock(Expansion& expansion, Id<LirBlock> block) {
 void connectCopy(Expansion& expansion, Id<LirNode> id) {
   LowIrModule& module = expansion.optimizer.module;
   LirNode& node = module.nodes[id];
-  node.a = expansion.mapped(node.a);
-  node.b = expansion.mapped(node.b);
-  node.c = expansion.mapped(node.c);
-  node.target = expansion.mapped(node.target);
-  node.falseTarget = expansion.mapped(node.falseTarget);
-  for (Id<LirNode>& operand : lirOperands(module, node)) operand = expansion.mapped(operand);
-  for (Id<LirBlock>& block : lirBlocks(module, node)) block = expansion.mapped(block);
+  mapOperands(expansion.optimizer, id, expansion.values);
+  node.target = expansion.mappedBlock(node.target);
+  node.falseTarget = expansion.mappedBlock(node.falseTarget);
+  for (Id<LirBlock>& block : lirBlocks(module, node)) block = expansion.mappedBlock(block);
   if (!isCall(node.kind)) return;
   const LirNode& call = module.nodes[expansion.call];
   if (module.functions[expansion.callee].text.empty()) {
@@ -216,7 +210,7 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
 
   LirValueType type = nodeAt(optimizer, call).type;
   if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
-    for (Id<LirNode>& value : expansion.returnValues) value = expansion.mapped(value);
+    for (Id<LirNode>& value : expansion.returnValues) value = mapped(expansion.values, value);
     Id<LirNode> phi = lirAppendPhi(module, type, expansion.returnBlocks, expansion.returnValues);
     std::vector<Id<LirNode>>& rest = nodesOf(optimizer, split.rest);
     rest.insert(rest.begin(), phi);
@@ -231,7 +225,7 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
                     Id<LirFunction> callee, AddedParts& parts) {
   SplitBlock split = splitAtCall(optimizer, block, call);
   Id<LirBlock> callBlock = newBlock(optimizer, {call, newBranch(optimizer, split.rest)});
-  Map<Id<LirNode>, Id<LirNode>> values;
+  ValueMap values;
   Id<LirBlock> first = optimizer.module.functions[callee].blocks[0];
   for (Id<LirNode> id : nodesOf(optimizer, first)) {
     const LirNode& node = nodeAt(optimizer, id);
@@ -242,9 +236,8 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
     }
     Id<LirNode> copy = copyNode(optimizer, id);
     values.add(id, copy);
+    mapOperands(optimizer, copy, values);
     LirNode& row = nodeAt(optimizer, copy);
-    if (row.a) row.a = values.valueOr(row.a, row.a);
-    if (row.b) row.b = values.valueOr(row.b, row.b);
     for (Id<LirBlock>* target : {&row.target, &row.falseTarget}) {
       if (*target) *target = isBareReturn(optimizer, *target) ? split.rest : callBlock;
     }

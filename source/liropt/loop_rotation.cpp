@@ -8,8 +8,6 @@ namespace {
 constexpr size_t maximumComputations = 12;
 constexpr int maximumRotations = 4096;
 
-using ValueMap = Map<Id<LirNode>, Id<LirNode>>;
-
 /// An operand of a phi behind the loop.
 struct PhiUse {
   Id<LirNode> phi{};
@@ -30,21 +28,6 @@ struct Rotation {
   std::vector<Id<LirNode>> usersBehind;  // of phis, behind the loop
   std::vector<PhiUse> phiUsesBehind;
 };
-
-Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
-  const Id<LirNode>* found = value ? values.find(value) : nullptr;
-  return found == nullptr ? value : *found;
-}
-
-void mapOperands(LirOptimizer& optimizer, Id<LirNode> id, const ValueMap& values) {
-  LirNode& node = nodeAt(optimizer, id);
-  node.a = mapped(values, node.a);
-  node.b = mapped(values, node.b);
-  node.c = mapped(values, node.c);
-  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) {
-    operand = mapped(values, operand);
-  }
-}
 
 void findLoopBlocks(const BlockGraph& graph, Rotation& loop) {
   loop.contains.assign(graph.blocks.size(), 0);

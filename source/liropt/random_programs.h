@@ -105,7 +105,7 @@ struct RandomProgram {
   Id<LirNode> number(LirValueType type) {
     if (!isFloat(type)) return integer(type);
     return lirFloatConst(module, type,
-                         random.pick({0.0, -0.0, 1.0, -2.5, 3.0, 1e300, double(NAN), HUGE_VAL}));
+                         random.pick({0.0, -0.0, 1.0, -2.5, 3.0, 0x1p100, double(NAN), HUGE_VAL}));
   }
 
   Id<LirNode> loadVariable(LirValueType type) {
@@ -188,7 +188,11 @@ struct RandomProgram {
       return lirSelect(module, isNegative, binary(Add, type, rest, b), rest, type);
     }
     if (kind >= ShiftLeft) {
-      return binary(kind, type, a, lirIntConst(module, type, random.below(sizeOf(type) * 8)));
+      int64_t limit = sizeOf(type) * 8 - 1;
+      if (random.chance(70))
+        return binary(kind, type, a, lirIntConst(module, type, random.below(limit + 1)));
+      Id<LirNode> mask = lirIntConst(module, type, limit);
+      return binary(kind, type, a, binary(And, type, value(type, depth), mask));
     }
     return binary(kind, type, a, random.chance(10) ? a : value(type, depth));
   }
@@ -604,6 +608,8 @@ struct RandomProgram {
     observe = lirNewFunction(module, Text("observe"), std::vector{Int64}, Int64);
     fail = lirNewFunction(module, Text(runtimeLinkName(RuntimeFunction::Fail)),
                           std::vector<LirValueType>{}, None);
+    module.compactCalls = random.chance(50);
+    module.compactCallTarget = fail;
     for (int64_t size : recordSizes) {
       Id<LirGlobal> global = lirNewGlobal(module, Text("g" + std::to_string(globals.size())),
                                           randomBytes(size), 0, 8, false);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "lir/control_flow.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
 #include "liropt/lir_optimizer.h"
@@ -41,6 +42,7 @@ Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t 
 struct Variant {
   const char* name;
   void (*optimize)(LowIrModule& module);
+  bool hasRegularLoops = false;
 };
 constexpr Variant variants[] = {
     {"promoted locals", promoteLocals},
@@ -51,8 +53,27 @@ constexpr Variant variants[] = {
                                 .rotateLoops = false,
                                 .keepLoopHeaders = true,
                                 .thresholds = inlineThresholds(4)});
-     }},
+     },
+     true},
 };
+
+/// A loop with a second way in; empty when each has one entry, as the web needs it.
+std::string findIrregularLoop(const LowIrModule& module) {
+  for (Id<LirFunction> function : module.functions.ids()) {
+    BlockEdges successors = blockSuccessors(module, function);
+    DominatorTree tree = computeDominators(successors, reversedEdges(successors));
+    std::vector<size_t> place(successors.size());
+    for (size_t i = 0; i < tree.order.size(); i++) place[size_t(tree.order[i])] = i;
+    for (int block : tree.order) {
+      for (int next : successors[size_t(block)]) {
+        if (place[size_t(next)] <= place[size_t(block)] && !tree.dominates(next, block)) {
+          return joinTexts(module.functions[function].linkName, ": a loop has two entries");
+        }
+      }
+    }
+  }
+  return "";
+}
 
 /// How the program with this number changes when it is optimised; empty when it does not.
 std::string findDifference(uint64_t number) {
@@ -67,6 +88,7 @@ std::string findDifference(uint64_t number) {
     RandomProgram{module, {number}}.write();
     variant.optimize(module);
     std::string difference = verifyLowIr(module);
+    if (difference.empty() && variant.hasRegularLoops) difference = findIrregularLoop(module);
     if (difference.empty()) {
       Outcome outcome =
           runProgram(module, writer.callees.back().function, expected.steps * 2 + 1000);

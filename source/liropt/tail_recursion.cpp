@@ -102,13 +102,9 @@ struct LoopBuilder {
   Id<LirBlock> header{};  // the old first block
   Id<LirBlock> entry{};   // the new one
   std::vector<PendingPhi> parameters{};
-  Map<Id<LirNode>, Id<LirNode>> phiOfParameter{};
+  ValueMap phiOfParameter{};
   std::optional<PendingPhi> accumulator{};
 
-  Id<LirNode> mapped(Id<LirNode> value) const {
-    const Id<LirNode>* phi = value ? phiOfParameter.find(value) : nullptr;
-    return phi == nullptr ? value : *phi;
-  }
   Id<LirNode> append(Id<LirBlock> block, LirOpKind kind, LirValueType type, Id<LirNode> a,
                      Id<LirNode> b) {
     Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
@@ -149,18 +145,6 @@ void splitEntry(LoopBuilder& loop) {
   }
 }
 
-void renameParameters(LoopBuilder& loop) {
-  forEachNode(loop.optimizer, [&loop](Id<LirNode> id) {
-    LirNode& node = nodeAt(loop.optimizer, id);
-    node.a = loop.mapped(node.a);
-    node.b = loop.mapped(node.b);
-    node.c = loop.mapped(node.c);
-    for (Id<LirNode>& operand : lirOperands(loop.optimizer.module, node)) {
-      operand = loop.mapped(operand);
-    }
-  });
-}
-
 /// Returns combine their value with what the rounds before have gathered.
 void finishReturns(LoopBuilder& loop, const std::vector<TailCall>& calls, LirOpKind operation) {
   for (Id<LirBlock> block : currentBlocks(loop.optimizer)) {
@@ -191,8 +175,8 @@ void jumpBack(LoopBuilder& loop, const TailCall& tail) {
   Id<LirNode> gathered = loop.accumulator->node;
   if (tail.operation) {
     const LirNode operation = nodeAt(optimizer, tail.operation);
-    gathered =
-        loop.append(tail.block, operation.kind, operation.type, gathered, loop.mapped(tail.extra));
+    gathered = loop.append(tail.block, operation.kind, operation.type, gathered,
+                           mapped(loop.phiOfParameter, tail.extra));
   }
   loop.accumulator->add(tail.block, gathered);
 }
@@ -207,7 +191,9 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
 
   LoopBuilder loop{.optimizer = optimizer, .header = currentBlocks(optimizer)[0]};
   splitEntry(loop);
-  renameParameters(loop);
+  forEachNode(optimizer, [&loop](Id<LirNode> node) {
+    mapOperands(loop.optimizer, node, loop.phiOfParameter);
+  });
   std::vector<Id<LirNode>> phis;
   for (const PendingPhi& phi : loop.parameters) phis.push_back(phi.node);
   if (operation != LirOpKind::Return) {

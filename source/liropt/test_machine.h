@@ -115,6 +115,7 @@ inline uint64_t TestMachine::arithmetic(const LirNode& node, uint64_t a, uint64_
   bool isDivision = node.kind >= SignedDivide && node.kind <= UnsignedRemainder;
   if (isDivision && b == 0) return stop("a division by zero"), 0;
   bool isShift = node.kind >= ShiftLeft && node.kind <= ArithmeticShiftRight;
+  if (isShift && bits == 64) b &= 63;
   if (isShift && b >= uint64_t(bits)) return 0xabcd;  // may come before the test that forbids it
   switch (node.kind) {
     case Offset:

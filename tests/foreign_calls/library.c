@@ -1,4 +1,6 @@
-// What the programs beside this file call. Every function mixes its arguments so that a misplaced one shows.
+// What the programs beside this file call. Every function mixes its arguments so that a misplaced
+// one shows.
+#include <errno.h>
 #include <pthread.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -152,28 +154,44 @@ void* find_for(Counter* counter, const char* name) {
   return counter->total > 0 ? find(name) : NULL;
 }
 
+// Needs what the C library keeps for each thread.
+int64_t count_up(int64_t n) {
+  static _Thread_local int64_t own;
+  own = 0;
+  for (int i = 0; i < 500; i++) {
+    char* text = malloc(16 + (size_t)(i * n) % 3000);
+    sprintf(text, "%d", i);
+    own += strtol(text, NULL, 10);
+    free(text);
+  }
+  errno = 0;
+  strtol("99999999999999999999", NULL, 10);
+  return own + (errno == ERANGE ? n : 0);
+}
+
 // Calls back from threads of its own.
 
-typedef int32_t (*Tick)(int32_t number, const char *text);
+typedef int32_t (*Tick)(int32_t number, const char* text);
 
 static Tick tick;
 static pthread_t tickers[4];
 
-static void *run_ticker(void *first) {
+static void* run_ticker(void* first) {
   int64_t sum = 0;
   for (int i = 0; i < 500; i++) sum += tick((int32_t)(intptr_t)first + i, "tick");
-  return (void *)(intptr_t)sum;
+  return (void*)(intptr_t)sum;
 }
 
 void start_ticking(Tick function) {
   tick = function;
-  for (int i = 0; i < 4; i++) pthread_create(&tickers[i], 0, run_ticker, (void *)(intptr_t)(i * 1000));
+  for (int i = 0; i < 4; i++)
+    pthread_create(&tickers[i], 0, run_ticker, (void*)(intptr_t)(i * 1000));
 }
 
 int64_t end_ticking(void) {
   int64_t sum = 0;
   for (int i = 0; i < 4; i++) {
-    void *result;
+    void* result;
     pthread_join(tickers[i], &result);
     sum += (int64_t)(intptr_t)result;
   }

@@ -5,6 +5,7 @@ foreign Native("./libnative.so", thread_safe=true):
     callback Tick(number=i32, text=string) -> i32
     start_ticking(tick=Tick) -> registration
     end_ticking() -> int
+    count_up(n=int) -> int
 
 Log(Native.Tick):
     words = [string: int]
@@ -25,6 +26,8 @@ Log(Native.Tick):
 Work:
     square(n=int) -> int:
         return n * n
+    count(n=int) -> int:
+        return Native.count_up(n)
 
 Main:
     init(args=[string]):
@@ -37,3 +40,9 @@ Main:
         print(done.receive(), Native.end_ticking())
         if ticking is ticking:
             print("done")
+
+        # Foreign functions find on each thread what belongs to it.
+        total = 0
+        for result in parallel [Work.count(n) for n in range(1000)]:
+            total += result
+        print(total, parallel Work.count(1))

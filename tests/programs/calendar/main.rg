@@ -21,3 +21,7 @@ Main:
         for _ in range(50000):
             counts[random.below(5)] += 1
         print(min(counts) > 9700, max(counts) < 10300)
+        seen = [int: bool]
+        for _ in range(1000):
+            seen[Random().next()] = true
+        print(length(seen))

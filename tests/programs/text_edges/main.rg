@@ -60,3 +60,16 @@ Main:
         floats = ["1e308", "1e309", "-1e400", "1e-400", "4.9e-324", "2.4e-324", "1.", ".1", "1e", "1e+5", "1E5", "1e5_0", "inf", "nan", "1_000.5", "0.1e1", "1.7976931348623157e308", "1.7976931348623159e308", "1e99999999999999999999", "0e99999999999999999999", "123456789012345678901234567890"]
         for number in floats:
             print([number], number.to_float())
+
+        # A part that nearly stands everywhere, and the last character of a text that grows.
+        same = "a"
+        for _ in range(19):
+            same += same
+        part = same.slice(0, 100000) + "b"
+        print(same.find(part), (same + "b").find(part), (same + "bc").find(part + "c"), length((same + "b" + same).split(part)))
+        growing = same + "é"
+        for _ in range(20000):
+            growing += "ü"
+            if growing[length(growing) - 1] != char("ü"):
+                print("lost")
+        print(length(growing), growing[length(same)], growing[0])
