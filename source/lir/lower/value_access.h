@@ -12,6 +12,9 @@ Id<LirNode> nullPointer(CodegenState& state);
 /// changes it, so no other number may go this way.
 Id<LirNode> locationValue(CodegenState& state, SourceLocation location);
 
+/// Of two 64-bit integers.
+Id<LirNode> arithmetic(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b);
+
 Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset = 0);
 /// A truth value.
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address);
