@@ -244,7 +244,7 @@ void lowerCopyValue(CodegenState& state, const IrNode& node) {
   Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, operandSlot(state, node, 0), type);
-  (node.integer == 1 ? deepCopyInPlace : cloneValueAt)(state, type, slot);
+  (node.integer == 1 ? detachValueAt : cloneValueAt)(state, type, slot);
 }
 
 /// The value of an operation that is more than a plain call, or none when it stores its own result.

@@ -100,7 +100,7 @@ void generateExportWrappers(CodegenState& state) {
   const IrProgram& program = state.program;
   bool returnsText = false;
   auto addBoundaryType = [&](Id<Type> type) {
-    std::vector<Id<Type>>& types = state.exportWrappers;
+    std::vector<Id<Type>>& types = state.boundaryTypes;
     if (type && typeKindOf(state.context, type) == TypeKind::Reference &&
         std::find(types.begin(), types.end(), type) == types.end()) {
       types.push_back(type);
@@ -117,7 +117,7 @@ void generateExportWrappers(CodegenState& state) {
     returnsText |=
         function.resultType && typeKindOf(state.context, function.resultType) == TypeKind::String;
   }
-  for (Id<Type> type : state.exportWrappers) {
+  for (Id<Type> type : state.boundaryTypes) {
     Text record = state.context.declarations[state.context.types[type].declaration].name;
     exportPointerFunction(state, Text(joinTexts(program.exportPrefix, record, releaseSuffix)),
                           RuntimeFunction::Release);

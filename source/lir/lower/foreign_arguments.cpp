@@ -61,7 +61,7 @@ void convertElement(CodegenState& state, Id<Type> type, Id<LirNode> source, Id<L
     return storeWord(cStringArgument(state, lirLoad(module, Pointer, source), scope));
   }
   Id<Type> present = row.kind == TypeKind::Nullable ? row.first : type;
-  if (implementationRowOf(state, present)) {
+  if (callbackOf(state, present)) {
     return storeWord(callbackArgument(state, present, source, scope));
   }
   if (row.kind == TypeKind::List) {

@@ -120,6 +120,9 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   module.currentBlock = next;
 }
 
+/// Added to the mode of a call that reaches foreign code.
+constexpr int64_t foreignCallMark = 4;
+
 bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
   return state.program.externalCalls.contains(state.program.nodes.idOf(node));
 }
@@ -159,7 +162,7 @@ Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
         cloneValueAt(state, resultType, result);
         releaseValueAt(state, resultType, value);
       } else {
-        deepCopyInPlace(state, resultType, result);
+        detachValueAt(state, resultType, result);
       }
     }
   }
@@ -202,7 +205,7 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
     arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,
                                        functionAddress(state, stream), constInt64(state, end)});
   } else {
-    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? 4 : 0);
+    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? foreignCallMark : 0);
     arguments.insert(arguments.end(), {constInt64(state, mode), trampoline, record});
   }
   callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);
