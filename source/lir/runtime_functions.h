@@ -110,6 +110,7 @@ enum class RuntimeFunction : uint16_t {
   ListPush1,
   ListPush4,
   ListPush8,
+  ListReserve,
   ListPop,
   ListInsert,
   ListRemoveAt,
