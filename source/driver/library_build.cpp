@@ -24,9 +24,8 @@ int64_t writeGeneratedSources(TargetBuild& build, CodegenState& state) {
   platform::createDirectories(directory);
 
   std::vector<ElfExport> exports;
-  for (size_t i = 0; i < state.exportFunctions.size(); i++) {
-    exports.push_back(
-        {state.exportNames[i].string(), state.module.functions[state.exportFunctions[i]].symbol});
+  for (const LirExport& row : state.exports) {
+    exports.push_back({row.name.string(), state.module.functions[row.function].symbol});
   }
   CodegenUnit unit(state.module, build.pair);
   LibraryOutputs outputs = buildLibraryOutputs(unit, name, exports);

@@ -20,6 +20,7 @@
 #include "ir/lower_program.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
+#include "lir/lower/function_lowering.h"
 #include "lir/lower/module_lowering.h"
 #include "lir/lower/reachability.h"
 #include "liropt/lir_optimizer.h"
@@ -206,13 +207,19 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
-CodegenState lowerToLowLevelIr(TargetBuild& build, IrProgram& program, LowIrModule& module) {
-  CodegenState state = newCodegenState(*build.context, program, module);
+/// False when a function can never run.
+bool lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
+  if (Id<IrFunction> function = findOversizedFrame(state)) {
+    printErrorLine(*build.options.sink,
+                   joinTexts(errorLinePrefix, "the local values of ",
+                             state.program.functions[function].name, " take more than 1 GiB\n"));
+    return false;
+  }
   state.libraryBuild = build.options.buildLibrary;
   generateLirModule(state);
   markPhase(build.timer, "low-level IR");
-  verifyLowLevelIr(module);
-  return state;
+  verifyLowLevelIr(state.module);
+  return true;
 }
 
 /// Ordinary builds only make values of local variables, which also leaves less to compile.
@@ -281,7 +288,8 @@ int64_t runPipeline(TargetBuild& build) {
   // The low-level IR: what the machine does.
   if (!checkTargetDeclarations(build, program)) return 1;
   LowIrModule module;
-  CodegenState lowering = lowerToLowLevelIr(build, program, module);
+  CodegenState lowering = newCodegenState(*build.context, program, module);
+  if (!lowerToLowLevelIr(build, lowering)) return 1;
   optimizeLowLevelIr(build, module);
   if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
 

@@ -66,10 +66,7 @@ void lirAddGlobalRelocation(LowIrModule& module, Id<LirGlobal> global, int64_t o
 
 Id<LirSymbol> lirAddSymbol(LowIrModule& module, Text name, LirSymbolKind kind, int32_t row) {
   Id<LirSymbol> next{module.symbols.size()};
-  if (module.symbolOfName.contains(name)) {
-    module.collidedNames.push_back(name);
-    name = Text(joinTexts(name, symbolSeparator, next.index));
-  }
+  if (module.symbolOfName.contains(name)) name = Text(joinTexts(name, symbolSeparator, next.index));
   LirLinkage linkage =
       name.view().starts_with(runtimePrefix) ? LirLinkage::Shared : LirLinkage::Unique;
   module.symbols.add({.name = name, .kind = kind, .linkage = linkage, .row = row});

@@ -151,7 +151,6 @@ struct LirNode {
   LirOpKind kind = LirOpKind::Unreachable;
   LirValueType type = LirValueType::None;
   bool maySuspend = false;  // calls, for the web target: the callee may wait
-  bool inSlowPath = false;  // calls: seldom taken, and better not inlined
   int32_t code = 0;         // see the kinds; of calls a `LirCallConvention`
   Id<LirNode> a{};
   Id<LirNode> b{};
@@ -295,7 +294,6 @@ struct LowIrModule {
   Table<LirExternal> externals;
   Table<LirSymbol> symbols;
   Map<Text, Id<LirSymbol>> symbolOfName;
-  std::vector<Text> collidedNames;  // names that were taken when they were asked for
 
   Map<Id<LirSymbol>, Text> stringObjects;  // string constants: the object's symbol and its text
   std::vector<Text> libraries;             // files of static libraries to link with
@@ -309,7 +307,6 @@ struct LowIrModule {
   Map<int32_t, std::vector<Id<LirGlobal>>> dispatchTables;
 
   // What the code of this module relies on.
-  bool optimized = false;
   bool compactCalls = false;  // call sites have no locations; failures name no place
   Id<LirFunction> compactCallTarget{};
   bool stackChecks = false;  // functions grow their stack when it is short

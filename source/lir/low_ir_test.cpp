@@ -47,7 +47,6 @@ TEST(LowIr, NamesSymbolsApart) {
   Id<LirSymbol> second = lirAddSymbol(module, Text("name"), LirSymbolKind::Global, 1);
   EXPECT_EQ(module.symbols[second].name, "name.1");
   EXPECT_EQ(lirFindSymbol(module, Text("name")), first);
-  EXPECT_EQ(module.collidedNames.size(), 1u);
   EXPECT_EQ(module.symbols[first].linkage, LirLinkage::Unique);
   Id<LirSymbol> shared = lirAddSymbol(module, Text("rt_x"), LirSymbolKind::Global, 2);
   EXPECT_EQ(module.symbols[shared].linkage, LirLinkage::Shared);

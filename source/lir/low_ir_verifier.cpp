@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_listing.h"
 
@@ -15,15 +16,14 @@ struct VerifierState {
 
   // Of the whole module: where a block and a node stand.
   Column<LirBlock, Id<LirFunction>> functionOfBlock{};
+  Column<LirBlock, int32_t> positionOfBlock{};
   Column<LirNode, Id<LirBlock>> blockOfNode{};
   Column<LirNode, int32_t> positionOfNode{};
 
-  // Of the current function.
+  // Of the current function, by the positions of its blocks.
   Id<LirFunction> function{};
-  std::vector<Id<LirBlock>> order{};           // reachable blocks, each behind one that leads to it
-  Column<LirBlock, int32_t> rank{};            // position in `order`, -1 for unreachable blocks
-  Column<LirBlock, Id<LirBlock>> dominator{};  // the nearest other block on every path
-  Column<LirBlock, std::vector<Id<LirBlock>>> predecessors{};
+  BlockEdges predecessors{};
+  DominatorTree dominators{};
 };
 
 void reportFault(VerifierState& state, Id<LirNode> node, std::string_view message) {
@@ -175,16 +175,16 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
 void placeNodes(VerifierState& state) {
   const LowIrModule& module = state.module;
   state.functionOfBlock.growTo(module.blocks.size(), {});
+  state.positionOfBlock.growTo(module.blocks.size(), -1);
   state.blockOfNode.growTo(module.nodes.size(), {});
   state.positionOfNode.growTo(module.nodes.size(), -1);
-  state.rank.growTo(module.blocks.size(), -1);
-  state.dominator.growTo(module.blocks.size(), {});
-  state.predecessors.growTo(module.blocks.size(), {});
   for (Id<LirFunction> function : module.functions.ids()) {
     state.function = function;
+    int32_t blockPosition = 0;
     for (Id<LirBlock> block : module.functions[function].blocks) {
       if (state.functionOfBlock[block]) reportFault(state, {}, "a block stands in two places");
       state.functionOfBlock[block] = function;
+      state.positionOfBlock[block] = blockPosition++;
       int32_t position = 0;
       for (Id<LirNode> node : module.blocks[block].nodes) {
         if (state.blockOfNode[node]) reportFault(state, node, "a node stands in two places");
@@ -216,61 +216,12 @@ void checkBlockShape(VerifierState& state, Id<LirBlock> block) {
     if (!successor || state.functionOfBlock[successor] != state.function) {
       return reportFault(state, nodes.back(), "a branch leaves the function");
     }
-    std::vector<Id<LirBlock>>& known = state.predecessors[successor];
-    if (std::find(known.begin(), known.end(), block) == known.end()) known.push_back(block);
   }
 }
 
-/// Reverse post-order, without recursion: functions may have very many blocks.
-void orderBlocks(VerifierState& state, Id<LirBlock> entry) {
-  const LowIrModule& module = state.module;
-  struct Visit {
-    Id<LirBlock> block;
-    int64_t next;
-  };
-  std::vector<Visit> stack{{entry, 0}};
-  state.order.clear();
-  state.rank[entry] = 0;
-  while (!stack.empty()) {
-    Visit& top = stack.back();
-    LirItems<Id<LirBlock>> successors =
-        lirSuccessors(module, module.nodes[module.blocks[top.block].nodes.back()]);
-    if (top.next == successors.size()) {
-      state.order.push_back(top.block);
-      stack.pop_back();
-      continue;
-    }
-    Id<LirBlock> successor = successors[top.next++];
-    if (state.rank[successor] >= 0) continue;
-    state.rank[successor] = 0;
-    stack.push_back({successor, 0});
-  }
-  std::reverse(state.order.begin(), state.order.end());
-  for (size_t i = 0; i < state.order.size(); i++) state.rank[state.order[i]] = int32_t(i);
-}
-
-void findDominators(VerifierState& state) {
-  auto common = [&](Id<LirBlock> x, Id<LirBlock> y) {
-    while (x != y) {
-      while (state.rank[x] > state.rank[y]) x = state.dominator[x];
-      while (state.rank[y] > state.rank[x]) y = state.dominator[y];
-    }
-    return x;
-  };
-  state.dominator[state.order[0]] = state.order[0];
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (size_t i = 1; i < state.order.size(); i++) {
-      Id<LirBlock> nearest{};
-      for (Id<LirBlock> before : state.predecessors[state.order[i]]) {
-        if (state.rank[before] < 0 || !state.dominator[before]) continue;
-        nearest = nearest ? common(nearest, before) : before;
-      }
-      Id<LirBlock>& known = state.dominator[state.order[i]];
-      if (known != nearest) changed = true;
-      known = nearest;
-    }
-  }
+/// Whether control ever comes to the block, which is one of the function.
+bool isReachable(const VerifierState& state, Id<LirBlock> block) {
+  return state.dominators.immediate[size_t(state.positionOfBlock[block])] >= 0;
 }
 
 /// Whether the value is there at the end of the block, or before `position` in it.
@@ -279,26 +230,27 @@ bool isDefinedAt(const VerifierState& state, Id<LirNode> value, Id<LirBlock> blo
   Id<LirBlock> home = state.blockOfNode[value];
   if (!home || state.functionOfBlock[home] != state.function) return false;
   if (home == block) return state.positionOfNode[value] < position;
-  if (state.rank[home] < 0) return false;
-  while (state.rank[block] > state.rank[home]) block = state.dominator[block];
-  return block == home;
+  return state.dominators.dominates(state.positionOfBlock[home], state.positionOfBlock[block]);
 }
 
 void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
   const LirNode& phi = state.module.nodes[id];
-  std::vector<Id<LirBlock>> incoming(lirBlocks(state.module, phi).begin(),
-                                     lirBlocks(state.module, phi).end());
-  std::vector<Id<LirBlock>> expected = state.predecessors[block];
   // Blocks that control never reaches may stand in a phi or be missing.
-  auto isUnreachable = [&](Id<LirBlock> other) { return state.rank[other] < 0; };
-  std::erase_if(incoming, isUnreachable);
-  std::erase_if(expected, isUnreachable);
+  std::vector<int> incoming;
+  for (Id<LirBlock> from : lirBlocks(state.module, phi)) {
+    if (state.functionOfBlock[from] != state.function) {
+      return reportFault(state, id, "a phi names a block of another function");
+    }
+    if (isReachable(state, from)) incoming.push_back(state.positionOfBlock[from]);
+  }
+  std::vector<int> expected = state.predecessors[size_t(state.positionOfBlock[block])];
+  std::erase_if(expected, [&](int from) { return state.dominators.immediate[size_t(from)] < 0; });
   std::sort(incoming.begin(), incoming.end());
   std::sort(expected.begin(), expected.end());
   if (incoming != expected) return reportFault(state, id, "a phi does not match the blocks before");
   for (size_t i = 0; i < size_t(phi.blocks.count); i++) {
     Id<LirBlock> from = lirBlocks(state.module, phi)[i];
-    if (state.rank[from] < 0) continue;
+    if (!isReachable(state, from)) continue;
     const std::vector<Id<LirNode>>& nodes = state.module.blocks[from].nodes;
     if (state.module.nodes[nodes.back()].kind != LirOpKind::Branch) {
       reportFault(state, id, "a branch with a choice leads to a phi");
@@ -317,7 +269,7 @@ void checkNode(VerifierState& state, Id<LirNode> id, Id<LirBlock> block, int32_t
   if (std::string_view fault = findTypeFault(state, node); !fault.empty()) {
     return reportFault(state, id, fault);
   }
-  if (state.rank[block] < 0) return;
+  if (!isReachable(state, block)) return;
   if (node.kind == LirOpKind::Phi) return checkPhi(state, id, block);
   for (Id<LirNode> value : lirUsedValues(state.module, node)) {
     if (!isDefinedAt(state, value, block, position)) {
@@ -332,9 +284,10 @@ void checkFunction(VerifierState& state, Id<LirFunction> function) {
   if (blocks.empty()) return;
   for (Id<LirBlock> block : blocks) checkBlockShape(state, block);
   if (!state.fault.empty()) return;
-  if (!state.predecessors[blocks[0]].empty()) reportFault(state, {}, "a branch leads to the entry");
-  orderBlocks(state, blocks[0]);
-  findDominators(state);
+  BlockEdges successors = blockSuccessors(state.module, function);
+  state.predecessors = reversedEdges(successors);
+  state.dominators = computeDominators(successors, state.predecessors);
+  if (!state.predecessors[0].empty()) reportFault(state, {}, "a branch leads to the entry");
   for (Id<LirBlock> block : blocks) {
     int32_t position = 0;
     for (Id<LirNode> node : state.module.blocks[block].nodes) {

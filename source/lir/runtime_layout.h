@@ -162,7 +162,6 @@ struct RuntimeBlockLayout {
   static constexpr int64_t transferHook3 = 968;
   static constexpr int64_t ownAddress = 2432;
   static constexpr int64_t libraryOwnsThreadPointer = 2448;
-  static constexpr int64_t threadLookupIndex = 2456;
   static constexpr int64_t temporaryBlock = 2520;
   static constexpr int64_t mainHook = 2656;
   static constexpr int64_t size = 4096;
@@ -182,12 +181,8 @@ struct SegmentLayout {
   static constexpr int64_t previous = 0;
   static constexpr int64_t next = 8;  // kept for reuse, 0 none
   static constexpr int64_t size = 16;
-  static constexpr int64_t oldStack = 24;
-  static constexpr int64_t oldLimit = 32;
-  static constexpr int64_t oldSegmentEnd = 40;
   static constexpr int64_t returnAddress = 48;
   static constexpr int64_t reserve = 576;  // start of the segment to its limit
-  static constexpr int64_t reserveI386 = 320;
 };
 
 /// The built-in objects, in the order that the intrinsic `static_name_address` counts their

@@ -89,11 +89,9 @@ constexpr std::string_view sharedReceiverName = "rt_receiver";
 constexpr std::string_view cStringPrefix = "rt_literal_c_";
 constexpr std::string_view literalBytesPrefix = "rt_literal_bytes_";
 constexpr std::string_view literalPrefix = "rt_literal_";
-constexpr std::string_view floatLiteralsName = "rt_literal_floats";
 
 // Exports of the web target.
 constexpr std::string_view webExportPrefix = "rt_export_";
-constexpr std::string_view wideAdapterPrefix = "rt_wide.";
 
 // Routines whose code the back ends write.
 constexpr std::string_view stackGrowthName = "rt_stack_grow";

@@ -1,21 +1,20 @@
 #include "lir/lower/builtin_operations.h"
 
-#include <algorithm>
-
 #include "lir/lower/branching.h"
 #include "lir/lower/library_loading.h"
 #include "lir/lower/math_operations.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/parallel_loops.h"
-#include "lir/lower/record_descriptors.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/task_operations.h"
+#include "lir/lower/text_operations.h"
 #include "lir/lower/type_descriptors.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_copies.h"
 #include "lir/lower/value_types.h"
+#include "lir/lower/weak_references.h"
 #include "lir/runtime_layout.h"
 #include "model/type_queries.h"
 
@@ -23,10 +22,6 @@ namespace rung {
 namespace {
 
 using enum LirValueType;
-
-Id<LirNode> binary(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
-  return lirNewNode(state.module, kind, Int64, a, b);
-}
 
 /// A word of the header of the object in operand 0.
 Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offset) {
@@ -37,150 +32,6 @@ Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offs
 /// The 64 bits of an operand, whatever its type.
 Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
   return lirLoad(state.module, Int64, operandSlot(state, node, i));
-}
-
-// --- Text and printing ---
-
-void printOperand(CodegenState& state, const IrNode& node, int i) {
-  Id<Type> type = operandType(state, node, i);
-  auto print = [&](RuntimeFunction function, Id<LirNode> value) {
-    callRuntimeFunction(state, function, {value});
-  };
-  if (isSignedIntegerType(state.context, type)) {
-    return print(RuntimeFunction::PrintInt, operandAsInt(state, node, i));
-  }
-  if (isUnsignedIntegerType(state.context, type)) {
-    return print(RuntimeFunction::PrintUint, operandAsInt(state, node, i));
-  }
-  if (isStringLikeType(state, type)) {
-    bool isPresent = typeKindOf(state.context, type) == TypeKind::String;
-    return print(isPresent ? RuntimeFunction::PrintString : RuntimeFunction::PrintNullableString,
-                 operandValue(state, node, i));
-  }
-  switch (typeKindOf(state.context, type)) {
-    case TypeKind::F64: return print(RuntimeFunction::PrintFloat, operandValue(state, node, i));
-    case TypeKind::Char: return print(RuntimeFunction::PrintChar, operandValue(state, node, i));
-    case TypeKind::Bool: return print(RuntimeFunction::PrintBool, operandValue(state, node, i));
-    default: break;
-  }
-  Id<LirNode> descriptor = getTypeDescriptor(state, type);
-  callRuntimeFunction(state, RuntimeFunction::PrintValue,
-                      {descriptor, operandSlot(state, node, i)});
-}
-
-void lowerPrint(CodegenState& state, const IrNode& node) {
-  for (int i = 0; i < node.operands.count; i++) {
-    if (i > 0) callRuntimeFunction(state, RuntimeFunction::PrintSeparator, {});
-    printOperand(state, node, i);
-  }
-  callRuntimeFunction(state, RuntimeFunction::PrintLineEnd, {});
-}
-
-Id<LirNode> lowerToText(CodegenState& state, const IrNode& node) {
-  Id<Type> type = operandType(state, node, 0);
-  auto convert = [&](RuntimeFunction function, Id<LirNode> value) {
-    return callRuntimeFunction(state, function, {value});
-  };
-  if (isSignedIntegerType(state.context, type)) {
-    return convert(RuntimeFunction::StringFromInt, operandAsInt(state, node, 0));
-  }
-  if (isUnsignedIntegerType(state.context, type)) {
-    return convert(RuntimeFunction::StringFromUint, operandAsInt(state, node, 0));
-  }
-  switch (typeKindOf(state.context, type)) {
-    case TypeKind::String: {
-      Id<LirNode> string = operandValue(state, node, 0);
-      callRuntimeFunction(state, RuntimeFunction::Retain, {string});
-      return string;
-    }
-    case TypeKind::F64:
-      return convert(RuntimeFunction::StringFromFloat, operandValue(state, node, 0));
-    case TypeKind::F32:
-      return convert(RuntimeFunction::StringFromFloat32, operandValue(state, node, 0));
-    case TypeKind::Bool:
-      return convert(RuntimeFunction::StringFromBool, operandValue(state, node, 0));
-    case TypeKind::Char:
-      return convert(RuntimeFunction::StringFromChar, operandValue(state, node, 0));
-    default: break;
-  }
-  Id<LirNode> descriptor = getTypeDescriptor(state, type);
-  return callRuntimeFunction(state, RuntimeFunction::StringFromValue,
-                             {descriptor, operandSlot(state, node, 0)});
-}
-
-/// The parts stand in an array: strings as pointers when all are strings, else pairs of a tag
-/// (0 string, 1 signed, 2 unsigned integer) and a value.
-Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  const int count = node.operands.count;
-  auto isString = [&](int i) {
-    return typeKindOf(state.context, operandType(state, node, i)) == TypeKind::String;
-  };
-  bool allStrings = true;
-  for (int i = 0; i < count; i++) allStrings = allStrings && isString(i);
-  if (allStrings) {
-    Id<LirNode> parts = lirNewStackSlot(module, int64_t(8) * std::max(count, 1), 8);
-    for (int i = 0; i < count; i++) {
-      lirStore(module, Pointer, operandValue(state, node, i),
-               lirAddOffset(module, parts, int64_t(8) * i));
-    }
-    return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
-                               {constInt64(state, count), parts});
-  }
-  Id<LirNode> parts = lirNewStackSlot(module, int64_t(16) * count, 8);
-  for (int i = 0; i < count; i++) {
-    bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
-    int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
-    Id<LirNode> part = lirAddOffset(module, parts, int64_t(16) * i);
-    lirStore(module, Int64, constInt64(state, tag), part);
-    Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
-    lirStore(module, isString(i) ? Pointer : Int64, value, lirAddOffset(module, part, 8));
-  }
-  return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
-                             {constInt64(state, count), parts});
-}
-
-/// The character at a byte cursor, which moves behind it. ASCII takes no call.
-Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  Id<LirNode> string = operandValue(state, node, 0);
-  Id<LirNode> cursorPlace = operandValue(state, node, 1);
-  Id<LirNode> cursor = lirLoad(module, Int64, cursorPlace);
-  Id<LirNode> result = lirNewStackSlot(module, 8, 8);
-  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, StringLayout::data));
-  Id<LirNode> first = lirNewNode(
-      module, LirOpKind::ZeroExtend, Int64,
-      lirLoad(module, Int8, lirNewNode(module, LirOpKind::Offset, Pointer, data, cursor)));
-  auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
-    lirStore(module, Int64, binary(state, LirOpKind::Add, cursor, length), cursorPlace);
-    lirStore(module, Int64, character, result);
-  };
-  branchOn(
-      module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
-      [&] { moveOn(constInt64(state, 1), first); },
-      [&] {
-        // The length stands in the high half, the character in the low half.
-        Id<LirNode> decoded =
-            callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
-        Id<LirNode> length =
-            binary(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
-        moveOn(length, binary(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
-      });
-  return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
-}
-
-void lowerListDecode(CodegenState& state, const IrNode& node) {
-  Id<Type> list = operandType(state, node, 0);
-  Id<Type> element = typeElementOf(state.context, list);
-  bool hasBounds = node.operands.count == 3;
-  Id<LirNode> value = operandValue(state, node, 0);
-  Id<LirNode> start = hasBounds ? operandAsInt(state, node, 1) : constInt64(state, 0);
-  Id<LirNode> end = hasBounds ? operandAsInt(state, node, 2) : constInt64(state, INT64_MAX);
-  callRuntimeIntoNullable(state, node,
-                          typeKindOf(state.context, element) == TypeKind::U16
-                              ? RuntimeFunction::StringFromUtf16
-                              : RuntimeFunction::StringFromUtf8,
-                          {value, start, end});
 }
 
 // --- Lists, maps and arrays ---
@@ -364,8 +215,6 @@ void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
   retainValueAt(state, type, slot);
 }
 
-// --- Foreign libraries ---
-
 Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   Id<ForeignLibrary> library{node.target};
   ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
@@ -376,96 +225,6 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   state.loadedLibraries.add(library);
   Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
   return isNotNull(state, handle);
-}
-
-// --- Weak references and pools ---
-
-Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
-  LowIrModule& module = state.module;
-  Id<LirNode> generation =
-      lirLoad(module, Int32, lirAddOffset(module, object, ObjectLayout::generation));
-  return lirNewNode(module, LirOpKind::ZeroExtend, Int64, generation);
-}
-
-Id<LirNode> lowerWeakFromReference(CodegenState& state, const IrNode& node) {
-  Id<LirNode> object = operandValue(state, node, 0);
-  Id<LirNode> high = binary(state, LirOpKind::ShiftLeft, loadGeneration(state, object),
-                            constInt64(state, HandleLayout::generationShift));
-  Id<LirNode> low = binary(state, LirOpKind::LogicalShiftRight, object,
-                           constInt64(state, HandleLayout::addressShift));
-  return binary(state, LirOpKind::Or, high, low);
-}
-
-/// The object while its generation is that of the weak reference and its count is above 0.
-void lowerWeakToReference(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  constexpr int64_t addressMask = (int64_t(1) << HandleLayout::generationShift) - 1;
-  constexpr int64_t generationMask = 0x7ffff;
-  Id<LirNode> slot = destinationSlot(state, node);
-  Id<LirNode> weak = operandValue(state, node, 0);
-  lirStore(module, Pointer, nullPointer(state), slot);
-  Id<LirNode> object = binary(state, LirOpKind::ShiftLeft,
-                              binary(state, LirOpKind::And, weak, constInt64(state, addressMask)),
-                              constInt64(state, HandleLayout::addressShift));
-
-  Id<LirBlock> join = lirNewBlock(module);
-  auto continueWhen = [&](LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    Id<LirBlock> next = lirNewBlock(module);
-    Id<LirNode> branch = lirCondBranch(module, lirIntCompare(module, code, a, b), next, join);
-    module.currentBlock = next;
-    return branch;
-  };
-  continueWhen(LirCompareCode::NotEqual, object, constInt64(state, 0));
-  Id<LirNode> expected = binary(state, LirOpKind::And,
-                                binary(state, LirOpKind::LogicalShiftRight, weak,
-                                       constInt64(state, HandleLayout::generationShift)),
-                                constInt64(state, generationMask));
-  Id<LirNode> generationTest =
-      continueWhen(LirCompareCode::Equal, loadGeneration(state, object), expected);
-  // The count behind this test may only be read when it holds.
-  module.nodes[generationTest].immediate = 1;
-  Id<LirNode> count = lirLoad(module, Int64, object);
-  continueWhen(LirCompareCode::SignedGreater, count, constInt64(state, 0));
-  if (node.integer != 1) {
-    Id<LirNode> one = constInt64(state, 1);
-    if (module.threadContextMode) {
-      lirIntrinsic(module, LirIntrinsicKind::AtomicAdd, Int64, {object, one});
-    } else {
-      lirStore(module, Int64, binary(state, LirOpKind::Add, count, one), object);
-    }
-  }
-  lirStore(module, Pointer, object, slot);
-  lirBranch(module, join);
-  module.currentBlock = join;
-}
-
-/// Whether nothing has to be done when an object of the type dies.
-bool isPlainObject(const CodegenState& state, Id<Type> type) {
-  CompilationContext& context = state.context;
-  if (isPlainDeclType(context, type)) {
-    return !isRefCountedType(context, declaredStructTypeOf(context, type));
-  }
-  Id<IrRecord> record = recordOf(state, type);
-  const Declaration& declaration = context.declarations[context.types[type].declaration];
-  if ((record && state.program.records[record].finalizer) || !declaration.functions.empty() ||
-      !declaration.events.empty()) {
-    return false;
-  }
-  for (Id<Type> member : memberTypesOf(context, type)) {
-    if (needsRefCounting(state, member)) return false;
-  }
-  return true;
-}
-
-Id<LirNode> lowerPoolNew(CodegenState& state, const IrNode& node) {
-  Id<Type> element = typeElementOf(state.context, destinationType(state, node));
-  Id<IrRecord> record = recordOf(state, element);
-  Id<LirNode> poolDescriptor = builtinDescriptorAddress(state, BuiltinObject::Pool);
-  Id<LirNode> elementDescriptor = recordDescriptorAddress(state, record);
-  return callRuntimeFunction(
-      state, RuntimeFunction::PoolNew,
-      {poolDescriptor, elementDescriptor, constInt64(state, extendedObjectSize(state, element)),
-       constInt64(state, isPlainObject(state, element) ? 1 : 0)});
 }
 
 void lowerListInitInline(CodegenState& state, const IrNode& node) {
@@ -485,7 +244,7 @@ void lowerCopyValue(CodegenState& state, const IrNode& node) {
   Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, operandSlot(state, node, 0), type);
-  (node.integer == 1 ? deepCopyInPlace : cloneValueAt)(state, type, slot);
+  (node.integer == 1 ? detachValueAt : cloneValueAt)(state, type, slot);
 }
 
 /// The value of an operation that is more than a plain call, or none when it stores its own result.

@@ -147,7 +147,7 @@ std::string buildCHeaderText(CodegenState& state, std::string_view fileName) {
     prototypes += joinTexts(hasResult ? typeText(state, function.resultType, true) : "void", ' ',
                             program.exportNames[i], '(', parameterList(state, function), ");\n");
   }
-  for (Id<Type> type : state.exportWrappers) {
+  for (Id<Type> type : state.boundaryTypes) {
     std::string name = typeText(state, type);
     prototypes += joinTexts("void ", std::string_view(name).substr(0, name.size() - 1), "_release(",
                             name, " object);\n");

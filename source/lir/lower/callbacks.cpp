@@ -258,7 +258,7 @@ Id<LirSymbol> callbackSlotTable(CodegenState& state, Id<IrCallback> callback) {
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
                             Id<LirNode> holder, SourceLocation location) {
   LowIrModule& module = state.module;
-  Id<IrCallback> callback = implementationRowOf(state, type);
+  Id<IrCallback> callback = callbackOf(state, type);
   Id<LirNode> registry = lirGlobalAddress(module, callbackRegistry(state, callback));
   InterfaceValue value = loadInterfaceValue(state, address);
   Id<LirNode> slot = callRuntimeFunction(

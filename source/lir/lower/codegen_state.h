@@ -72,9 +72,8 @@ struct CodegenState {
   Set<Id<ForeignLibrary>> loadedLibraries{};  // opened when the program starts
 
   bool libraryBuild = false;  // export functions instead of an entry; set before the lowering
-  std::vector<Text> exportNames{};
-  std::vector<Id<LirFunction>> exportFunctions{};  // parallel to `exportNames`
-  std::vector<Id<Type>> exportWrappers{};  // types that cross the boundary, in order of appearance
+  std::vector<LirExport> exports{};
+  std::vector<Id<Type>> boundaryTypes{};  // types that cross the boundary, in order of appearance
 
   // Separate compilation; see `setCodegenModule`.
   int32_t moduleIndex = -1;                     // the unit; -1: the whole program

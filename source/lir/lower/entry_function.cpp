@@ -175,8 +175,7 @@ void writeAndroidBridge(CodegenState& state) {
   arguments.push_back(lirGlobalAddress(module, module.globals[table].symbol));
   callRuntimeFunction(state, RuntimeFunction::AndroidCreate, arguments);
   endHelperFunction(state);
-  state.exportNames.push_back(name);
-  state.exportFunctions.push_back(registration);
+  state.exports.push_back({name, registration});
 }
 
 /// Where the other threads of the web target start.

@@ -18,11 +18,6 @@ using enum LirValueType;
 constexpr std::string_view freeTextName = "free_text";
 constexpr std::string_view releaseSuffix = "_release";
 
-void noteExport(CodegenState& state, Text name, Id<LirFunction> function) {
-  state.exportNames.push_back(name);
-  state.exportFunctions.push_back(function);
-}
-
 /// For functions that foreign code calls: runs the initialiser when the library is entered for the
 /// first time.
 void emitInitializerGuard(CodegenState& state) {
@@ -56,7 +51,7 @@ void exportPointerFunction(CodegenState& state, Text name, RuntimeFunction funct
   LowIrModule& module = state.module;
   Id<LirFunction> exported = beginHelperFunction(state, name, {Pointer}, None);
   module.functions[exported].convention = LirCallConvention::Platform;
-  noteExport(state, name, exported);
+  state.exports.push_back({name, exported});
   Id<LirNode> pointer = lirParam(module, 0, Pointer);
   emitInitializerGuard(state);
   callRuntimeFunction(state, function, {pointer});
@@ -72,7 +67,8 @@ void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
     types.push_back(function.locals[size_t(i)].type);
   }
   ForeignEntry entry = describeForeignEntry(state, types, function.resultType);
-  noteExport(state, name, beginForeignEntry(state, name, entry, LirCallConvention::Platform));
+  state.exports.push_back(
+      {name, beginForeignEntry(state, name, entry, LirCallConvention::Platform)});
   std::vector<Id<LirNode>> parameters = foreignParameters(state, entry);
   emitInitializerGuard(state);
 
@@ -104,7 +100,7 @@ void generateExportWrappers(CodegenState& state) {
   const IrProgram& program = state.program;
   bool returnsText = false;
   auto addBoundaryType = [&](Id<Type> type) {
-    std::vector<Id<Type>>& types = state.exportWrappers;
+    std::vector<Id<Type>>& types = state.boundaryTypes;
     if (type && typeKindOf(state.context, type) == TypeKind::Reference &&
         std::find(types.begin(), types.end(), type) == types.end()) {
       types.push_back(type);
@@ -121,7 +117,7 @@ void generateExportWrappers(CodegenState& state) {
     returnsText |=
         function.resultType && typeKindOf(state.context, function.resultType) == TypeKind::String;
   }
-  for (Id<Type> type : state.exportWrappers) {
+  for (Id<Type> type : state.boundaryTypes) {
     Text record = state.context.declarations[state.context.types[type].declaration].name;
     exportPointerFunction(state, Text(joinTexts(program.exportPrefix, record, releaseSuffix)),
                           RuntimeFunction::Release);

@@ -61,7 +61,7 @@ void convertElement(CodegenState& state, Id<Type> type, Id<LirNode> source, Id<L
     return storeWord(cStringArgument(state, lirLoad(module, Pointer, source), scope));
   }
   Id<Type> present = row.kind == TypeKind::Nullable ? row.first : type;
-  if (implementationRowOf(state, present)) {
+  if (callbackOf(state, present)) {
     return storeWord(callbackArgument(state, present, source, scope));
   }
   if (row.kind == TypeKind::List) {
@@ -112,13 +112,11 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
   }
   bool isWord = isStringLikeType(state, element) || isPointerWordType(state, element);
   int64_t width = isWord ? pointerSize(state) : foreignSizeOf(state, element);
-  auto binary = [&](LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, kind, Int64, a, b);
-  };
   branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreater, count, zero), [&] {
     Id<LirNode> size =
-        binary(LirOpKind::Add, binary(LirOpKind::Multiply, count, constInt64(state, width)),
-               constInt64(state, 8));
+        arithmetic(state, LirOpKind::Add,
+                   arithmetic(state, LirOpKind::Multiply, count, constInt64(state, width)),
+                   constInt64(state, 8));
     Id<LirNode> buffer = newBuffer(state, size, scope);
     lirStore(module, Int64, buffer, result);
     Id<LirBlock> loop = lirNewBlock(module);
@@ -128,7 +126,7 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
     Id<LirNode> index = lirLoad(module, Int64, position);
     convertElement(state, element, elementAddress(state, data, index, typeSizeOf(state, element)),
                    elementAddress(state, buffer, index, width), scope);
-    Id<LirNode> next = binary(LirOpKind::Add, index, constInt64(state, 1));
+    Id<LirNode> next = arithmetic(state, LirOpKind::Add, index, constInt64(state, 1));
     lirStore(module, Int64, next, position);
     lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, next, count), loop,
                   done);

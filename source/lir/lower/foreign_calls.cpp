@@ -136,7 +136,7 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
     return word(loadListData(state, list));
   }
   if (kind == TypeKind::Array) return word(slot);
-  if (implementationRowOf(state, type)) {
+  if (callbackOf(state, type)) {
     return word(callbackArgument(state, type, slot, call.scope));
   }
   if (needsForeignLayout(state, type)) {

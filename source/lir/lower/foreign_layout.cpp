@@ -19,7 +19,7 @@ bool isPlainStruct(CodegenState& state, Id<Type> type) {
   const CompilationContext& context = state.context;
   for (Id<Type> field : memberTypesOf(context, type)) {
     const Type& row = context.types[field];
-    if (isStringLikeType(state, field) || implementationRowOf(state, field)) return false;
+    if (isStringLikeType(state, field) || callbackOf(state, field)) return false;
     if (row.kind == TypeKind::List) return false;
     if (row.kind == TypeKind::Nullable && typeKindOf(context, row.first) == TypeKind::Struct) {
       return false;
@@ -79,7 +79,7 @@ CStructLayout cStructLayout(CodegenState& state, Id<Type> type) {
     int64_t size = 0;
     int64_t alignment = 1;
     if (isPointerWordType(state, member) || isStringLikeType(state, member) ||
-        implementationRowOf(state, member)) {
+        callbackOf(state, member)) {
       size = alignment = pointerBytes;
     } else if (row.kind == TypeKind::Array && isPointerWordType(state, row.first)) {
       size = pointerBytes * std::max<int64_t>(row.count, 1);

@@ -7,7 +7,6 @@
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
-#include "model/intrinsics.h"
 
 namespace rung {
 namespace {

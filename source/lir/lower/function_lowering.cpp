@@ -89,6 +89,18 @@ void initialiseLocals(CodegenState& state, const IrFunction& function,
 
 }  // namespace
 
+Id<IrFunction> findOversizedFrame(CodegenState& state) {
+  constexpr int64_t largestFrame = int64_t(1) << 30;
+  for (Id<IrFunction> id : state.program.functions.ids()) {
+    int64_t size = 0;
+    for (const IrLocal& local : state.program.functions[id].locals) {
+      size += typeSizeOf(state, local.type);
+      if (size > largestFrame) return id;
+    }
+  }
+  return {};
+}
+
 void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   LowIrModule& module = state.module;
   const IrFunction& function = state.program.functions[id];

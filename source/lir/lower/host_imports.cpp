@@ -1,7 +1,5 @@
 #include "lir/lower/host_imports.h"
 
-#include <string>
-
 #include "lir/lower/callbacks.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -64,7 +62,7 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
     return joinTexts(name, " = new ", hostArrayViewName(state, row.first), "(memory.buffer, ", name,
                      ", ", row.count, "); ");
   }
-  if (Id<IrCallback> callback = implementationRowOf(state, type)) {
+  if (Id<IrCallback> callback = callbackOf(state, type)) {
     return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
                      "\"); ");
   }
@@ -169,7 +167,7 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   for (int i = 0; i < node.operands.count; i++) {
     Id<Type> type = operandType(state, node, i);
     Id<LirNode> slot = operandSlot(state, node, i);
-    if (implementationRowOf(state, type)) {
+    if (callbackOf(state, type)) {
       Id<LirNode> pointer = callbackPointer(state, type, slot, holder, node.location);
       arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, pointer));
       usesHolder = true;

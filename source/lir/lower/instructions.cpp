@@ -15,7 +15,6 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
-#include "model/builtin_names.h"
 #include "model/type_queries.h"
 
 namespace rung {

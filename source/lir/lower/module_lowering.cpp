@@ -8,12 +8,10 @@
 #include "lir/lower/name_table.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
-#include "lir/lower/task_operations.h"
 #include "lir/lower/unwind_stack.h"
 #include "lir/lower/web_exports.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
-#include "model/builtin_names.h"
 #include "model/compilation_context.h"
 
 namespace rung {
@@ -126,7 +124,6 @@ void generateLirModule(CodegenState& state) {
 
   if (target.extraPass) setUpThreadContext(state);
   if (!state.libraryBuild && needsStackChecks(state)) setUpStackChecks(state);
-  module.optimized = target.optimize;
   Id<LirFunction> compactTarget{};
   if (target.optimize && isWhole) {
     compactTarget = findRuntimeFunction(state, RuntimeFunction::FailCompact);

@@ -1,7 +1,6 @@
 #include "lir/lower/name_table.h"
 
 #include <algorithm>
-#include <string>
 
 #include "lir/lower/named_globals.h"
 #include "lir/lower/type_layout.h"

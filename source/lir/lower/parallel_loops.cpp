@@ -79,8 +79,8 @@ struct TransferHandler {
 void writeCaptures(const TransferHandler& handler) {
   for (int64_t i = 0; i < handler.captureCount(); i++) {
     if (i == handler.loop.resultCapture) continue;
-    serializeValue(handler.state, handler.captureType(i), handler.storage(handler.frame, i),
-                   handler.stream);
+    writeValueToStream(handler.state, handler.captureType(i), handler.storage(handler.frame, i),
+                       handler.stream);
   }
 }
 
@@ -203,7 +203,7 @@ void separateElements(CodegenState& state, Id<LirNode> list, Id<Type> type) {
   Id<LirNode> first = lirLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
   Id<LirNode> count = lirLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
   callRuntimeFunction(state, RuntimeFunction::ArrayDetach,
-                      {deepCopyHelperAddress(state, element), first, count,
+                      {detachHelperAddress(state, element), first, count,
                        constInt64(state, typeSizeOf(state, element))});
 }
 

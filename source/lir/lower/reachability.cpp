@@ -1,16 +1,25 @@
 #include "lir/lower/reachability.h"
 
-#include <algorithm>
-
-#include "lir/lower/task_operations.h"
-#include "model/builtin_names.h"
 #include "model/declaration_queries.h"
 
 namespace rung {
 namespace {
 
-std::span<const Id<IrNode>> blockNodes(const ReachabilityState& state, Id<IrFunction> function,
-                                       int32_t block) {
+/// What the program can reach, and the nullable fields that reachable code gives a value. Code
+/// behind a test of another field is not reached.
+struct ReachabilityState {
+  const CompilationContext& context;
+  const IrProgram& program;
+  Set<int64_t> filledFieldLocations{};  // declaration << 16 | field. Grows from run to run
+  Column<IrFunction, bool> reachedFunctions{};
+  std::vector<Id<IrFunction>> functionWorklist{};
+};
+
+/// The nodes of a block that stand before one of them.
+using EarlierNodes = std::span<const Id<IrNode>>;
+
+const std::vector<Id<IrNode>>& blockNodes(const ReachabilityState& state, Id<IrFunction> function,
+                                          int32_t block) {
   return state.program.blocks[state.program.functions[function].blocks[size_t(block)]].nodes;
 }
 
@@ -19,28 +28,25 @@ void markFunctionReached(ReachabilityState& state, Id<IrFunction> function) {
   state.functionWorklist.push_back(function);
 }
 
-/// The last node before `node` in its block that sets the local.
-Id<IrNode> findLocalDefinitionBefore(const ReachabilityState& state, Id<IrFunction> function,
-                                     int32_t block, Id<IrNode> node, Id<IrLocal> local) {
-  std::span<const Id<IrNode>> nodes = blockNodes(state, function, block);
-  auto at = std::find(nodes.begin(), nodes.end(), node);
-  if (at == nodes.end()) return {};
-  while (at != nodes.begin()) {
-    if (state.program.nodes[*--at].destination == local) return *at;
+/// The last node that sets the local. Leaves the nodes before it.
+Id<IrNode> takeDefinition(const ReachabilityState& state, EarlierNodes& nodes, Id<IrLocal> local) {
+  while (!nodes.empty()) {
+    Id<IrNode> node = nodes.back();
+    nodes = nodes.first(nodes.size() - 1);
+    if (state.program.nodes[node].destination == local) return node;
   }
   return {};
 }
 
-/// The node that made the value of operand `i`, seen through copies.
-Id<IrNode> findValueSource(const ReachabilityState& state, Id<IrFunction> function, int32_t block,
-                           Id<IrNode> node, int i) {
-  Id<IrNode> source = node;
-  do {
-    Id<IrLocal> local = irOperand(state.program, source, source == node ? i : 0);
-    source = findLocalDefinitionBefore(state, function, block, source, local);
-  } while (source && (state.program.nodes[source].kind == IrNodeKind::Copy ||
-                      state.program.nodes[source].kind == IrNodeKind::CopyRetain));
-  return source;
+/// The node that made the value of the local, seen through copies. Leaves the nodes before it.
+Id<IrNode> takeValueSource(const ReachabilityState& state, EarlierNodes& nodes, Id<IrLocal> local) {
+  while (true) {
+    Id<IrNode> source = takeDefinition(state, nodes, local);
+    if (!source) return {};
+    IrNodeKind kind = state.program.nodes[source].kind;
+    if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) return source;
+    local = irOperand(state.program, source, 0);
+  }
 }
 
 /// The location of a nullable field of the program's own records; -1 for everything else.
@@ -68,34 +74,52 @@ int64_t fieldLocationKey(const ReachabilityState& state, Id<IrFunction> function
   return int64_t(owner->declaration.index) << 16 | field;
 }
 
-/// A load, or a store of null, leaves the field empty.
-bool keepsFieldEmpty(const ReachabilityState& state, Id<IrFunction> function, int32_t block,
-                     Id<IrNode> use, Id<IrLocal> address) {
+/// Whether the node, behind the others of its block, is a test that is never true.
+bool isTestDecided(const ReachabilityState& state, Id<IrFunction> function, EarlierNodes nodes,
+                   Id<IrNode> test) {
+  const IrProgram& program = state.program;
+  if (!test || program.nodes[test].kind != IrNodeKind::HasValue) return false;
+  Id<IrNode> load = takeValueSource(state, nodes, irOperand(program, test, 0));
+  if (!load || program.nodes[load].kind != IrNodeKind::Load) return false;
+  Id<IrNode> address = takeDefinition(state, nodes, irOperand(program, load, 0));
+  if (!address || program.nodes[address].kind != IrNodeKind::FieldAddress) return false;
+  int64_t key = fieldLocationKey(state, function, address);
+  return key >= 0 && !state.filledFieldLocations.contains(key);
+}
+
+/// A load, or a store of null, leaves the field at the address empty.
+bool keepsFieldEmpty(const ReachabilityState& state, EarlierNodes nodes, Id<IrNode> use,
+                     Id<IrLocal> address) {
   const IrNode& node = state.program.nodes[use];
   if (node.kind == IrNodeKind::Load) return true;
   if (node.kind != IrNodeKind::Store || irOperand(state.program, use, 1) == address) return false;
-  Id<IrNode> value = findValueSource(state, function, block, use, 1);
+  Id<IrNode> value = takeValueSource(state, nodes, irOperand(state.program, use, 1));
   if (!value) return false;
   const IrNode& source = state.program.nodes[value];
   return source.kind == IrNodeKind::Default ||
          (source.kind == IrNodeKind::Constant && source.isZero);
 }
 
-void noteFieldAddress(ReachabilityState& state, Id<IrFunction> function, Id<IrNode> node) {
-  int64_t key = fieldLocationKey(state, function, node);
-  if (key < 0 || state.filledFieldLocations.contains(key)) return;
-  Id<IrLocal> address = state.program.nodes[node].destination;
-  int32_t blockCount = int32_t(state.program.functions[function].blocks.size());
-  for (int32_t block = 0; block < blockCount; block++) {
-    for (Id<IrNode> use : blockNodes(state, function, block)) {
-      std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
-      if (std::find(operands.begin(), operands.end(), address) != operands.end() &&
-          !keepsFieldEmpty(state, function, block, use, address)) {
-        state.filledFieldLocations.add(key);
-        return;
+/// By local: 1 when it is the address of a nullable that the function may give a value.
+std::vector<uint8_t> findFilledAddresses(const ReachabilityState& state, Id<IrFunction> function) {
+  const CompilationContext& context = state.context;
+  const IrFunction& row = state.program.functions[function];
+  std::vector<uint8_t> isFilled(row.locals.size());
+  auto isNullableAddress = [&](Id<IrLocal> local) {
+    const Type& type = context.types[row.locals[size_t(local.index)].type];
+    return type.kind == TypeKind::Address && typeKindOf(context, type.first) == TypeKind::Nullable;
+  };
+  for (int32_t block = 0; block < int32_t(row.blocks.size()); block++) {
+    EarlierNodes nodes = blockNodes(state, function, block);
+    for (size_t i = 0; i < nodes.size(); i++) {
+      for (Id<IrLocal> local : irOperands(state.program, nodes[i])) {
+        uint8_t& known = isFilled[size_t(local.index)];
+        if (known || !isNullableAddress(local)) continue;
+        known = !keepsFieldEmpty(state, nodes.first(i), nodes[i], local);
       }
     }
   }
+  return isFilled;
 }
 
 void walkReachableFunction(ReachabilityState& state, Id<IrFunction> function) {
@@ -103,15 +127,24 @@ void walkReachableFunction(ReachabilityState& state, Id<IrFunction> function) {
   if (blockCount == 0) return;
   std::vector<uint8_t> reached(blockCount);
   std::vector<int32_t> worklist;
+  std::vector<uint8_t> filledAddresses;  // once a field is asked for
   auto reachBlock = [&](int32_t block) {
     if (!std::exchange(reached[size_t(block)], 1)) worklist.push_back(block);
+  };
+  auto noteFieldAddress = [&](Id<IrNode> node) {
+    int64_t key = fieldLocationKey(state, function, node);
+    if (key < 0 || state.filledFieldLocations.contains(key)) return;
+    if (filledAddresses.empty()) filledAddresses = findFilledAddresses(state, function);
+    Id<IrLocal> address = state.program.nodes[node].destination;
+    if (filledAddresses[size_t(address.index)]) state.filledFieldLocations.add(key);
   };
   reachBlock(0);
   while (!worklist.empty()) {
     int32_t block = worklist.back();
     worklist.pop_back();
-    for (Id<IrNode> id : blockNodes(state, function, block)) {
-      const IrNode& node = state.program.nodes[id];
+    EarlierNodes nodes = blockNodes(state, function, block);
+    for (size_t i = 0; i < nodes.size(); i++) {
+      const IrNode& node = state.program.nodes[nodes[i]];
       switch (node.kind) {
         case IrNodeKind::Call:
         case IrNodeKind::FunctionReference: markFunctionReached(state, {node.target}); break;
@@ -123,21 +156,20 @@ void walkReachableFunction(ReachabilityState& state, Id<IrFunction> function) {
           break;
         case IrNodeKind::Jump: reachBlock(node.thenBlock); break;
         case IrNodeKind::Branch: {
-          Id<IrNode> test = findLocalDefinitionBefore(state, function, block, id,
-                                                      irOperand(state.program, id, 0));
-          if (!isBranchDecided(state, function, block, test)) reachBlock(node.thenBlock);
+          EarlierNodes earlier = nodes.first(i);
+          Id<IrNode> test = takeDefinition(state, earlier, irOperand(state.program, nodes[i], 0));
+          if (!isTestDecided(state, function, earlier, test)) reachBlock(node.thenBlock);
           reachBlock(node.elseBlock);
           break;
         }
-        case IrNodeKind::FieldAddress: noteFieldAddress(state, function, id); break;
+        case IrNodeKind::FieldAddress: noteFieldAddress(nodes[i]); break;
         default: break;
       }
     }
   }
 }
 
-}  // namespace
-
+/// One run. What it learns of the fields may make more code reachable.
 void markReachable(ReachabilityState& state) {
   const IrProgram& program = state.program;
   state.reachedFunctions = {program.functions.size(), false};
@@ -166,17 +198,7 @@ void markReachable(ReachabilityState& state) {
   }
 }
 
-bool isBranchDecided(const ReachabilityState& state, Id<IrFunction> function, int32_t block,
-                     Id<IrNode> node) {
-  if (!node || state.program.nodes[node].kind != IrNodeKind::HasValue) return false;
-  Id<IrNode> load = findValueSource(state, function, block, node, 0);
-  if (!load || state.program.nodes[load].kind != IrNodeKind::Load) return false;
-  Id<IrNode> address =
-      findLocalDefinitionBefore(state, function, block, load, irOperand(state.program, load, 0));
-  if (!address || state.program.nodes[address].kind != IrNodeKind::FieldAddress) return false;
-  int64_t key = fieldLocationKey(state, function, address);
-  return key >= 0 && !state.filledFieldLocations.contains(key);
-}
+}  // namespace
 
 void foldDecidedBranches(const CompilationContext& context, IrProgram& program) {
   ReachabilityState state{context, program};
@@ -188,9 +210,10 @@ void foldDecidedBranches(const CompilationContext& context, IrProgram& program) 
   for (Id<IrFunction> function : program.functions.ids()) {
     int32_t blockCount = int32_t(program.functions[function].blocks.size());
     for (int32_t block = 0; block < blockCount; block++) {
-      for (Id<IrNode> id : blockNodes(state, function, block)) {
-        if (!isBranchDecided(state, function, block, id)) continue;
-        IrNode& node = program.nodes[id];
+      EarlierNodes nodes = blockNodes(state, function, block);
+      for (size_t i = 0; i < nodes.size(); i++) {
+        if (!isTestDecided(state, function, nodes.first(i), nodes[i])) continue;
+        IrNode& node = program.nodes[nodes[i]];
         node.kind = IrNodeKind::Constant;
         node.type = boolType;
         node.integer = 0;

@@ -2,7 +2,6 @@
 
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/named_globals.h"
-#include "lir/lower/task_operations.h"
 #include "lir/lower/value_access.h"
 #include "model/compilation_context.h"
 

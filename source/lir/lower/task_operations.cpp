@@ -34,8 +34,7 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
     return argumentValue(state, place, type);
   }
   if (!isBoxedRecordType(state, type)) return place;
-  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place),
-                      objectHeaderSize(state, type));
+  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), ObjectLayout::fields);
 }
 
 /// The function that a new task runs: it takes the arguments out of a block of memory, calls
@@ -121,6 +120,9 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   module.currentBlock = next;
 }
 
+/// Added to the mode of a call that reaches foreign code.
+constexpr int64_t foreignCallMark = 4;
+
 bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
   return state.program.externalCalls.contains(state.program.nodes.idOf(node));
 }
@@ -160,7 +162,7 @@ Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
         cloneValueAt(state, resultType, result);
         releaseValueAt(state, resultType, value);
       } else {
-        deepCopyInPlace(state, resultType, result);
+        detachValueAt(state, resultType, result);
       }
     }
   }
@@ -203,7 +205,7 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
     arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,
                                        functionAddress(state, stream), constInt64(state, end)});
   } else {
-    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? 4 : 0);
+    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? foreignCallMark : 0);
     arguments.insert(arguments.end(), {constInt64(state, mode), trampoline, record});
   }
   callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);

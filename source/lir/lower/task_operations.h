@@ -11,7 +11,7 @@ namespace rung {
 /// has none or has stored it itself.
 Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node);
 
-/// What a call into another thread does; the library gets 4 more when it reaches foreign code.
+/// What a call into another thread does.
 enum class TaskCallMode : int64_t { PrivateCopy, Construction, ParallelObject };
 
 /// The arguments of a call into another thread, and where they stand in its record.

@@ -36,8 +36,8 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   };
   bool isCounted = needsRefCounting(state, type);
   if (isCounted && forStreams) {
-    setHelper(TypeDescriptorLayout::write, getSerializeHelper(state, type, StreamDirection::Write));
-    setHelper(TypeDescriptorLayout::read, getSerializeHelper(state, type, StreamDirection::Read));
+    setHelper(TypeDescriptorLayout::write, getStreamHelper(state, type, StreamDirection::Write));
+    setHelper(TypeDescriptorLayout::read, getStreamHelper(state, type, StreamDirection::Read));
   }
   Id<LirFunction> equals = getEqualityHelper(state, type);
   Id<LirFunction> hash = getHashHelper(state, type);

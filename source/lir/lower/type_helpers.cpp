@@ -1,7 +1,5 @@
 #include "lir/lower/type_helpers.h"
 
-#include <optional>
-
 #include "lir/lower/branching.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
@@ -13,6 +11,7 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 
@@ -38,11 +37,6 @@ Id<IrFunction> ownFunction(const CodegenState& state, Id<Type> type,
                            Id<IrFunction> IrRecord::*purpose) {
   Id<IrRecord> record = recordOf(state, type);
   return record ? state.program.records[record].*purpose : Id<IrFunction>{};
-}
-
-Id<LirNode> binary(CodegenState& state, LirOpKind kind, LirValueType type, Id<LirNode> a,
-                   Id<LirNode> b) {
-  return lirNewNode(state.module, kind, type, a, b);
 }
 
 Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
@@ -93,7 +87,7 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
       Id<LirNode> hasB = nullableHasValue(state, type, b);
       Id<LirBlock> both = lirNewBlock(module);
       Id<LirBlock> notBoth = lirNewBlock(module);
-      lirCondBranch(module, binary(state, LirOpKind::And, Int8, hasA, hasB), both, notBoth);
+      lirCondBranch(module, lirNewNode(module, LirOpKind::And, Int8, hasA, hasB), both, notBoth);
       module.currentBlock = notBoth;
       returnTruth(lirIntCompare(module, LirCompareCode::Equal, hasA, hasB));
       module.currentBlock = both;
@@ -128,7 +122,7 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
 // --- Hash ---
 
 Id<LirNode> mixHash(CodegenState& state, Id<LirNode> bits) {
-  return binary(state, LirOpKind::Multiply, Int64, bits, constInt64(state, hashMultiplier));
+  return arithmetic(state, LirOpKind::Multiply, bits, constInt64(state, hashMultiplier));
 }
 
 void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -143,9 +137,9 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
       std::vector<Id<Type>> members = memberTypesOf(state.context, type);
       for (size_t i = 0; i < members.size(); i++) {
         Id<LirNode> member = hashValue(state, members[i], fieldAddress(state, type, address, i));
-        hash = binary(state, LirOpKind::Multiply, Int64,
-                      binary(state, LirOpKind::Xor, Int64, hash, member),
-                      constInt64(state, aggregateHashMultiplier));
+        hash =
+            arithmetic(state, LirOpKind::Multiply, arithmetic(state, LirOpKind::Xor, hash, member),
+                       constInt64(state, aggregateHashMultiplier));
       }
       return lirReturn(module, hash);
     }
@@ -162,7 +156,7 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
       module.currentBlock = present;
       Id<LirNode> payload =
           hashValue(state, row.first, nullablePayloadAddress(state, type, address));
-      return lirReturn(module, binary(state, LirOpKind::Xor, Int64, start, payload));
+      return lirReturn(module, arithmetic(state, LirOpKind::Xor, start, payload));
     }
     default: return lirReturn(module, start);
   }
@@ -376,7 +370,7 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
         module, isSigned ? LirCompareCode::SignedGreater : LirCompareCode::UnsignedGreater, left,
         right);
   }
-  return binary(state, LirOpKind::Subtract, Int64, widen(state, greater), widen(state, less));
+  return arithmetic(state, LirOpKind::Subtract, widen(state, greater), widen(state, less));
 }
 
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -407,8 +401,8 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     }
     Id<LirNode> mixed = mixHash(state, value);
     Id<LirNode> high =
-        binary(state, LirOpKind::LogicalShiftRight, Int64, mixed, constInt64(state, 29));
-    return binary(state, LirOpKind::Xor, Int64, mixed, high);
+        arithmetic(state, LirOpKind::LogicalShiftRight, mixed, constInt64(state, 29));
+    return arithmetic(state, LirOpKind::Xor, mixed, high);
   }
   bool isAggregate = scalar != Pointer && kind != TypeKind::Interface && kind != TypeKind::Weak;
   if (isAggregate || kind == TypeKind::Nullable) {
@@ -421,8 +415,7 @@ void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
     Id<Type> structType = declaredStructTypeOf(state.context, type);
-    Id<LirNode> value =
-        lirAddOffset(module, loadPointer(state, address), objectHeaderSize(state, type));
+    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), ObjectLayout::fields);
     lirCallFunction(module, getTextHelper(state, structType), {builder, value});
     return;
   }

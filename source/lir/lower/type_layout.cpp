@@ -40,8 +40,10 @@ int64_t computeSize(CodegenState& state, Id<Type> id) {
     case TypeKind::U32:
     case TypeKind::F32:
     case TypeKind::Char: return 4;
-    case TypeKind::Array:
-      return multiplyWrapping(typeSizeOf(state, type.first), std::max<int64_t>(type.count, 1));
+    case TypeKind::Array: {
+      int64_t count = std::max<int64_t>(type.count, 1);
+      return std::min(typeSizeOf(state, type.first), largestSize / count + 1) * count;
+    }
     case TypeKind::Nullable: {
       int64_t size = typeSizeOf(state, type.first);
       if (isManagedKind(state.context, type.first)) return size;
@@ -104,7 +106,7 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   std::span<const Id<Member>> members = membersOf(state, type);
   int64_t end = typeKindOf(state.context, type) == TypeKind::Struct ? structSize(state, type)
                 : members.empty()
-                    ? objectHeaderSize(state, type)
+                    ? ObjectLayout::fields
                     : fieldOffsets(state, type).back() +
                           typeSizeOf(state, state.context.members[members.back()].type);
   int64_t next = alignUp(end, 8);
@@ -137,7 +139,10 @@ const Value& memoised(CodegenState& state, Map<Id<Type>, Value>& memo, Id<Type> 
 }  // namespace
 
 int64_t typeSizeOf(CodegenState& state, Id<Type> type) {
-  return type ? memoised(state, state.layout.sizes, type, computeSize) : 0;
+  auto compute = [](CodegenState& s, Id<Type> id) {
+    return std::min(computeSize(s, id), largestSize);
+  };
+  return type ? memoised(state, state.layout.sizes, type, compute) : 0;
 }
 
 int64_t typeAlignmentOf(CodegenState& state, Id<Type> type) {
@@ -190,8 +195,7 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
 
 std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type) {
   return memoised(state, state.layout.fieldOffsets, type, [](CodegenState& s, Id<Type> owner) {
-    int64_t next =
-        typeKindOf(s.context, owner) == TypeKind::Reference ? objectHeaderSize(s, owner) : 0;
+    int64_t next = typeKindOf(s.context, owner) == TypeKind::Reference ? ObjectLayout::fields : 0;
     std::vector<int64_t> offsets;
     for (Id<Member> member : membersOf(s, owner)) {
       Id<Type> field = s.context.members[member].type;
@@ -209,10 +213,8 @@ int64_t fieldOffset(CodegenState& state, Id<Type> type, int64_t i) {
 
 int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i) {
   if (i >= 0) return fieldOffset(state, type, i);
-  return typeKindOf(state.context, type) == TypeKind::Reference ? objectHeaderSize(state, type) : 0;
+  return typeKindOf(state.context, type) == TypeKind::Reference ? ObjectLayout::fields : 0;
 }
-
-int64_t objectHeaderSize(const CodegenState&, Id<Type>) { return ObjectLayout::fields; }
 
 int64_t boxedStructSize(CodegenState& state, Id<Type> type) {
   return alignUp(ObjectLayout::fields + typeSizeOf(state, type), 8);

@@ -8,6 +8,8 @@
 // How values and objects lie in memory. `Id<Type>{}` has size 0.
 namespace rung {
 
+/// Sizes end here: no value is larger.
+constexpr int64_t largestSize = int64_t(1) << 40;
 int64_t typeSizeOf(CodegenState& state, Id<Type> type);
 int64_t typeAlignmentOf(CodegenState& state, Id<Type> type);
 /// `None` for aggregates and for types without a value.
@@ -19,7 +21,6 @@ std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type);
 int64_t fieldOffset(CodegenState& state, Id<Type> type, int64_t i);
 /// For -1, which stands for the whole record, the size of the object's header; 0 for a struct.
 int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i);
-int64_t objectHeaderSize(const CodegenState& state, Id<Type> type);
 /// The object that holds a struct outside of a variable: its header of 16 bytes and the value.
 int64_t boxedStructSize(CodegenState& state, Id<Type> type);
 

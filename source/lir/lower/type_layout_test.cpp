@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "lir/lower/foreign_layout.h"
+#include "lir/lower/function_lowering.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -56,6 +57,9 @@ TEST(TypeLayout, PlacesValuesInMemory) {
       {"string", stringType, 8, 8, Pointer},
       {"array", lowering.type(TypeKind::Array, i16, 5), 10, 2, None},
       {"array without elements", lowering.type(TypeKind::Array, i16, 0), 2, 2, None},
+      {"array beyond all memory",
+       lowering.type(TypeKind::Array, lowering.type(TypeKind::Array, intType, INT64_MAX), 16777216),
+       largestSize, 8, None},
       {"nullable byte", nullable(i8), 2, 1, None},
       {"nullable 32 bits", nullable(i32Type), 8, 4, None},
       {"nullable int", nullable(intType), 16, 8, None},
@@ -75,6 +79,18 @@ TEST(TypeLayout, PlacesValuesInMemory) {
     EXPECT_EQ(typeAlignmentOf(lowering.state, c.type), c.alignment);
     EXPECT_EQ(lirTypeOf(lowering.state, c.type), c.valueType);
   }
+}
+
+TEST(TypeLayout, FindsFunctionsThatNoStackCanHold) {
+  Lowering lowering;
+  IrProgram& program = lowering.program;
+  Id<IrFunction> function =
+      newIrFunction(program, Text("f"), Text("f"), {0}, IrFunctionKind::Ordinary);
+  Id<Type> row = lowering.type(TypeKind::Array, intType, 16777216);
+  addIrLocal(program, function, row, {});
+  EXPECT_FALSE(findOversizedFrame(lowering.state));
+  addIrLocal(program, function, lowering.type(TypeKind::Array, row, 8), {});
+  EXPECT_EQ(findOversizedFrame(lowering.state), function);
 }
 
 TEST(TypeLayout, PlacesFieldsBehindTheHeaderOfAnObject) {

@@ -35,6 +35,10 @@ Id<LirNode> locationValue(CodegenState& state, SourceLocation location) {
 
 Id<LirNode> nullPointer(CodegenState& state) { return lirIntConst(state.module, Pointer, 0); }
 
+Id<LirNode> arithmetic(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
+  return lirNewNode(state.module, kind, Int64, a, b);
+}
+
 Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset) {
   return lirLoad(state.module, Pointer, lirAddOffset(state.module, address, offset));
 }
@@ -49,8 +53,7 @@ Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer) {
 
 Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index,
                            int64_t size) {
-  Id<LirNode> distance =
-      lirNewNode(state.module, LirOpKind::Multiply, Int64, index, constInt64(state, size));
+  Id<LirNode> distance = arithmetic(state, LirOpKind::Multiply, index, constInt64(state, size));
   return lirNewNode(state.module, LirOpKind::Offset, Pointer, first, distance);
 }
 

@@ -12,6 +12,9 @@ Id<LirNode> nullPointer(CodegenState& state);
 /// changes it, so no other number may go this way.
 Id<LirNode> locationValue(CodegenState& state, SourceLocation location);
 
+/// Of two 64-bit integers.
+Id<LirNode> arithmetic(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<LirNode> b);
+
 Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset = 0);
 /// A truth value.
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address);
@@ -29,10 +32,10 @@ Id<LirNode> arrayLength(CodegenState& state, Id<Type> type);
 
 /// A place in the frame for a value of the type.
 Id<LirNode> newValueSlot(CodegenState& state, Id<Type> type);
+/// The value at the address in the form in which it travels in calls: see `ValueClass`.
 Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> type);
 void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type);
-/// Stores a value that has the form in which it travels in calls: for aggregates of class `Address`
-/// it is the address of the bytes.
+/// Stores a value that has that form.
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address);
 void storeZero(CodegenState& state, Id<LirNode> address, Id<Type> type);
 

@@ -20,7 +20,7 @@ void shareChannelAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   Id<Type> element = typeElementOf(state.context, type);
   if (!needsRefCounting(state, element)) return;
   callRuntimeFunction(state, RuntimeFunction::ChannelShare,
-                      {loadPointer(state, address), deepCopyHelperAddress(state, element)});
+                      {loadPointer(state, address), detachHelperAddress(state, element)});
 }
 
 /// One of the two ways to copy.
@@ -32,7 +32,7 @@ struct CopyWay {
 };
 constexpr CopyWay cloning{cloneValueAt, cloneHelperAddress, clonePrefix,
                           RuntimeFunction::ArrayClone};
-constexpr CopyWay detaching{deepCopyInPlace, deepCopyHelperAddress, detachPrefix,
+constexpr CopyWay detaching{detachValueAt, detachHelperAddress, detachPrefix,
                             RuntimeFunction::ArrayDetach};
 
 /// (value)
@@ -87,7 +87,7 @@ void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   }
 }
 
-void deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+void detachValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   if (!needsRefCounting(state, type)) return;
   const Type& row = state.context.types[type];
   auto replace = [&](Id<LirNode> copy) { lirStore(state.module, Pointer, copy, address); };
@@ -96,22 +96,22 @@ void deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address) {
       return replace(
           callRuntimeFunction(state, RuntimeFunction::StringDetach, {loadPointer(state, address)}));
     case TypeKind::List: {
-      Id<LirNode> detach = deepCopyHelperAddress(state, row.first);
+      Id<LirNode> detach = detachHelperAddress(state, row.first);
       Id<LirNode> clone = cloneHelperAddress(state, row.first);
       return replace(callRuntimeFunction(state, RuntimeFunction::ListDetach,
                                          {loadPointer(state, address), detach, clone}));
     }
     case TypeKind::Map: {
-      Id<LirNode> detach = deepCopyHelperAddress(state, row.second);
+      Id<LirNode> detach = detachHelperAddress(state, row.second);
       Id<LirNode> key = cloneHelperAddress(state, row.first);
       Id<LirNode> value = cloneHelperAddress(state, row.second);
       return replace(callRuntimeFunction(state, RuntimeFunction::MapDetach,
                                          {loadPointer(state, address), detach, key, value}));
     }
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return deepCopyInPlace(state, row.first, address);
+      if (isNullableOfManaged(state, type)) return detachValueAt(state, row.first, address);
       return visitParts(state, type, address, [&](Id<Type> part, Id<LirNode> place) {
-        deepCopyInPlace(state, part, place);
+        detachValueAt(state, part, place);
       });
     case TypeKind::Array:
     case TypeKind::Outcome:
@@ -128,7 +128,7 @@ Id<LirNode> cloneHelperAddress(CodegenState& state, Id<Type> type) {
   return functionAddress(state, getCopyHelper(state, type, cloning));
 }
 
-Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type) {
+Id<LirNode> detachHelperAddress(CodegenState& state, Id<Type> type) {
   if (!needsRefCounting(state, type)) return constInt64(state, 0);
   return functionAddress(state, getCopyHelper(state, type, detaching));
 }

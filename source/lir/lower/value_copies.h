@@ -9,12 +9,12 @@ namespace rung {
 /// Puts new strings, lists and maps in the place of those that the value holds.
 void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
 /// The same for a value that nobody needs any more: what it alone refers to stays.
-void deepCopyInPlace(CodegenState& state, Id<Type> type, Id<LirNode> address);
+void detachValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
 
 // For the functions of the library that copy containers: what to do with their elements. The
 // address of a function (value), or 0
 
 Id<LirNode> cloneHelperAddress(CodegenState& state, Id<Type> type);
-Id<LirNode> deepCopyHelperAddress(CodegenState& state, Id<Type> type);
+Id<LirNode> detachHelperAddress(CodegenState& state, Id<Type> type);
 
 }  // namespace rung

@@ -30,7 +30,7 @@ void moveFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNo
       readValueFromStream(state, field, stream, place);
       return;
     }
-    serializeValue(state, field, place, stream);
+    writeValueToStream(state, field, place, stream);
     releaseValueAt(state, field, place);
     // The record stays behind and must not refer to what was released.
     storeZero(state, place, field);
@@ -51,8 +51,7 @@ void writePresence(CodegenState& state, Id<LirNode> writer, bool isPresent) {
 }
 
 /// A cell that several threads share: its value is written once, later only who has it.
-void serializeSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> object,
-                         Id<LirNode> writer) {
+void writeSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNode> writer) {
   LowIrModule& module = state.module;
   Id<LirNode> offset = constInt64(state, fieldOffset(state, type, 1));
   Id<LirNode> token =
@@ -62,16 +61,15 @@ void serializeSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> object,
   branchOn(
       module, isWritten, [] {},
       [&] {
-        serializeValue(state, firstMemberType(state.context, type),
-                       fieldAddress(state, type, object, 0), writer);
+        writeValueToStream(state, firstMemberType(state.context, type),
+                           fieldAddress(state, type, object, 0), writer);
         callRuntimeFunction(state, RuntimeFunction::StreamFinishCell,
                             {writer, token, object, offset});
       });
   callRuntimeFunction(state, RuntimeFunction::StreamEndCell, {writer, token});
 }
 
-void serializeReference(CodegenState& state, Id<Type> type, Id<LirNode> address,
-                        Id<LirNode> writer) {
+void writeReference(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer) {
   LowIrModule& module = state.module;
   Id<LirNode> object = loadPointer(state, address);
   bool isParallelObject = isFlaggedDeclTypeA(state.context, type);
@@ -85,7 +83,7 @@ void serializeReference(CodegenState& state, Id<Type> type, Id<LirNode> address,
           Id<LirNode> number = field(0);
           callRuntimeFunction(state, RuntimeFunction::StreamWritePair, {writer, number, field(1)});
         } else if (isFlaggedDeclTypeB(state.context, type)) {
-          serializeSharedCell(state, type, object, writer);
+          writeSharedCell(state, type, object, writer);
         } else if (derivesFromFixedLibraryType(state.context, type)) {
           writePresence(state, writer, true);
           moveFields(state, type, object, writer, StreamDirection::Write);
@@ -103,14 +101,14 @@ void serializeReference(CodegenState& state, Id<Type> type, Id<LirNode> address,
 /// The helper of the elements of an array, or 0.
 Id<LirNode> elementHelperAddress(CodegenState& state, Id<Type> type, StreamDirection direction) {
   if (!needsRefCounting(state, type)) return constInt64(state, 0);
-  return functionAddress(state, getSerializeHelper(state, type, direction));
+  return functionAddress(state, getStreamHelper(state, type, direction));
 }
 
 /// The code of the type's helper for writing.
 void writeValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer) {
   const Type& row = state.context.types[type];
   auto writePart = [&](Id<Type> part, Id<LirNode> place) {
-    serializeValue(state, part, place, writer);
+    writeValueToStream(state, part, place, writer);
   };
   switch (row.kind) {
     case TypeKind::Struct: return visitParts(state, type, address, writePart);
@@ -128,7 +126,7 @@ void writeValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id
       callRuntimeFunction(state, RuntimeFunction::StreamWrite,
                           {writer, address, constInt64(state, 1)});
       return visitParts(state, type, address, writePart);
-    case TypeKind::Reference: return serializeReference(state, type, address, writer);
+    case TypeKind::Reference: return writeReference(state, type, address, writer);
     case TypeKind::String:
     case TypeKind::List:
     case TypeKind::Map:
@@ -288,10 +286,10 @@ void marshalArgument(CodegenState& state, const MarshalledArgument& argument, Id
     case MarshalStep::WriteArguments:
       if (argument.isWord) return moveWord(RuntimeFunction::StreamWrite);
       if (argument.addressed) {
-        return serializeValue(state, argument.addressed, loadPointer(state, argument.place),
-                              stream);
+        return writeValueToStream(state, argument.addressed, loadPointer(state, argument.place),
+                                  stream);
       }
-      serializeValue(state, argument.type, argument.place, stream);
+      writeValueToStream(state, argument.type, argument.place, stream);
       return releaseValueAt(state, argument.type, argument.place);
     case MarshalStep::ReadArguments: {
       if (argument.isWord) {
@@ -359,7 +357,8 @@ bool isTransferableType(const CodegenState& state, Id<Type> type) {
   return isTransferable(state, type, visited);
 }
 
-void serializeValue(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer) {
+void writeValueToStream(CodegenState& state, Id<Type> type, Id<LirNode> address,
+                        Id<LirNode> writer) {
   if (!needsRefCounting(state, type)) {
     callRuntimeFunction(state, RuntimeFunction::StreamWrite,
                         {writer, address, constInt64(state, typeSizeOf(state, type))});
@@ -374,7 +373,7 @@ void serializeValue(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
     case TypeKind::Map: return write(RuntimeFunction::StreamWriteMap);
     case TypeKind::Channel: return write(RuntimeFunction::StreamWriteChannel);
     default:
-      lirCallFunction(state.module, getSerializeHelper(state, type, StreamDirection::Write),
+      lirCallFunction(state.module, getStreamHelper(state, type, StreamDirection::Write),
                       {address, writer});
   }
 }
@@ -408,12 +407,12 @@ void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,
                                 {stream, getTypeDescriptor(state, row.first)}));
       return;
     default:
-      lirCallFunction(module, getSerializeHelper(state, type, StreamDirection::Read),
+      lirCallFunction(module, getStreamHelper(state, type, StreamDirection::Read),
                       {stream, address});
   }
 }
 
-Id<LirFunction> getSerializeHelper(CodegenState& state, Id<Type> type, StreamDirection direction) {
+Id<LirFunction> getStreamHelper(CodegenState& state, Id<Type> type, StreamDirection direction) {
   bool isWrite = direction == StreamDirection::Write;
   return getTypeHelper(state, isWrite ? writePrefix : readPrefix, type, {Pointer, Pointer}, None,
                        [&] {
@@ -452,7 +451,7 @@ Id<LirFunction> getMarshalHelper(CodegenState& state, const TaskCall& call) {
       if (!isNoValue(state, function.resultType)) {
         Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
         if (MarshalStep(step) == MarshalStep::WriteResult) {
-          serializeValue(state, function.resultType, result, stream);
+          writeValueToStream(state, function.resultType, result, stream);
         } else if (MarshalStep(step) == MarshalStep::ReadResult) {
           readValueFromStream(state, function.resultType, stream, result);
         }

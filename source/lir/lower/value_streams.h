@@ -10,13 +10,14 @@ struct TaskCall;
 /// Whether values can travel.
 bool isTransferableType(const CodegenState& state, Id<Type> type);
 
-void serializeValue(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer);
+void writeValueToStream(CodegenState& state, Id<Type> type, Id<LirNode> address,
+                        Id<LirNode> writer);
 void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,
                          Id<LirNode> address);
 
 enum class StreamDirection : uint8_t { Write, Read };
 /// Write: (value, writer). Read: (reader, value).
-Id<LirFunction> getSerializeHelper(CodegenState& state, Id<Type> type, StreamDirection direction);
+Id<LirFunction> getStreamHelper(CodegenState& state, Id<Type> type, StreamDirection direction);
 
 /// Moves the arguments and the result of a call: (record, stream, a `MarshalStep`).
 Id<LirFunction> getMarshalHelper(CodegenState& state, const TaskCall& call);

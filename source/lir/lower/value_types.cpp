@@ -70,7 +70,7 @@ Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type) {
   return state.program.interfaceByType.valueOr(type, {});
 }
 
-Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type) {
+Id<IrCallback> callbackOf(const CodegenState& state, Id<Type> type) {
   if (typeKindOf(state.context, type) != TypeKind::Interface) return {};
   Id<IrInterface> interface = interfaceOf(state, type);
   if (!interface) return {};

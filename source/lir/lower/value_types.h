@@ -13,6 +13,7 @@ bool isInterfaceValueType(const CodegenState& state, Id<Type> type);
 /// Whether a value is a pointer to a counted object.
 bool isObjectPointerType(const CodegenState& state, Id<Type> type);
 bool needsRefCounting(const CodegenState& state, Id<Type> type);
+/// Numbers, characters, truth values and handles: what compares as it is.
 bool isScalarKeyType(const CodegenState& state, Id<Type> type);
 /// Keys and values of the map are handed to the library as integers.
 bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);
@@ -20,7 +21,7 @@ bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);
 Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type);
 Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type);
 /// The callback behind an interface type that foreign code calls; none for other types.
-Id<IrCallback> implementationRowOf(const CodegenState& state, Id<Type> type);
+Id<IrCallback> callbackOf(const CodegenState& state, Id<Type> type);
 
 /// How a value travels in a call.
 enum class ValueClass : uint8_t {

@@ -1,0 +1,160 @@
+#include "lir/lower/text_operations.h"
+
+#include <algorithm>
+
+#include "lir/lower/branching.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_descriptors.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+void printOperand(CodegenState& state, const IrNode& node, int i) {
+  Id<Type> type = operandType(state, node, i);
+  auto print = [&](RuntimeFunction function, Id<LirNode> value) {
+    callRuntimeFunction(state, function, {value});
+  };
+  if (isSignedIntegerType(state.context, type)) {
+    return print(RuntimeFunction::PrintInt, operandAsInt(state, node, i));
+  }
+  if (isUnsignedIntegerType(state.context, type)) {
+    return print(RuntimeFunction::PrintUint, operandAsInt(state, node, i));
+  }
+  if (isStringLikeType(state, type)) {
+    bool isPresent = typeKindOf(state.context, type) == TypeKind::String;
+    return print(isPresent ? RuntimeFunction::PrintString : RuntimeFunction::PrintNullableString,
+                 operandValue(state, node, i));
+  }
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::F64: return print(RuntimeFunction::PrintFloat, operandValue(state, node, i));
+    case TypeKind::Char: return print(RuntimeFunction::PrintChar, operandValue(state, node, i));
+    case TypeKind::Bool: return print(RuntimeFunction::PrintBool, operandValue(state, node, i));
+    default: break;
+  }
+  Id<LirNode> descriptor = getTypeDescriptor(state, type);
+  callRuntimeFunction(state, RuntimeFunction::PrintValue,
+                      {descriptor, operandSlot(state, node, i)});
+}
+
+}  // namespace
+
+void lowerPrint(CodegenState& state, const IrNode& node) {
+  for (int i = 0; i < node.operands.count; i++) {
+    if (i > 0) callRuntimeFunction(state, RuntimeFunction::PrintSeparator, {});
+    printOperand(state, node, i);
+  }
+  callRuntimeFunction(state, RuntimeFunction::PrintLineEnd, {});
+}
+
+Id<LirNode> lowerToText(CodegenState& state, const IrNode& node) {
+  Id<Type> type = operandType(state, node, 0);
+  auto convert = [&](RuntimeFunction function, Id<LirNode> value) {
+    return callRuntimeFunction(state, function, {value});
+  };
+  if (isSignedIntegerType(state.context, type)) {
+    return convert(RuntimeFunction::StringFromInt, operandAsInt(state, node, 0));
+  }
+  if (isUnsignedIntegerType(state.context, type)) {
+    return convert(RuntimeFunction::StringFromUint, operandAsInt(state, node, 0));
+  }
+  switch (typeKindOf(state.context, type)) {
+    case TypeKind::String: {
+      Id<LirNode> string = operandValue(state, node, 0);
+      callRuntimeFunction(state, RuntimeFunction::Retain, {string});
+      return string;
+    }
+    case TypeKind::F64:
+      return convert(RuntimeFunction::StringFromFloat, operandValue(state, node, 0));
+    case TypeKind::F32:
+      return convert(RuntimeFunction::StringFromFloat32, operandValue(state, node, 0));
+    case TypeKind::Bool:
+      return convert(RuntimeFunction::StringFromBool, operandValue(state, node, 0));
+    case TypeKind::Char:
+      return convert(RuntimeFunction::StringFromChar, operandValue(state, node, 0));
+    default: break;
+  }
+  Id<LirNode> descriptor = getTypeDescriptor(state, type);
+  return callRuntimeFunction(state, RuntimeFunction::StringFromValue,
+                             {descriptor, operandSlot(state, node, 0)});
+}
+
+Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  const int count = node.operands.count;
+  auto isString = [&](int i) {
+    return typeKindOf(state.context, operandType(state, node, i)) == TypeKind::String;
+  };
+  bool allStrings = true;
+  for (int i = 0; i < count; i++) allStrings = allStrings && isString(i);
+  if (allStrings) {
+    Id<LirNode> parts = lirNewStackSlot(module, int64_t(8) * std::max(count, 1), 8);
+    for (int i = 0; i < count; i++) {
+      lirStore(module, Pointer, operandValue(state, node, i),
+               lirAddOffset(module, parts, int64_t(8) * i));
+    }
+    return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
+                               {constInt64(state, count), parts});
+  }
+  Id<LirNode> parts = lirNewStackSlot(module, int64_t(16) * count, 8);
+  for (int i = 0; i < count; i++) {
+    bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
+    int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
+    Id<LirNode> part = lirAddOffset(module, parts, int64_t(16) * i);
+    lirStore(module, Int64, constInt64(state, tag), part);
+    Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
+    lirStore(module, isString(i) ? Pointer : Int64, value, lirAddOffset(module, part, 8));
+  }
+  return callRuntimeFunction(state, RuntimeFunction::StringFormatParts,
+                             {constInt64(state, count), parts});
+}
+
+Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> cursorPlace = operandValue(state, node, 1);
+  Id<LirNode> cursor = lirLoad(module, Int64, cursorPlace);
+  Id<LirNode> result = lirNewStackSlot(module, 8, 8);
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, StringLayout::data));
+  Id<LirNode> first = lirNewNode(
+      module, LirOpKind::ZeroExtend, Int64,
+      lirLoad(module, Int8, lirNewNode(module, LirOpKind::Offset, Pointer, data, cursor)));
+  auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
+    lirStore(module, Int64, arithmetic(state, LirOpKind::Add, cursor, length), cursorPlace);
+    lirStore(module, Int64, character, result);
+  };
+  branchOn(
+      module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
+      [&] { moveOn(constInt64(state, 1), first); },
+      [&] {
+        // The length stands in the high half, the character in the low half.
+        Id<LirNode> decoded =
+            callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
+        Id<LirNode> length =
+            arithmetic(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
+        moveOn(length, arithmetic(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
+      });
+  return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
+}
+
+void lowerListDecode(CodegenState& state, const IrNode& node) {
+  Id<Type> list = operandType(state, node, 0);
+  Id<Type> element = typeElementOf(state.context, list);
+  bool hasBounds = node.operands.count == 3;
+  Id<LirNode> value = operandValue(state, node, 0);
+  Id<LirNode> start = hasBounds ? operandAsInt(state, node, 1) : constInt64(state, 0);
+  Id<LirNode> end = hasBounds ? operandAsInt(state, node, 2) : constInt64(state, INT64_MAX);
+  callRuntimeIntoNullable(state, node,
+                          typeKindOf(state.context, element) == TypeKind::U16
+                              ? RuntimeFunction::StringFromUtf16
+                              : RuntimeFunction::StringFromUtf8,
+                          {value, start, end});
+}
+
+}  // namespace rung

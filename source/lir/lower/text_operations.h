@@ -1,0 +1,17 @@
+#pragma once
+
+#include "lir/lower/codegen_state.h"
+
+// Printing, and what makes texts of values and values of texts.
+namespace rung {
+
+void lowerPrint(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerToText(CodegenState& state, const IrNode& node);
+/// The library gets the parts in an array: strings as pointers when all are strings, else pairs of
+/// a tag (0 string, 1 signed, 2 unsigned integer) and a value.
+Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node);
+/// The character at a byte cursor, which moves behind it. ASCII takes no call.
+Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node);
+void lowerListDecode(CodegenState& state, const IrNode& node);
+
+}  // namespace rung
