@@ -111,16 +111,13 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, Id<LirNode> ba
 bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
-  bool isMarked = load.code == 1;
   if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
-  MemoryAccess access{splitAddress(optimizer, load.a), load.type};
-  if (block != loop.header && (!isMarked || !isReadable(state, loop, access.address.base))) {
+  MemoryAccess access = accessOf(optimizer, load);
+  if (block != loop.header && (!access.isMarked || !isReadable(state, loop, access.address.base))) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> storeId) {
-    const LirNode& store = nodeAt(optimizer, storeId);
-    if (isMarked && store.code != 2) return false;
-    return mayOverlap(optimizer, access, {splitAddress(optimizer, store.b), store.type});
+  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
+    return mayChange(optimizer, accessOf(optimizer, nodeAt(optimizer, store)), access);
   });
 }
 

@@ -14,6 +14,12 @@ struct PhiUse {
   size_t index = 0;
 };
 
+/// A node that uses values of a header, and the position of its block.
+struct HeaderUser {
+  Id<LirNode> node{};
+  int block = 0;
+};
+
 /// A loop whose header only decides whether to go on. `entry` and `latch` lead to the header;
 /// `body` and `exit` follow it. All are positions.
 struct Rotation {
@@ -25,6 +31,9 @@ struct Rotation {
   std::vector<uint8_t> contains;
   std::vector<Id<LirNode>> phis;  // of the header
   std::vector<Id<LirNode>> computations;
+  int32_t phiMark = 0;  // of the phis; the computations have the next one
+  std::vector<HeaderUser> users;
+  bool hasNewUsers = false;              // which are not in the list
   std::vector<Id<LirNode>> usersBehind;  // of phis, behind the loop
   std::vector<PhiUse> phiUsesBehind;
 };
@@ -75,37 +84,29 @@ bool sortHeaderNodes(const LirOptimizer& optimizer, Rotation& loop) {
   return loop.computations.size() <= maximumComputations;
 }
 
-/// Finds who uses values of the header elsewhere. False when a use forbids the rotation.
-bool findUses(LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loop) {
-  int32_t phiMark = ++optimizer.lastMark;
-  int32_t computationMark = ++optimizer.lastMark;
-  for (Id<LirNode> phi : loop.phis) optimizer.mark[phi] = phiMark;
-  for (Id<LirNode> node : loop.computations) optimizer.mark[node] = computationMark;
-  for (int block = 0; block < optimizer.graph.size(); block++) {
-    bool isBehind = !loop.contains[size_t(block)];
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
-      const LirNode& node = nodeAt(optimizer, id);
-      bool isPhi = node.kind == LirOpKind::Phi;
-      bool usesPhi = false;
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        if (optimizer.mark[value] == computationMark && (block != loop.header || isPhi)) {
-          return false;
-        }
-        usesPhi |= optimizer.mark[value] == phiMark;
-      }
-      if (!isBehind || !usesPhi) continue;
-      if (!isPhi) {
-        if (!tree.dominates(loop.exit, block)) return false;
-        loop.usersBehind.push_back(id);
-        continue;
-      }
-      std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
-      for (size_t i = 0; i < values.size(); i++) {
-        int source = optimizer.blockPosition[lirBlocks(optimizer.module, node)[i]];
-        if (optimizer.mark[values[i]] != phiMark || loop.contains[size_t(source)]) continue;
-        if (!tree.dominates(loop.exit, source)) return false;
-        loop.phiUsesBehind.push_back({id, i});
-      }
+/// Sorts the users of the header's values. False when a use forbids the rotation.
+bool sortUsers(LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loop) {
+  for (auto [id, block] : loop.users) {
+    const LirNode& node = nodeAt(optimizer, id);
+    bool isPhi = node.kind == LirOpKind::Phi;
+    bool usesPhi = false;
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+      bool isComputation = optimizer.mark[value] == loop.phiMark + 1;
+      if (isComputation && (block != loop.header || isPhi)) return false;
+      usesPhi |= optimizer.mark[value] == loop.phiMark;
+    }
+    if (loop.contains[size_t(block)] || !usesPhi) continue;
+    if (!isPhi) {
+      if (!tree.dominates(loop.exit, block)) return false;
+      loop.usersBehind.push_back(id);
+      continue;
+    }
+    std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
+    for (size_t i = 0; i < values.size(); i++) {
+      int source = optimizer.blockPosition[lirBlocks(optimizer.module, node)[i]];
+      if (optimizer.mark[values[i]] != loop.phiMark || loop.contains[size_t(source)]) continue;
+      if (!tree.dominates(loop.exit, source)) return false;
+      loop.phiUsesBehind.push_back({id, i});
     }
   }
   return true;
@@ -215,14 +216,72 @@ bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
   return true;
 }
 
-/// The graph and the tree may be those from before other rotations: the blocks that are left still
-/// dominate each other in the same way.
-bool rotateLoop(LirOptimizer& optimizer, Rotation loop, const DominatorTree& tree) {
+/// The loops that one reading of the function finds. They are rotated one after the other with the
+/// graph and the tree from before: the blocks that are left still dominate each other in the same
+/// way.
+struct RotationRound {
+  LirOptimizer& optimizer;
+  const DominatorTree& tree;
+  std::vector<Rotation> loops{};
+  int32_t firstMark = 0;
+
+  /// The loop whose header has the value.
+  Rotation* loopOf(Id<LirNode> value) {
+    int32_t mark = value ? optimizer.mark[value] : 0;
+    return mark < firstMark ? nullptr : &loops[size_t(mark - firstMark) / 2];
+  }
+};
+
+void findLoopsToRotate(RotationRound& round) {
+  LirOptimizer& optimizer = round.optimizer;
+  round.firstMark = optimizer.lastMark + 1;
+  for (auto [latch, header] : findBackEdges(optimizer, round.tree)) {
+    Rotation loop{.header = header, .latch = latch, .phiMark = optimizer.lastMark + 1};
+    if (!sortHeaderNodes(optimizer, loop)) continue;
+    optimizer.lastMark += 2;
+    for (Id<LirNode> phi : loop.phis) optimizer.mark[phi] = loop.phiMark;
+    for (Id<LirNode> node : loop.computations) optimizer.mark[node] = loop.phiMark + 1;
+    round.loops.push_back(std::move(loop));
+  }
+  if (round.loops.empty()) return;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+        Rotation* loop = round.loopOf(value);
+        if (loop == nullptr) continue;
+        bool isKnown = !loop->users.empty() && loop->users.back().node == node;
+        if (!isKnown) loop->users.push_back({node, block});
+      }
+    }
+  }
+}
+
+/// Copies of the header's test use what the test uses. Other loops to which that belongs wait for
+/// the next round.
+void noteNewUsers(RotationRound& round, const Rotation& loop) {
+  auto note = [&round](Id<LirNode> value) {
+    if (Rotation* other = round.loopOf(value)) other->hasNewUsers = true;
+  };
+  for (const auto* nodes : {&loop.phis, &loop.computations}) {
+    for (Id<LirNode> node : *nodes) {
+      for (Id<LirNode> value :
+           lirUsedValues(round.optimizer.module, nodeAt(round.optimizer, node))) {
+        note(value);
+      }
+    }
+  }
+  Id<LirBlock> header = round.optimizer.graph.blocks[size_t(loop.header)];
+  note(nodeAt(round.optimizer, blockTerminator(round.optimizer, header)).a);
+}
+
+bool rotateLoop(RotationRound& round, Rotation& loop) {
+  LirOptimizer& optimizer = round.optimizer;
   const BlockGraph& graph = optimizer.graph;
-  if (!findNeighbours(optimizer, tree, loop) || graph.predecessors[size_t(loop.exit)].size() > 1 ||
-      !sortHeaderNodes(optimizer, loop) || !findUses(optimizer, tree, loop)) {
+  if (loop.hasNewUsers || !findNeighbours(optimizer, round.tree, loop) ||
+      graph.predecessors[size_t(loop.exit)].size() > 1 || !sortUsers(optimizer, round.tree, loop)) {
     return false;
   }
+  noteNewUsers(round, loop);
   ValueMap first = incomingValues(optimizer, loop, loop.entry);
   ValueMap later = incomingValues(optimizer, loop, loop.latch);
   copyTest(optimizer, loop, loop.entry, first);
@@ -255,8 +314,12 @@ bool rotateLoops(LirOptimizer& optimizer) {
     buildBlockGraph(optimizer);
     changed |= splitExitEdges(optimizer, computeDominators(optimizer));
     DominatorTree tree = computeDominators(optimizer);
-    for (auto [latch, header] : findBackEdges(optimizer, tree)) {
-      if (!rotateLoop(optimizer, {.header = header, .latch = latch}, tree)) continue;
+    RotationRound round{optimizer, tree};
+    findLoopsToRotate(round);
+    for (Rotation& loop : round.loops) {
+      bool isRotated = rotateLoop(round, loop);
+      loop = {};  // its lists are large when there are many loops
+      if (!isRotated) continue;
       again = changed = true;
       if (++rotations == maximumRotations) break;
     }

@@ -43,12 +43,16 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
-/// An access to memory of the width of a type.
+/// A load or store of a value of the type.
 struct MemoryAccess {
   SplitAddress address;
   LirValueType type = LirValueType::None;
+  bool isMarked = false;  // of the header word of an object
 };
-bool mayOverlap(const LirOptimizer& optimizer, const MemoryAccess& a, const MemoryAccess& b);
+MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Whether the load may read what the store writes. Ordinary stores leave header words alone,
+/// except those of an allocator, which reuses the memory behind the very same pointer.
+bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 

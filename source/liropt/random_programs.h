@@ -489,6 +489,13 @@ struct RandomProgram {
     if (overlaps && random.chance(30)) return lirFill(module, to, size / 2, 3);
     lirCopy(module, to, addressOf(from), overlaps && random.chance(30) ? size / 2 : size);
   }
+  /// Uses the memory of an object for something else in between, as an allocator does.
+  void writeReuse() {
+    Id<LirNode> address = recordOf(markedRecord);
+    observed(lirRawLoad(module, Int64, address));
+    lirStore(module, Int64, value(Int64, 0), address);
+    lirMarkedStore(module, Int64, lirLoad(module, Int64, address), address);
+  }
   Id<LirNode> observed(Id<LirNode> seen) {
     LirValueType type = module.nodes[seen].type;
     if (isFloat(type)) {
@@ -516,6 +523,8 @@ struct RandomProgram {
         writeSwitch(depth);
       else if (choice < 37)
         writeExit();
+      else if (choice < 39)
+        writeReuse();
       else if (choice < 50)
         writeCopy();
       else if (choice < 62)

@@ -56,38 +56,35 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
 struct KnownMemory {
   MemoryAccess access;
   Id<LirNode> value{};
-  bool isMarked = false;  // read by a marked load, which ordinary stores do not touch
 };
 
 void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
                        std::vector<KnownMemory>& known) {
-  auto remember = [&known](const KnownMemory& memory) {
-    if (known.size() < maximumKnownMemory) known.push_back(memory);
+  auto remember = [&known](const MemoryAccess& access, Id<LirNode> value) {
+    if (known.size() < maximumKnownMemory) known.push_back({access, value});
   };
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     resolveOperands(optimizer, id);
     const LirNode& node = nodeAt(optimizer, id);
     if (node.kind == LirOpKind::Load) {
-      SplitAddress address = splitAddress(optimizer, node.a);
-      auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
-        const auto& [other, type] = memory.access;
-        return other.base == address.base && other.offset == address.offset && type == node.type;
+      MemoryAccess load = accessOf(optimizer, node);
+      auto same = std::find_if(known.begin(), known.end(), [&load](const KnownMemory& memory) {
+        const SplitAddress& address = memory.access.address;
+        return address.base == load.address.base && address.offset == load.address.offset &&
+               memory.access.type == load.type;
       });
       if (same != known.end()) {
         optimizer.replacement[id] = same->value;
       } else {
-        remember({{address, node.type}, id, node.code == 1});
+        remember(load, id);
       }
     } else if (node.kind == LirOpKind::Store) {
-      MemoryAccess access{splitAddress(optimizer, node.b), node.type};
-      bool isMarked = node.code == 2;
+      MemoryAccess store = accessOf(optimizer, node);
       std::erase_if(known, [&](const KnownMemory& memory) {
-        // An ordinary store to the very place is that of an allocator, which reuses the memory.
-        bool isApart =
-            !isMarked && memory.isMarked && memory.access.address.base != access.address.base;
-        return !isApart && mayOverlap(optimizer, access, memory.access);
+        return mayChange(optimizer, store, memory.access);
       });
-      if (nodeAt(optimizer, node.a).type == node.type) remember({access, node.a, false});
+      store.isMarked = false;  // the next ordinary store may write there, too
+      if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (mayWriteMemory(optimizer, id)) {
       known.clear();
     }
@@ -133,15 +130,21 @@ bool numberValues(LirOptimizer& optimizer) {
   return removeReplacedNodes(optimizer);
 }
 
-bool mayOverlap(const LirOptimizer& optimizer, const MemoryAccess& a, const MemoryAccess& b) {
-  const auto& [addressA, typeA] = a;
-  const auto& [addressB, typeB] = b;
-  if (addressA.base == addressB.base) {
-    return addressA.offset < addressB.offset + sizeOf(typeB) &&
-           addressB.offset < addressA.offset + sizeOf(typeA);
+MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
+  bool isStore = node.kind == LirOpKind::Store;
+  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, node.code != 0};
+}
+
+bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
+  const SplitAddress& to = store.address;
+  const SplitAddress& from = load.address;
+  if (to.base == from.base) {
+    return to.offset < from.offset + sizeOf(load.type) &&
+           from.offset < to.offset + sizeOf(store.type);
   }
-  return nodeAt(optimizer, addressA.base).kind != LirOpKind::StackSlot ||
-         nodeAt(optimizer, addressB.base).kind != LirOpKind::StackSlot;
+  if (load.isMarked && !store.isMarked) return false;
+  return nodeAt(optimizer, to.base).kind != LirOpKind::StackSlot ||
+         nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;
 }
 
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
