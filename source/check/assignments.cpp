@@ -71,6 +71,8 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
           state, row.location, "only a variable, a field or an element can stand before '='");
       if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Minus) {
         addCheckNote(state, error, "a name holds no '-'; write '_'");
+      } else if (row.kind == NodeKind::TupleExpr) {
+        addCheckNote(state, error, "several targets stand without parentheses: a, b = f()");
       }
       checkExpression(state, value);
     }
