@@ -51,5 +51,10 @@ extend Runtime:
         bind_now = 2
         return Linker.open(library if file == 0 else file, i32(bind_now))
 
+    # The handle for everything that is loaded depends on the size of addresses.
+    outside_environment() -> int:
+        everything = 0 if self.pointer_size() == 8 else 0xffffffff
+        return self.load_pointer(Linker.find(everything, self.rt_string_data("environ")))
+
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else Linker.find(handle, function)

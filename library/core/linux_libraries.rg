@@ -15,5 +15,8 @@ extend Runtime:
         bind_now = 2
         return Loader.open(path, i32(bind_now))
 
+    outside_environment() -> int:
+        return self.load_pointer(Loader.find(0, self.rt_string_data("environ")))
+
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else Loader.find(handle, function)

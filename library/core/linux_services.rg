@@ -226,9 +226,12 @@ extend RuntimeServices:
         Runtime.rt_memory_free(buffer)
         return result
 
-    # Address of the first environment entry: it stands behind the arguments and a zero.
+    # Address of the first environment entry: it stands behind the arguments and a zero. A library has
+    # no arguments of its own; the C library knows the environment.
     environment() -> int:
         start = Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer)
+        if start == 0:
+            return Runtime.outside_environment()
         return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
 
     environment_variable(name=string) -> null(string):

@@ -85,7 +85,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position <= mask:
-                entry = entries + (position - 1) * self.entry_size(map)
+                entry = entries + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + 8, key) != 0
                     same_size = Memory.load_i64(map + MapObject.mask) == mask
@@ -109,7 +109,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position <= mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 key = Memory.load_i64(entry + 8)
                 if key == text:
                     return entry

@@ -295,23 +295,9 @@ void joinPhis(AllocationState& state) {
   }
 }
 
-bool isCommutative(LirOpKind kind) {
-  switch (kind) {
-    case LirOpKind::Add:
-    case LirOpKind::Multiply:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatMultiply: return true;
-    default: return false;
-  }
-}
-
 /// Whether the result is best computed where the first operand is.
 bool worksInPlace(LirOpKind kind) {
   switch (kind) {
-    case LirOpKind::Offset:
     case LirOpKind::Subtract:
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
@@ -516,12 +502,13 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   BlockEdges predecessors = reversedEdges(shape.successors);
   std::vector<NaturalLoop> loops =
       findLoops(computeDominators(shape.successors, predecessors), shape.successors, predecessors);
+  std::vector<uint8_t> isHeader(count);
+  for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
   for (const NaturalLoop& loop : loops) {
-    for (size_t block = 0; block < count; block++) shape.loopDepth[block] += loop.contains[block];
+    for (int block : loop.blocks) shape.loopDepth[size_t(block)]++;
     shape.isInnermostHeader[size_t(loop.header)] =
-        std::none_of(loops.begin(), loops.end(), [&loop](const NaturalLoop& other) {
-          return other.header != loop.header && loop.contains[size_t(other.header)];
-        });
+        std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
+                     [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
   }
   return shape;
 }

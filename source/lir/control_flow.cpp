@@ -51,18 +51,6 @@ void numberDominated(DominatorTree& tree) {
   }
 }
 
-/// Marks the blocks from which `latch` can be reached without passing the header.
-void addLoopBlocks(const BlockEdges& predecessors, NaturalLoop& loop, int latch) {
-  std::vector<int> work{latch};
-  while (!work.empty()) {
-    int block = work.back();
-    work.pop_back();
-    if (std::exchange(loop.contains[size_t(block)], 1)) continue;
-    loop.size++;
-    for (int predecessor : predecessors[size_t(block)]) work.push_back(predecessor);
-  }
-}
-
 }  // namespace
 
 BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function) {
@@ -140,20 +128,39 @@ DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& 
 std::vector<NaturalLoop> findLoops(const DominatorTree& tree, const BlockEdges& successors,
                                    const BlockEdges& predecessors) {
   std::vector<NaturalLoop> loops;
-  std::vector<int> number(successors.size());
-  for (size_t i = 0; i < tree.order.size(); i++) number[size_t(tree.order[i])] = int(i);
+  std::vector<std::vector<int>> latches;  // of each loop
+  std::vector<int> loopOfHeader(successors.size(), -1);
   for (int latch : tree.order) {
     for (int header : successors[size_t(latch)]) {
-      bool leadsBack = number[size_t(header)] <= number[size_t(latch)];
-      if (!leadsBack || !tree.dominates(header, latch)) continue;
-      auto loop = std::find_if(loops.begin(), loops.end(),
-                               [header](const NaturalLoop& l) { return l.header == header; });
-      if (loop == loops.end()) {
-        loop = loops.insert(loops.end(), {header, std::vector<uint8_t>(successors.size()), 1});
-        loop->contains[size_t(header)] = 1;
+      if (!tree.dominates(header, latch)) continue;
+      int& loop = loopOfHeader[size_t(header)];
+      if (loop < 0) {
+        loop = int(loops.size());
+        loops.push_back({header, {}});
+        latches.emplace_back();
       }
-      addLoopBlocks(predecessors, *loop, latch);
+      latches[size_t(loop)].push_back(latch);
     }
+  }
+  std::vector<int> number(successors.size());
+  for (size_t i = 0; i < tree.order.size(); i++) number[size_t(tree.order[i])] = int(i);
+  std::vector<int> lastLoop(successors.size(), -1);  // in which the block was found
+  for (size_t i = 0; i < loops.size(); i++) {
+    std::vector<int>& blocks = loops[i].blocks;
+    std::vector<int>& work = latches[i];  // blocks that lead to the header without passing it
+    lastLoop[size_t(loops[i].header)] = int(i);
+    blocks.push_back(loops[i].header);
+    while (!work.empty()) {
+      int block = work.back();
+      work.pop_back();
+      bool isKnown = std::exchange(lastLoop[size_t(block)], int(i)) == int(i);
+      if (isKnown || tree.immediate[size_t(block)] < 0) continue;
+      blocks.push_back(block);
+      const std::vector<int>& before = predecessors[size_t(block)];
+      work.insert(work.end(), before.begin(), before.end());
+    }
+    std::sort(blocks.begin(), blocks.end(),
+              [&number](int x, int y) { return number[size_t(x)] < number[size_t(y)]; });
   }
   return loops;
 }

@@ -33,8 +33,7 @@ DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& 
 /// The blocks of a loop: its header, and all from which control comes back to it.
 struct NaturalLoop {
   int header = 0;
-  std::vector<uint8_t> contains;  // for each block
-  int size = 0;
+  std::vector<int> blocks;  // in reverse post-order; the header is the first
 };
 
 /// One loop for each header, in the order in which the headers are found.

@@ -352,6 +352,20 @@ constexpr bool isTerminator(LirOpKind kind) {
 constexpr bool isCall(LirOpKind kind) {
   return kind == LirOpKind::Call || kind == LirOpKind::CallIndirect;
 }
+/// Whether the operation gives the same when its operands change places.
+constexpr bool isCommutative(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Offset:
+    case LirOpKind::Add:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatMultiply: return true;
+    default: return false;
+  }
+}
 constexpr bool isFloat(LirValueType type) {
   return type == LirValueType::Float32 || type == LirValueType::Float64;
 }

@@ -273,6 +273,65 @@ Id<LirNode> matchFlooredRemainder(const FoldState& state, Id<LirNode> value) {
   return matches ? remainder : Id<LirNode>{};
 }
 
+/// The exponent of a constant power of two; -1 for other values.
+int powerOfTwo(const FoldState& state, Id<LirNode> value) {
+  if (!isIntConstant(state.optimizer, value)) return -1;
+  int64_t number = signedConstant(state.optimizer, value);
+  return number > 0 && std::has_single_bit(uint64_t(number)) ? std::countr_zero(uint64_t(number))
+                                                             : -1;
+}
+
+/// Remainders by a power of two are what a mask leaves when they are rounded down.
+bool foldFlooredRemainder(FoldState& state, Id<LirNode> id) {
+  Id<LirNode> remainder = matchFlooredRemainder(state, id);
+  if (!remainder) return false;
+  Id<LirNode> divided = state.resolved(state.at(remainder).a);
+  int exponent = powerOfTwo(state, state.resolved(state.at(remainder).b));
+  if (exponent < 0) return false;
+  LirNode& node = nodeAt(state.optimizer, id);
+  node.kind = LirOpKind::And;
+  node.a = divided;
+  node.b = makeIntConstant(state.optimizer, node.type, (int64_t(1) << exponent) - 1);
+  node.c = {};
+  return true;
+}
+
+/// "x / d - (x % d != 0 and x < 0)" rounds down, as a shift does when d is a power of two.
+bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  const LirNode& quotient = state.at(node.a);
+  if (node.kind != LirOpKind::Subtract || quotient.kind != LirOpKind::SignedDivide) return false;
+  Id<LirNode> divided = state.resolved(quotient.a);
+  Id<LirNode> divisor = state.resolved(quotient.b);
+  int exponent = powerOfTwo(state, divisor);
+  const LirNode* adjustment = &state.at(node.b);
+  if (adjustment->kind == LirOpKind::ZeroExtend) {
+    adjustment = &state.at(state.resolved(adjustment->a));
+  }
+  if (exponent < 1 || adjustment->kind != LirOpKind::And) return false;
+
+  auto isCompareWithZero = [&state](const LirNode& compare, LirCompareCode code) {
+    return compare.kind == LirOpKind::IntCompare && compareCode(compare) == code &&
+           isConstant(state.optimizer, state.resolved(compare.b), 0);
+  };
+  const LirNode& isInexact = state.at(state.resolved(adjustment->a));
+  const LirNode& isNegative = state.at(state.resolved(adjustment->b));
+  if (!isCompareWithZero(isInexact, LirCompareCode::NotEqual) ||
+      !isCompareWithZero(isNegative, LirCompareCode::SignedLess) ||
+      state.resolved(isNegative.a) != divided) {
+    return false;
+  }
+  const LirNode& remainder = state.at(state.resolved(isInexact.a));
+  if (remainder.kind != LirOpKind::SignedRemainder || state.resolved(remainder.a) != divided ||
+      state.resolved(remainder.b) != divisor) {
+    return false;
+  }
+  node.kind = LirOpKind::ArithmeticShiftRight;
+  node.a = divided;
+  node.b = makeIntConstant(state.optimizer, node.type, exponent);
+  return true;
+}
+
 bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -398,7 +457,7 @@ bool foldSelect(FoldState& state, Id<LirNode> id) {
     replaceBy(state, id, isConstant(state.optimizer, node.a, 0) ? node.c : node.b);
     return true;
   }
-  if (node.b != node.c) return false;
+  if (node.b != node.c) return foldFlooredRemainder(state, id);
   replaceBy(state, id, node.b);
   return true;
 }
@@ -417,7 +476,9 @@ bool foldConversion(FoldState& state, Id<LirNode> id) {
 
 bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   const LirNode& node = state.at(id);
-  if (isIntegerOperation(node.kind)) return foldIntegerOperation(state, id);
+  if (isIntegerOperation(node.kind)) {
+    return foldIntegerOperation(state, id) || foldFlooredQuotient(state, id);
+  }
   switch (node.kind) {
     case LirOpKind::Offset: return foldOffset(state, id);
     case LirOpKind::FloatAdd:

@@ -1,3 +1,5 @@
+#include <bit>
+
 #include "liropt/compare_bounds.h"
 #include "liropt/passes.h"
 #include "support/arithmetic.h"
@@ -28,7 +30,8 @@ int64_t inverseOf(int64_t odd) {
   return inverse;
 }
 
-/// The remainder whose compare with 0 the node is, when its divisor is odd and above 1.
+/// The remainder whose compare with 0 the node is, when its divisor is above 1 and either odd or a
+/// power of two.
 Id<LirNode> matchDivisibilityTest(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
   if (node.kind != LirOpKind::IntCompare || compareCode(node) > LirCompareCode::NotEqual) return {};
@@ -41,7 +44,8 @@ Id<LirNode> matchDivisibilityTest(const LirOptimizer& optimizer, Id<LirNode> id)
   Id<LirNode> divisor = resolveValue(optimizer, division.b);
   if (!isIntConstant(optimizer, divisor)) return {};
   int64_t value = signedConstant(optimizer, divisor);
-  return value > 1 && value % 2 == 1 ? remainder : Id<LirNode>{};
+  return value > 1 && (value % 2 == 1 || std::has_single_bit(uint64_t(value))) ? remainder
+                                                                               : Id<LirNode>{};
 }
 
 }  // namespace
@@ -86,22 +90,29 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer) {
       if (Id<LirNode> remainder = matchDivisibilityTest(optimizer, id)) {
         const LirNode& division = nodeAt(optimizer, remainder);
         int64_t divisor = signedConstant(optimizer, resolveValue(optimizer, division.b));
-        int64_t limit = INT64_MAX / divisor;
+        Id<LirNode> divided = resolveValue(optimizer, division.a);
+        LirNode& compare = nodeAt(optimizer, id);
+        changed = true;
+        if (std::has_single_bit(uint64_t(divisor))) {
+          Id<LirNode> mask = makeIntConstant(optimizer, division.type, divisor - 1);
+          compare.a = lirAppendNode(module, LirOpKind::And, division.type, divided, mask);
+          nodes.insert(nodes.end(), {compare.a, id});
+          continue;
+        }
         // Multiples of the divisor, and only they, land between -limit and limit.
-        Id<LirNode> product = lirAppendNode(
-            module, LirOpKind::Multiply, division.type, resolveValue(optimizer, division.a),
-            makeIntConstant(optimizer, division.type, inverseOf(divisor)));
+        int64_t limit = INT64_MAX / divisor;
+        Id<LirNode> product =
+            lirAppendNode(module, LirOpKind::Multiply, division.type, divided,
+                          makeIntConstant(optimizer, division.type, inverseOf(divisor)));
         Id<LirNode> sum = lirAppendNode(module, LirOpKind::Add, division.type, product,
                                         makeIntConstant(optimizer, division.type, limit));
         nodes.push_back(product);
         nodes.push_back(sum);
-        LirNode& compare = nodeAt(optimizer, id);
         bool isEqual = compareCode(compare) == LirCompareCode::Equal;
         compare.a = sum;
         compare.b = makeIntConstant(optimizer, division.type, 2 * limit);
         compare.code = int32_t(isEqual ? LirCompareCode::UnsignedLessOrEqual
                                        : LirCompareCode::UnsignedGreater);
-        changed = true;
       }
       nodes.push_back(id);
     }

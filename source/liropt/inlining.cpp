@@ -320,7 +320,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
   DominatorTree tree = computeDominators(optimizer);
   std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
   for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
-    for (size_t i = 0; i < inLoop.size(); i++) inLoop[i] |= loop.contains[i];
+    for (int block : loop.blocks) inLoop[size_t(block)] = 1;
   }
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;

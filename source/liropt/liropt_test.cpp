@@ -118,7 +118,9 @@ TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
   std::vector<NaturalLoop> loops =
       findLoops(computeDominators(successors, predecessors), successors, predecessors);
   ASSERT_EQ(loops.size(), 1U);
-  for (size_t block : p.find(LirOpKind::Multiply)) EXPECT_FALSE(loops[0].contains[block]);
+  for (size_t block : p.find(LirOpKind::Multiply)) {
+    EXPECT_EQ(std::count(loops[0].blocks.begin(), loops[0].blocks.end(), int(block)), 0);
+  }
 }
 
 TEST(LowLevelOptimizer, SmallRecordsBecomeValues) {

@@ -45,7 +45,7 @@ int findPreheader(HoistState& state, const NaturalLoop& loop) {
   LirOptimizer& optimizer = state.optimizer;
   int entry = -1;
   for (int predecessor : optimizer.graph.predecessors[size_t(loop.header)]) {
-    if (loop.contains[size_t(predecessor)]) continue;
+    if (state.tree.dominates(loop.header, predecessor)) continue;
     if (entry >= 0) return -1;
     entry = predecessor;
   }
@@ -64,15 +64,14 @@ int findPreheader(HoistState& state, const NaturalLoop& loop) {
 
 CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) {
   const LirOptimizer& optimizer = state.optimizer;
-  CurrentLoop current{loop.header, preheader, loop.contains, {}, {}};
-  for (int block : state.tree.order) {
-    if (loop.contains[size_t(block)]) current.blocks.push_back(block);
-  }
+  CurrentLoop current{loop.header, preheader, {}, loop.blocks, {}};
+  current.contains.resize(size_t(state.blockCount()) + state.preheaders.size());
+  for (int block : loop.blocks) current.contains[size_t(block)] = 1;
   for (size_t i = 0; i < state.preheaders.size(); i++) {
     int position = state.blockCount() + int(i);
-    bool isInside = position != preheader && loop.contains[size_t(state.preheaders[i].entry)];
-    current.contains.push_back(isInside);
-    if (isInside) current.blocks.push_back(position);
+    if (position == preheader || !current.contains[size_t(state.preheaders[i].entry)]) continue;
+    current.contains[size_t(position)] = 1;
+    current.blocks.push_back(position);
   }
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
@@ -158,8 +157,8 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   DominatorTree tree = computeDominators(optimizer);
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   if (loops.empty()) return false;
-  std::vector<std::pair<int, size_t>> order;  // inner loops are smaller and come first
-  for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].size, i);
+  std::vector<std::pair<size_t, size_t>> order;  // inner loops are smaller and come first
+  for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());
 
   HoistState state{optimizer, tree, optimizer.lastMark + 1};

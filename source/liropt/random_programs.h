@@ -97,7 +97,7 @@ struct RandomProgram {
                                  100, 127, 128, 200, 255, 256, INT64_MIN, INT64_MAX};
     int64_t highest = int64_t(1) << (bits - 1);
     int64_t value = edges[random.below(int64_t(std::size(edges)))];
-    if (random.chance(30)) value = random.pick({highest, highest - 1, random.below(20) - 5});
+    if (random.chance(30)) value = random.pick({highest, ~highest, random.below(20) - 5});
     return lirIntConst(module, type,
                        random.chance(50) ? truncateSigned(value, bits)
                                          : int64_t(truncateUnsigned(uint64_t(value), bits)));
@@ -393,8 +393,8 @@ struct RandomProgram {
     for (int64_t i = 0, count = 3 + random.below(4); i < count; i++) {
       Id<LirBlock> match = lirNewBlock(module);
       Id<LirBlock> next = lirNewBlock(module);
-      Id<LirNode> constant =
-          lirIntConst(module, type, truncateSigned(first + random.below(7), sizeOf(type) * 8));
+      Id<LirNode> constant = lirIntConst(
+          module, type, truncateSigned(addWrapping(first, random.below(7)), sizeOf(type) * 8));
       lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, tested, constant), match,
                     next);
       begin(match);
@@ -492,9 +492,10 @@ struct RandomProgram {
   /// Uses the memory of an object for something else in between, as an allocator does.
   void writeReuse() {
     Id<LirNode> address = recordOf(markedRecord);
-    observed(lirRawLoad(module, Int64, address));
+    Id<LirNode> before = lirRawLoad(module, Int64, address);
     lirStore(module, Int64, value(Int64, 0), address);
     lirMarkedStore(module, Int64, lirLoad(module, Int64, address), address);
+    observed(before);
   }
   Id<LirNode> observed(Id<LirNode> seen) {
     LirValueType type = module.nodes[seen].type;

@@ -7,11 +7,6 @@ namespace {
 
 constexpr size_t maximumKnownMemory = 48;
 
-bool isCommutative(LirOpKind kind) {
-  return kind == LirOpKind::Add || kind == LirOpKind::Multiply || kind == LirOpKind::And ||
-         kind == LirOpKind::Or || kind == LirOpKind::Xor;
-}
-
 uint64_t operationHash(const LirNode& node) {
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;

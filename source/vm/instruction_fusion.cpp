@@ -18,13 +18,20 @@ struct FusedPart {
 
 struct Fusion {
   FusedOpcode fused;
-  FusedPart parts[3];
+  FusedPart parts[4];
 };
 
 using enum BytecodeOpcode;
 
 /// The longest come first.
 constexpr Fusion fusions[] = {
+    {FusedOpcode::ShiftAddLoad32Jump,
+     {{ShiftLeftImmediate},
+      {Add, Field::A},
+      {Load32, Field::A},
+      {JumpNotEqualImmediate, Field::D}}},
+    {FusedOpcode::AddMultiplyAdd, {{AddImmediate}, {MultiplyImmediate, Field::A}, {Add, Field::A}}},
+    {FusedOpcode::AndXorZeroExtend, {{And}, {Xor, Field::A}, {ZeroExtend32, Field::A}}},
     {FusedOpcode::ShiftAddLoad32, {{ShiftLeftImmediate}, {Add, Field::A}, {Load32, Field::A}}},
     {FusedOpcode::ShiftAddLoad64, {{ShiftLeftImmediate}, {Add, Field::A}, {Load64, Field::A}}},
     {FusedOpcode::LoadAddImmediateStore, {{Load64}, {AddImmediate, Field::A}, {Store64, Field::D}}},

@@ -143,10 +143,10 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     writeSlot(frame, fieldD(word), link); \
     word = *position++;                   \
   }
-#define LINK_LOAD(Type)            \
-  {                                \
-    CHECK_ACCESS(A, Type, badLoad) \
-    LINK(readGuest<Type>(at))      \
+#define LINK_LOAD(pointer, Type)         \
+  {                                      \
+    CHECK_ACCESS(pointer, Type, badLoad) \
+    LINK(readGuest<Type>(at))            \
   }
 #define PASS(i) writeSlot(argument, 8 * i, readSlot(frame, int64_t(slots >> 16 * i & 0xffff)))
 #define ENTER_CALLEE(passArguments)                                              \
@@ -300,6 +300,9 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
       &&AddStore64,
       &&ShiftAdd,
       &&ShiftAddLoad32,
+      &&ShiftAddLoad32Jump,
+      &&AddMultiplyAdd,
+      &&AndXorZeroExtend,
       &&ShiftAddLoad64,
       &&MultiplyAdd,
       &&MultiplyImmediateAdd,
@@ -742,6 +745,19 @@ ShiftAddLoad32:
   LINK(uint64_t(A) << (fieldB(word) & 63));
   LINK(link + B);
   LOAD(link, uint32_t, uint64_t);
+ShiftAddLoad32Jump:
+  LINK(uint64_t(A) << (fieldB(word) & 63));
+  LINK(link + B);
+  LINK_LOAD(link, uint32_t);
+  JUMP_IF(link != immediateA(word));
+AddMultiplyAdd:
+  LINK(A + immediateB(word));
+  LINK(uint64_t(link) * uint64_t(immediateB(word)));
+  RESULT(link + B);
+AndXorZeroExtend:
+  LINK(A & B);
+  LINK(link ^ B);
+  RESULT(uint64_t(uint32_t(link)));
 ShiftAddLoad64:
   LINK(uint64_t(A) << (fieldB(word) & 63));
   LINK(link + B);
@@ -756,32 +772,32 @@ MultiplyAddImmediate:
   LINK(uint64_t(A) * uint64_t(B));
   RESULT(link + immediateB(word));
 LoadAdd:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   RESULT(link + B);
 LoadAddImmediateStore:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   LINK(link + immediateB(word));
   STORE(A, int64_t, link);
 LoadLoad8:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   LOAD(link, uint8_t, uint64_t);
 LoadLoad64:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   LOAD(A, uint64_t, uint64_t);
 LoadJumpEqual:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   JUMP_IF(link == A);
 LoadJumpNotEqual:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   JUMP_IF(link != A);
 LoadJumpLessEqualUnsigned:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   JUMP_IF(uint64_t(link) <= uint64_t(A));
 LoadJumpEqualImmediate:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   JUMP_IF(link == immediateA(word));
 LoadJumpNotEqualImmediate:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   JUMP_IF(link != immediateA(word));
 AddImmediateStore:
   LINK(A + immediateB(word));
@@ -826,7 +842,7 @@ MultiplyAddFloat:
   LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
   RESULT(FLOAT_A + std::bit_cast<double>(link));
 LoadMultiplyAddFloat:
-  LINK_LOAD(uint64_t);
+  LINK_LOAD(A, uint64_t);
   LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
   RESULT(FLOAT_A + std::bit_cast<double>(link));
 

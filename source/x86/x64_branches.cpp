@@ -37,15 +37,9 @@ LirCompareCode mirrored(LirCompareCode code) {
   }
 }
 
-bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
-  X64Location location = generator.locations[value];
-  return location.kind == X64LocationKind::Register && location.data == reg &&
-         !isFloatNode(generator.at(value));
-}
-
-/// Whether the value, or what its user reads to compute it, is in the register.
+/// Whether the value, or what its user reads to compute it, is in the integer register.
 bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
-  if (isIn(generator, value, reg)) return true;
+  if (!isFloatNode(generator.at(value)) && isIn(generator, value, reg)) return true;
   for (Id<LirNode> tied : generator.allocator.ties[value]) {
     if (tied && reads(generator, tied, reg)) return true;
   }

@@ -183,6 +183,8 @@ int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratc
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
 int floatIn(X64Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
+/// Whether the value is in the register with this number, among those for integers or for floats.
+bool isIn(const X64Generator& generator, Id<LirNode> value, int reg);
 /// The register of the value, or `scratch`; `storeResult` then puts it in place.
 int resultRegister(const X64Generator& generator, Id<LirNode> value, int scratch);
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);

@@ -6,17 +6,6 @@
 namespace rung {
 namespace {
 
-bool isCommutative(LirOpKind kind) {
-  return kind == LirOpKind::Offset || kind == LirOpKind::Add || kind == LirOpKind::Multiply ||
-         kind == LirOpKind::And || kind == LirOpKind::Or || kind == LirOpKind::Xor ||
-         kind == LirOpKind::FloatAdd || kind == LirOpKind::FloatMultiply;
-}
-
-bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
-  X64Location location = generator.locations[value];
-  return location.kind == X64LocationKind::Register && location.data == reg;
-}
-
 /// Whether the move of a to `place` would destroy b. Exchanges the operands when that helps.
 bool destroysSecond(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
                     int place) {

@@ -104,6 +104,11 @@ int floatIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   return scratch;
 }
 
+bool isIn(const X64Generator& generator, Id<LirNode> value, int reg) {
+  X64Location location = generator.locations[value];
+  return location.kind == X64LocationKind::Register && location.data == reg;
+}
+
 int resultRegister(const X64Generator& generator, Id<LirNode> value, int scratch) {
   X64Location location = generator.locations[value];
   return location.kind == X64LocationKind::Register ? location.data : scratch;

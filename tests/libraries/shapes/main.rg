@@ -1,3 +1,6 @@
+from environment import Environment
+from process import Process
+
 Point:
     x = i8(0)
     y = 0.0
@@ -45,6 +48,10 @@ Grid:
         print("end of", self.name)
 
 public Shapes("shapes", prefix="shapes_"):
+    setting(name=string) -> string:
+        return Environment.variable(name).or_default("not set")
+    exit_code(command=string) -> int:
+        return Process.run("sh", ["-c", command]).value().or_default(-1)
     area(width=float, height=float) -> float:
         return width * height
 

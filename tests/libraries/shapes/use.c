@@ -1,4 +1,5 @@
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/resource.h>
 
@@ -32,6 +33,13 @@ int main(void) {
   getrusage(RUSAGE_SELF, &usage);
   printf("%s\n", usage.ru_maxrss < 32 * 1024 ? "texts were freed" : "texts stay in memory");
   fflush(stdout);
+  setenv("SHAPE", "round", 1);
+  char* shape = shapes_setting("SHAPE");
+  char* nothing = shapes_setting("NO_SUCH_SHAPE");
+  printf("%s, %s, %ld\n", shape, nothing, (long)shapes_exit_code("test $SHAPE = round && exit 3"));
+  fflush(stdout);
+  shapes_free_text(shape);
+  shapes_free_text(nothing);
   shapes_reset();
   shapes_Grid_release(grid);
   return 0;

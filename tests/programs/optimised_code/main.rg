@@ -41,6 +41,21 @@ Main:
         print(length(grid), grid[24])
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
+        print(self.climb(20001))
+
+    # The table of the function that it calls may not stand on the stack once for each step.
+    climb(steps=int) -> int:
+        if steps == 0:
+            return 0
+        return (self.climb(steps - 1) + self.tally(steps)) % 1000
+
+    tally(step=int) -> int:
+        table = [1; 100]
+        table[step % 100] = 3
+        total = 0
+        for number in table:
+            total += number
+        return total
 
     # A minus that two sums share may not vanish for only one of them.
     negated(x=float, y=float, z=float, w=float) -> float:
