@@ -105,11 +105,12 @@ std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
     if (!lir.compactCalls || !lir.functions[id].blocks.empty()) order.push_back(id);
   }
   if (!lir.compactCalls) return order;
-  auto own = std::ranges::partition(
-      order, [&](Id<LirFunction> id) { return !isOwnFunction(unit, lir.functions[id].linkName); });
+  auto own = std::partition(order.begin(), order.end(), [&](Id<LirFunction> id) {
+    return !isOwnFunction(unit, lir.functions[id].linkName);
+  });
   auto key = [&](Id<LirFunction> id) { return std::pair(lir.functions[id].linkName.view(), id); };
-  std::ranges::sort(order.begin(), own.begin(), {}, key);
-  std::ranges::sort(own, {}, key);
+  std::ranges::sort(order.begin(), own, {}, key);
+  std::ranges::sort(own, order.end(), {}, key);
   return order;
 }
 

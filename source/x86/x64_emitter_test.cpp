@@ -178,8 +178,8 @@ std::vector<Form> registerForms() {
       {"roundss %ax,%bx,0xa", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 4, 10); }},
       {"roundsd %ax,%bx,0xb", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 8, 11); }},
   };
-  for (const auto& [operation, name] : aluOperations) {
-    auto add = [&forms, name](const char* operands, auto emit) {
+  for (const auto& [operation, operationName] : aluOperations) {
+    auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
     X64Alu op = operation;
@@ -260,8 +260,8 @@ std::vector<MemoryForm> memoryForms() {
       {"movups %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitMovupsLoadX64(e, a, m); }},
       {"movups XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitMovupsStoreX64(e, a, m); }},
   };
-  for (const auto& [operation, name] : aluOperations) {
-    auto add = [&forms, name](const char* operands, auto emit) {
+  for (const auto& [operation, operationName] : aluOperations) {
+    auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
     X64Alu op = operation;
