@@ -119,11 +119,11 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     NEXT                                                                               \
   }
 // Declares `at`, where a value of the type can be read or written.
-#define CHECK_ACCESS(pointer, Type, failure)          \
-  auto at = GuestAddress(pointer + immediateB(word)); \
-  if (at - base > size - sizeof(Type)) [[unlikely]] { \
-    address = at;                                     \
-    goto failure;                                     \
+#define CHECK_ACCESS(pointer, Type, failure)            \
+  auto at = GuestAddress((pointer) + immediateB(word)); \
+  if (at - base > size - sizeof(Type)) [[unlikely]] {   \
+    address = at;                                       \
+    goto failure;                                       \
   }
 #define LOAD(pointer, Type, convert)     \
   {                                      \
@@ -148,7 +148,7 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     CHECK_ACCESS(pointer, Type, badLoad) \
     LINK(readGuest<Type>(at))            \
   }
-#define PASS(i) writeSlot(argument, 8 * i, readSlot(frame, int64_t(slots >> 16 * i & 0xffff)))
+#define PASS(i) writeSlot(argument, 8 * (i), readSlot(frame, uint16_t(slots >> 16 * (i))))
 #define ENTER_CALLEE(passArguments)                                              \
   {                                                                              \
     uint8_t* newFrame = frame + function->totalFrameBytes;                       \
