@@ -137,7 +137,5 @@ void selectTransfer(BytecodeCompiler& compiler, const LirNode& node);
 /// the caller appends.
 void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t destination,
                    bool inverted);
-/// The slot of a truth value.
-int64_t conditionSlot(BytecodeCompiler& compiler, Id<LirNode> value, int scratch);
 
 }  // namespace rung

@@ -133,7 +133,7 @@ void selectConditionalBranch(BytecodeCompiler& compiler, const LirNode& node) {
     selectCompare(compiler, compiler.module.nodes[node.a], -1, skipsTrue);
   } else {
     emitBytecodeWord(compiler, skipsTrue ? BytecodeOpcode::JumpIfFalse : BytecodeOpcode::JumpIfTrue,
-                     conditionSlot(compiler, node.a, 0));
+                     widenValue(compiler, node.a, false, 0));
   }
   emitJumpTarget(compiler, skipsTrue ? node.falseTarget : node.target);
   emitJumpUnlessNext(compiler, skipsTrue ? node.target : node.falseTarget);

@@ -199,7 +199,7 @@ void selectIntrinsic(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& 
 }
 
 void selectSelect(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& node) {
-  int64_t condition = conditionSlot(compiler, node.a, 0);
+  int64_t condition = widenValue(compiler, node.a, false, 0);
   emitBytecodeWord(compiler, BytecodeOpcode::Select, slotOf(compiler, id), condition,
                    slotOf(compiler, node.b));
   emitRawWord(compiler, slotOf(compiler, node.c));
@@ -264,10 +264,6 @@ void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t dest
     emitBytecodeWord(compiler, offsetOpcode(BytecodeOpcode::EqualImmediate, int(code)), destination,
                      a, value);
   }
-}
-
-int64_t conditionSlot(BytecodeCompiler& compiler, Id<LirNode> value, int scratch) {
-  return widenValue(compiler, value, false, scratch);
 }
 
 void selectBytecode(BytecodeCompiler& compiler, Id<LirNode> id) {

@@ -26,6 +26,28 @@ void writeSlot(uint8_t* frame, int64_t offset, Value value) {
   std::memcpy(frame + offset, &value, sizeof(value));
 }
 
+/// Copies the slots that the lower half of `slots` names to the first two of a callee.
+void passTwo(uint8_t* arguments, const uint8_t* frame, uint64_t slots) {
+  writeSlot(arguments, 0, readSlot(frame, uint16_t(slots)));
+  writeSlot(arguments, 8, readSlot(frame, uint16_t(slots >> 16)));
+}
+
+void passFour(uint8_t* arguments, const uint8_t* frame, uint64_t slots) {
+  passTwo(arguments, frame, slots);
+  passTwo(arguments + 16, frame, slots >> 32);
+}
+
+/// Passes `count` arguments, whose slots stand from `position` on. The position behind them.
+const uint64_t* passArguments(uint8_t* newFrame, const uint8_t* frame, const uint64_t* position,
+                              int64_t count) {
+  // The last word of slots is filled up with zeros. What they copy, the callee overwrites.
+  for (; count > 0; count -= 4) {
+    passFour(newFrame, frame, *position++);
+    newFrame += 32;
+  }
+  return position;
+}
+
 template <typename Value>
 Value readGuest(GuestAddress address) {
   Value value;
@@ -148,14 +170,13 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
     CHECK_ACCESS(pointer, Type, badLoad) \
     LINK(readGuest<Type>(at))            \
   }
-#define PASS(i) writeSlot(argument, 8 * (i), readSlot(frame, uint16_t(slots >> 16 * (i))))
-#define ENTER_CALLEE(passArguments)                                              \
+#define ENTER_CALLEE(pass)                                                       \
   {                                                                              \
     uint8_t* newFrame = frame + function->totalFrameBytes;                       \
     if (guestAddress(newFrame) + callee->totalFrameBytes > context.stackLimit || \
         callStackPointer >= context.callStackLimit) [[unlikely]]                 \
       goto stackIsFull;                                                          \
-    passArguments;                                                               \
+    pass;                                                                        \
     *callStackPointer++ = {position, frame, fieldD(word), function};             \
     function = callee;                                                           \
     frame = newFrame;                                                            \
@@ -606,36 +627,13 @@ Call:
 enterCallee:
   if (callee->code == nullptr) [[unlikely]]
     goto noCode;
-  // The last word of slots is filled up with zeros. What they copy, the callee overwrites.
-  ENTER_CALLEE({
-    uint8_t* argument = newFrame;
-    for (int64_t count = fieldA(word); count > 0; count -= 4) {
-      uint64_t slots = *position++;
-      PASS(0);
-      PASS(1);
-      PASS(2);
-      PASS(3);
-      argument += 32;
-    }
-  });
+  ENTER_CALLEE(position = passArguments(newFrame, frame, position, fieldA(word)));
 CallWithTwo:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
-  ENTER_CALLEE({
-    uint8_t* argument = newFrame;
-    uint64_t slots = *position++;
-    PASS(0);
-    PASS(1);
-  });
+  ENTER_CALLEE(passTwo(newFrame, frame, *position++));
 CallWithFour:
   callee = std::bit_cast<const FunctionEntry*>(*position++);
-  ENTER_CALLEE({
-    uint8_t* argument = newFrame;
-    uint64_t slots = *position++;
-    PASS(0);
-    PASS(1);
-    PASS(2);
-    PASS(3);
-  });
+  ENTER_CALLEE(passFour(newFrame, frame, *position++));
 CallValue:
   address = uint64_t(B);
   callee = findFunctionEntry(context, address);
@@ -876,10 +874,7 @@ stackIsFull : {
   }
   uint8_t* newFrame = addStackSegment(context, callee->totalFrameBytes);
   if (newFrame == nullptr) return raiseVmTrap(context, "stack overflow", position);
-  for (int64_t i = 0; i < fieldA(word); i++) {
-    writeSlot(newFrame, i * 8, readSlot(frame, int64_t(position[i / 4] >> i % 4 * 16 & 0xffff)));
-  }
-  position += (fieldA(word) + 3) / 4;
+  position = passArguments(newFrame, frame, position, fieldA(word));
   *callStackPointer++ = {position, frame, fieldD(word), function};
   *callStackPointer++ = {};
   function = callee;
@@ -903,7 +898,6 @@ stackIsFull : {
 #undef LINK_LOAD
 #undef LINK
 #undef CHECK_ACCESS
-#undef PASS
 #undef ENTER_CALLEE
 
 }  // namespace rung

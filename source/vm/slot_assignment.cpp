@@ -21,9 +21,10 @@ int64_t assignBytecodeSlots(BytecodeCompiler& compiler, const FunctionShape& sha
   std::vector<Id<LirNode>> shared;
   for (Id<LirBlock> block : function.blocks) {
     for (Id<LirNode> id : compiler.module.blocks[block].nodes) {
-      if (!needsSlot(compiler, block, id)) continue;
       const LirNode& node = compiler.module.nodes[id];
       BytecodeValue& value = compiler.values[id];
+      if (value.state == BytecodeValueState::FoldedAddress) compiler.allocator.ties[id] = {node.a};
+      if (!needsSlot(compiler, block, id)) continue;
       if (node.kind == LirOpKind::Parameter) {
         value.slot = int32_t(node.immediate) * 8;
       } else if (value.state == BytecodeValueState::EntryConstant) {
@@ -31,12 +32,6 @@ int64_t assignBytecodeSlots(BytecodeCompiler& compiler, const FunctionShape& sha
       } else {
         shared.push_back(id);
       }
-    }
-  }
-  for (Id<LirBlock> block : function.blocks) {
-    for (Id<LirNode> id : compiler.module.blocks[block].nodes) {
-      bool isFolded = compiler.values[id].state == BytecodeValueState::FoldedAddress;
-      compiler.allocator.ties[id] = {isFolded ? compiler.module.nodes[id].a : Id<LirNode>{}};
     }
   }
 
