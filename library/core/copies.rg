@@ -31,15 +31,9 @@ extend Runtime:
     rt_list_clone(list=int, helper=int) -> int:
         if list == 0:
             return 0
-        count = Memory.load_i64(list + ListObject.count)
-        size = self.element_size(list)
-        copy = self.rt_list_new(Memory.load_i64(list + ListObject.element))
-        if count > 0:
-            self.set_capacity(copy, count)
-            data = Memory.load_i64(copy + ListObject.data)
-            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count * size)
-            Memory.store_64(copy + ListObject.count, count)
-            self.rt_array_clone(helper, data, count, size)
+        copy = self.copy_elements(list)
+        count = Memory.load_i64(copy + ListObject.count)
+        self.rt_array_clone(helper, Memory.load_i64(copy + ListObject.data), count, self.element_size(copy))
         return copy
 
     rt_list_detach(list=int, detach=int, clone=int) -> int:

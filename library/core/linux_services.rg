@@ -20,9 +20,6 @@ extend Runtime:
     service_result(result=int) -> int:
         return result if result >= 0 else self.failure_reason(result)
 
-    wall_time() -> float:
-        return float(self.read_clock(0)) / 1000000.0
-
     open_path(path=string, flags=int, mode=int) -> int:
         all_flags = flags | OpenFlag.large_file | 0x80000
         return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
@@ -31,18 +28,10 @@ extend Runtime:
     read_status(path=string, flags=int, status=int) -> int:
         return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
 
-    # Requests are the kernel's own records: socket, wanted events, events.
-    set_request(requests=int, index=int, socket=int, writing=int):
-        Memory.store_32(requests + index * 8, socket)
-        Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
-
     poll_requests(requests=int, count=int, microseconds=int):
         time = self.time_record(microseconds)
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
         self.rt_memory_free(time)
-
-    request_is_ready(requests=int, index=int) -> bool:
-        return Memory.load_u16(requests + index * 8 + 6) != 0
 
 # Sockets: -2 means that the caller has to wait.
 extend Runtime:

@@ -38,14 +38,6 @@ extend Runtime:
         capacity = Memory.load_i64(list + ListObject.capacity)
         self.set_capacity(list, capacity * 2 if capacity > 0 else 4)
 
-    # The address of a new last element.
-    add_element(list=int) -> int:
-        count = Memory.load_i64(list + ListObject.count)
-        if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
-        Memory.store_64(list + ListObject.count, count + 1)
-        return Memory.load_i64(list + ListObject.data) + count * self.element_size(list)
-
     rt_list_push(list=int, element=int):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
@@ -182,17 +174,21 @@ extend Runtime:
         self.retain_value(element, result)
 
     rt_list_copy(list=int) -> int:
-        element = Memory.load_i64(list + ListObject.element)
+        copy = self.copy_elements(list)
+        element = Memory.load_i64(copy + ListObject.element)
+        self.rt_array_retain(element, Memory.load_i64(copy + ListObject.data), Memory.load_i64(copy + ListObject.count))
+        return copy
+
+    # A list with the same elements, which still have to be counted.
+    copy_elements(list=int) -> int:
         count = Memory.load_i64(list + ListObject.count)
-        result = self.rt_list_new(element)
+        copy = self.rt_list_new(Memory.load_i64(list + ListObject.element))
         if count > 0:
-            self.set_capacity(result, count)
-            data = Memory.load_i64(result + ListObject.data)
-            size = count * self.element_size(list)
-            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), size)
-            Memory.store_64(result + ListObject.count, count)
-            self.rt_array_retain(element, data, count)
-        return result
+            self.set_capacity(copy, count)
+            data = Memory.load_i64(copy + ListObject.data)
+            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count * self.element_size(list))
+            Memory.store_64(copy + ListObject.count, count)
+        return copy
 
     rt_list_equals(left=int, right=int) -> bool:
         if left == right:

@@ -68,9 +68,6 @@ extend Runtime:
     monotonic_time() -> int:
         return self.read_clock(6)
 
-    wall_time() -> float:
-        return float(self.read_clock(0)) / 1000000.0
-
     # Microseconds of a clock of the system.
     read_clock(number=int) -> int:
         time = self.rt_memory_alloc(16)

@@ -68,14 +68,6 @@ extend Runtime:
     close_socket(socket=int):
         Sockets.close(i32(socket))
 
-    # Requests are the system's own records: socket, wanted events, events.
-    set_request(requests=int, index=int, socket=int, writing=int):
-        Memory.store_32(requests + index * 8, socket)
-        Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
-
     poll_requests(requests=int, count=int, microseconds=int):
         milliseconds = -1 if microseconds < 0 else min((microseconds + 999) / 1000, 0x7fffffff)
         Sockets.poll(requests, u32(count), i32(milliseconds))
-
-    request_is_ready(requests=int, index=int) -> bool:
-        return Memory.load_u16(requests + index * 8 + 6) != 0

@@ -11,7 +11,8 @@ extend Runtime:
             if value > 922337203685477580 or value == 922337203685477580 and digit > 7:
                 valid = negative and value == 922337203685477580 and digit == 8 and not self.at_digit(parser)
             value = value * 10 + digit
-        valid = self.close_parser(parser) and valid
+        valid = self.at_end(parser) and valid
+        self.rt_memory_free(parser)
         if valid:
             Memory.store_64(result, -value if negative else value)
         return valid
@@ -21,7 +22,7 @@ extend Runtime:
         negative = self.parse_sign(parser)
         start = Memory.load_i64(parser)
         number = self.scan_number(parser)
-        valid = number.valid and Memory.load_i64(parser) == Memory.load_i64(parser + TextParser.end)
+        valid = number.valid and self.at_end(parser)
         if valid:
             value = -1.0
             if number.complete:
@@ -172,11 +173,8 @@ extend Runtime:
         Memory.store_64(parser + TextParser.end, end)
         return parser
 
-    # Was everything read?
-    close_parser(parser=int) -> bool:
-        complete = Memory.load_i64(parser) == Memory.load_i64(parser + TextParser.end)
-        self.rt_memory_free(parser)
-        return complete
+    at_end(parser=int) -> bool:
+        return Memory.load_i64(parser) == Memory.load_i64(parser + TextParser.end)
 
     at_letter(parser=int, letter=char) -> bool:
         at = Memory.load_i64(parser)

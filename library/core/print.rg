@@ -14,9 +14,7 @@ extend Runtime:
         self.end_piece(output, self.lines_are_awaited())
 
     rt_print_string(text=string):
-        object = Machine.text_address(text)
-        size = Memory.load_i64(object + TextObject.size)
-        self.append_bytes(self.output_builder(), Memory.load_i64(object + TextObject.data), size)
+        self.append_text(self.output_builder(), text)
 
     rt_print_nullable_string(text=null(string)):
         if value := text:

@@ -31,11 +31,8 @@ extend Runtime:
     reserve_sleepers(thread=int, count=int):
         if count == 0 or count >= 16 and count & count - 1 == 0:
             old = Memory.load_i64(thread + ThreadBlock.sleepers)
-            if count > 0 or old == 0:
-                heap = self.rt_memory_alloc(max(count * 2, 16) * Sleeper.size)
-                Memory.copy_memory(heap, old, count * Sleeper.size)
-                Memory.store_64(thread + ThreadBlock.sleepers, heap)
-                self.rt_memory_free(old)
+            heap = self.resize_block(old, count * Sleeper.size, max(count * 2, 16) * Sleeper.size)
+            Memory.store_64(thread + ThreadBlock.sleepers, heap)
 
     wake_sleepers():
         thread = Machine.runtime_block()

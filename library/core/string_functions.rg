@@ -142,12 +142,6 @@ extend Runtime:
         self.append_bytes(builder, data + offset, size - offset)
         self.replace_text(place, self.take_text_object(builder))
 
-    take_text_object(builder=int) -> int:
-        size = Memory.load_i64(builder + TextBuilder.length)
-        text = self.text_from_bytes(Memory.load_i64(builder), size)
-        self.close_builder(builder)
-        return text
-
     rt_string_replace(place=int, old=string, new=string):
         self.rt_retain(Memory.load_i64(place))
         text = Machine.text_at(Memory.load_i64(place))

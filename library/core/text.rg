@@ -30,10 +30,13 @@ extend Runtime:
 
     # The builder's text as a string; ends the builder.
     take_text(builder=int) -> string:
+        return Machine.text_at(self.take_text_object(builder))
+
+    take_text_object(builder=int) -> int:
         size = Memory.load_i64(builder + TextBuilder.length)
         text = self.text_from_bytes(Memory.load_i64(builder), size)
         self.close_builder(builder)
-        return Machine.text_at(text)
+        return text
 
     # Where the next `count` bytes go; they count as written.
     extend_builder(builder=int, count=int) -> int:

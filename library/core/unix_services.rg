@@ -116,6 +116,17 @@ extend RuntimeServices:
         return status >> 8 & 255 if status & 127 == 0 else 128 + (status & 127)
 
 extend Runtime:
+    wall_time() -> float:
+        return float(self.read_clock(0)) / 1000000.0
+
+    # Requests are the system's own records: socket, wanted events, events.
+    set_request(requests=int, index=int, socket=int, writing=int):
+        Memory.store_32(requests + index * 8, socket)
+        Memory.store_32(requests + index * 8 + 4, 4 if writing != 0 else 1)
+
+    request_is_ready(requests=int, index=int) -> bool:
+        return Memory.load_u16(requests + index * 8 + 6) != 0
+
     # Seconds and nanoseconds, as the system wants them; 0 stands for a time without end.
     time_record(microseconds=int) -> int:
         if microseconds < 0:
