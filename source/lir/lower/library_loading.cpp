@@ -138,18 +138,17 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   auto setResult = [&](Id<LirNode> result, int64_t value) {
     lirStore(module, Int64, lirIntConst(module, Int64, value), result);
   };
-  auto isPresent = [&](Id<LirNode> pointer) { return isNotNull(state, pointer); };
 
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
   setResult(result, 0);
   Id<LirNode> handle = lirLoad(module, Pointer, importSlotAddress(state, libraryId.index));
-  branchOn(module, isPresent(handle), [&] {
+  branchOn(module, isNotNull(state, handle), [&] {
     Id<LirNode> name = cStringGlobal(state, library.name);
     Id<LirNode> resolverName = cStringGlobal(state, library.resolver);
     Id<LirNode> resolver = callRuntimeFunction(
         state, RuntimeFunction::LibrarySymbol,
         {handle, name, resolverName, nullPointer(state), lirIntConst(module, Int8, 1)});
-    branchOn(module, isPresent(resolver), [&] {
+    branchOn(module, isNotNull(state, resolver), [&] {
       setResult(result, 1);
       for (Id<DeclaredFunction> id : state.program.declaredFunctions.ids()) {
         const DeclaredFunction& function = state.program.declaredFunctions[id];
@@ -182,8 +181,7 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
       }
     });
   });
-  return lirIntCompare(module, LirCompareCode::NotEqual, lirLoad(module, Int64, result),
-                       lirIntConst(module, Int64, 0));
+  return isNotZero(state, lirLoad(module, Int64, result));
 }
 
 void generateGlobalInitializer(CodegenState& state) {
