@@ -27,10 +27,6 @@ constexpr std::string_view elfLibrary = "libc.so.6";
 
 constexpr std::string_view elfExitFunction = "exit";
 
-int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
-  return state.program.libraries.size() + function.index;
-}
-
 /// Bytes that the arguments take on the stack of 32-bit Windows.
 int64_t stackBytes(CodegenState& state, Id<Function> function) {
   const CompilationContext& context = state.context;
@@ -89,6 +85,10 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 }
 
 }  // namespace
+
+int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
+  return state.program.libraries.size() + function.index;
+}
 
 std::string lowerCaseName(const ForeignLibrary& library) {
   std::string name = library.library.string();

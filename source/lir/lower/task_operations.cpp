@@ -40,8 +40,8 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
 
 /// The function that a new task runs: it takes the arguments out of a block of memory, calls
 /// `function`, releases the arguments and the result, and frees the block.
-Id<LirFunction> getTaskTrampoline(CodegenState& state, Id<IrFunction> function,
-                                  LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
+Id<LirFunction> getStartTrampoline(CodegenState& state, Id<IrFunction> function,
+                                   LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
   LowIrModule& module = state.module;
   const IrFunction& row = state.program.functions[function];
   std::string text = joinTexts(taskPrefix, row.name);
@@ -86,7 +86,7 @@ void lowerTaskStart(CodegenState& state, const IrNode& node) {
               types[size_t(i)]);
   }
   Id<LirFunction> trampoline =
-      getTaskTrampoline(state, Id<IrFunction>{node.target}, types, offsets);
+      getStartTrampoline(state, Id<IrFunction>{node.target}, types, offsets);
   Id<LirNode> start = functionAddress(state, trampoline);
   if (node.integer == 1) {
     callRuntimeFunction(
@@ -120,7 +120,7 @@ bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
 }
 
 /// What the other thread runs: (record).
-Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
+Id<LirFunction> getCallTrampoline(CodegenState& state, const TaskCall& call) {
   LowIrModule& module = state.module;
   const IrFunction& function = state.program.functions[call.function];
   std::string text = joinTexts(taskPrefix, int64_t(call.mode), '.', function.displayName);
@@ -187,7 +187,7 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
   }
 
   std::vector<Id<LirNode>> arguments{operandValue(state, node, 0)};
-  Id<LirNode> trampoline = functionAddress(state, taskTrampoline(state, call));
+  Id<LirNode> trampoline = functionAddress(state, getCallTrampoline(state, call));
   if (isWeb) {
     Id<LirFunction> stream = getMarshalHelper(state, call);
     arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,
