@@ -216,7 +216,7 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
   CodegenState& state = call.state;
   LowIrModule& module = state.module;
   state.loadedLibraries.add(call.function.library);
-  int64_t slot = int64_t(state.program.libraries.size()) + call.node.target;
+  int64_t slot = functionSlot(state, {call.node.target});
   Id<LirNode> callee = lirLoad(module, Pointer, importSlotAddress(state, slot));
   branchOn(module, isNull(state, callee), [&] {
     Id<LirNode> handle =

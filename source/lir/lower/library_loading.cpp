@@ -28,10 +28,6 @@ constexpr std::string_view elfLibrary = "libc.so.6";
 
 constexpr std::string_view elfExitFunction = "exit";
 
-int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
-  return state.program.libraries.size() + function.index;
-}
-
 /// Bytes that the arguments take on the stack of 32-bit Windows.
 int64_t stackBytes(CodegenState& state, Id<Function> function) {
   const CompilationContext& context = state.context;
@@ -91,6 +87,10 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 
 }  // namespace
 
+int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
+  return state.program.libraries.size() + function.index;
+}
+
 std::string lowerCaseName(const ForeignLibrary& library) {
   return toLowerCase(library.library.view());
 }
@@ -136,18 +136,17 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
   auto setResult = [&](Id<LirNode> result, int64_t value) {
     lirStore(module, Int64, lirIntConst(module, Int64, value), result);
   };
-  auto isPresent = [&](Id<LirNode> pointer) { return isNotNull(state, pointer); };
 
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
   setResult(result, 0);
   Id<LirNode> handle = lirLoad(module, Pointer, importSlotAddress(state, libraryId.index));
-  branchOn(module, isPresent(handle), [&] {
+  branchOn(module, isNotNull(state, handle), [&] {
     Id<LirNode> name = cStringGlobal(state, library.name);
     Id<LirNode> resolverName = cStringGlobal(state, library.resolver);
     Id<LirNode> resolver = callRuntimeFunction(
         state, RuntimeFunction::LibrarySymbol,
         {handle, name, resolverName, nullPointer(state), lirIntConst(module, Int8, 1)});
-    branchOn(module, isPresent(resolver), [&] {
+    branchOn(module, isNotNull(state, resolver), [&] {
       setResult(result, 1);
       for (Id<DeclaredFunction> id : state.program.declaredFunctions.ids()) {
         const DeclaredFunction& function = state.program.declaredFunctions[id];
@@ -180,8 +179,7 @@ Id<LirNode> loadLibrarySymbols(CodegenState& state, Id<ForeignLibrary> libraryId
       }
     });
   });
-  return lirIntCompare(module, LirCompareCode::NotEqual, lirLoad(module, Int64, result),
-                       lirIntConst(module, Int64, 0));
+  return isNotZero(state, lirLoad(module, Int64, result));
 }
 
 void generateGlobalInitializer(CodegenState& state) {

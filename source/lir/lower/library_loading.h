@@ -13,6 +13,7 @@ std::string lowerCaseName(const ForeignLibrary& library);
 bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> library);
 /// Import slots hold the handles of libraries, by row, and behind them the addresses of declared
 /// functions, by row.
+int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function);
 Id<LirNode> importSlotAddress(CodegenState& state, int64_t slot);
 /// Asks the library's own resolver for its functions; the truth value whether all were found. The
 /// context value may be none.

@@ -54,6 +54,18 @@ bool mayReadOtherElements(const CodegenState& state, const TaskLoop& loop) {
       [&](Id<Type> type) { return leadsToList(state, type, loop.captureTypes[0], visited); });
 }
 
+/// What a transfer handler is asked to do.
+enum class TransferStep : uint8_t {
+  WriteCaptures,
+  ReadCaptures,
+  WriteResults,  // with the changed elements
+  ReadResults,   // with the changed elements
+  FreeFrame,
+  WriteElements,
+  ReadElements,
+  Last = ReadElements
+};
+
 /// The handler (frame, stream, block) moves the captured variables of a loop to other threads of
 /// the web target and back. A frame holds one address for each variable.
 struct TransferHandler {
@@ -113,20 +125,22 @@ Id<LirNode> readCaptures(const TransferHandler& handler) {
 }
 
 /// Sends or receives what the workers made: the results, and the elements that they changed.
-void transferResults(const TransferHandler& handler, int operation) {
+void transferResults(const TransferHandler& handler, TransferStep step) {
   CodegenState& state = handler.state;
   Id<LirNode> frame = handler.frame;
   int64_t result = handler.loop.resultCapture;
-  if ((operation == 2 || operation == 3) && result >= 0) {
+  bool isWrite = step == TransferStep::WriteResults;
+  if ((isWrite || step == TransferStep::ReadResults) && result >= 0) {
     callRuntimeFunction(
-        state,
-        operation == 2 ? RuntimeFunction::StreamWriteResults : RuntimeFunction::StreamReadResults,
+        state, isWrite ? RuntimeFunction::StreamWriteResults : RuntimeFunction::StreamReadResults,
         {handler.stream, handler.object(frame, result), handler.word1, handler.word2});
   }
   if (handler.changesElements) {
     Id<LirNode> unit = handler.isChunked() ? handler.number(frame, 1) : constInt64(state, 1);
     Id<LirNode> total = handler.isChunked() ? handler.number(frame, 2) : handler.word2;
-    int64_t code = operation == 3 ? 2 : operation == 6 ? 1 : 0;
+    int64_t code = step == TransferStep::ReadResults    ? 2
+                   : step == TransferStep::ReadElements ? 1
+                                                        : 0;
     callRuntimeFunction(state, RuntimeFunction::StreamElements,
                         {handler.stream, handler.object(frame, 0), handler.word1, handler.word2,
                          unit, total, constInt64(state, code)});
@@ -157,42 +171,34 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   LowIrModule& module = state.module;
   Text name(
       joinTexts(transferPrefix, state.program.functions[loop.function].displayName, '.', id.index));
-  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-
-  Id<LirFunction> function = beginHelperFunction(state, name, {Pointer, Pointer, Pointer}, Pointer);
-  TransferHandler handler{state, loop};
-  handler.changesElements = changesElements(state, loop);
-  handler.frame = lirParam(module, 0, Pointer);
-  handler.stream = lirParam(module, 1, Pointer);
-  Id<LirNode> block = lirParam(module, 2, Pointer);
-  auto word = [&](int64_t offset) {
-    return lirLoad(module, Int64, lirAddOffset(module, block, offset));
-  };
-  Id<LirNode> operation = word(TransferBlockLayout::operation);
-  handler.word1 = word(TransferBlockLayout::word1);
-  handler.word2 = word(TransferBlockLayout::word2);
-  auto returnNull = [&] { lirReturn(module, nullPointer(state)); };
-  for (int i = 0; i <= 6; i++) {
-    Id<LirNode> isThis =
-        lirIntCompare(module, LirCompareCode::Equal, operation, constInt64(state, i));
-    branchOn(module, isThis, [&] {
-      if (i == 1) {
-        lirReturn(module, readCaptures(handler));
-        return;
-      }
-      if (i == 0) {
-        writeCaptures(handler);
-      } else if (i == 4) {
-        freeFrame(handler);
-      } else {
-        transferResults(handler, i);
-      }
-      returnNull();
-    });
-  }
-  returnNull();
-  endHelperFunction(state);
-  return function;
+  return getHelperFunction(state, name, {Pointer, Pointer, Pointer}, Pointer, [&] {
+    TransferHandler handler{state, loop};
+    handler.changesElements = changesElements(state, loop);
+    handler.frame = lirParam(module, 0, Pointer);
+    handler.stream = lirParam(module, 1, Pointer);
+    Id<LirNode> block = lirParam(module, 2, Pointer);
+    auto word = [&](int64_t offset) {
+      return lirLoad(module, Int64, lirAddOffset(module, block, offset));
+    };
+    Id<LirNode> operation = word(TransferBlockLayout::operation);
+    handler.word1 = word(TransferBlockLayout::word1);
+    handler.word2 = word(TransferBlockLayout::word2);
+    auto returnNull = [&] { lirReturn(module, nullPointer(state)); };
+    for (int i = 0; i <= int(TransferStep::Last); i++) {
+      Id<LirNode> isThis =
+          lirIntCompare(module, LirCompareCode::Equal, operation, constInt64(state, i));
+      branchOn(module, isThis, [&] {
+        switch (TransferStep(i)) {
+          case TransferStep::WriteCaptures: writeCaptures(handler); break;
+          case TransferStep::ReadCaptures: return lirReturn(module, readCaptures(handler));
+          case TransferStep::FreeFrame: freeFrame(handler); break;
+          default: transferResults(handler, TransferStep(i));
+        }
+        returnNull();
+      });
+    }
+    returnNull();
+  });
 }
 
 /// No element may share a list or map with another one, or with anything else that the calls read.

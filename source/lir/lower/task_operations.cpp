@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lir/lower/branching.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
@@ -39,37 +40,33 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
 
 /// The function that a new task runs: it takes the arguments out of a block of memory, calls
 /// `function`, releases the arguments and the result, and frees the block.
-Id<LirFunction> getTaskTrampoline(CodegenState& state, Id<IrFunction> function,
-                                  LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
+Id<LirFunction> getStartTrampoline(CodegenState& state, Id<IrFunction> function,
+                                   LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
   LowIrModule& module = state.module;
   const IrFunction& row = state.program.functions[function];
   std::string text = joinTexts(taskPrefix, row.name);
   for (Id<Type> type : argumentTypes) text += joinTexts(".", typeSymbolText(state.context, type));
-  Text name(text);
-  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-
-  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
-  Id<LirNode> block = lirParam(module, 0, Pointer);
-  std::vector<Id<LirNode>> arguments;
-  for (size_t i = 0; i < argumentTypes.size(); i++) {
-    arguments.push_back(taskArgument(state, function, i, argumentTypes[i],
-                                     lirAddOffset(module, block, offsets[i])));
-  }
-  Id<LirNode> result = callIrFunction(state, function, arguments);
-  if (needsRefCounting(state, row.resultType)) {
-    if (!returnsViaHiddenPointer(state, function)) {
-      Id<LirNode> slot = newValueSlot(state, row.resultType);
-      storeTypedValue(state, row.resultType, result, slot);
-      result = slot;
+  return getHelperFunction(state, Text(text), {Pointer}, None, [&] {
+    Id<LirNode> block = lirParam(module, 0, Pointer);
+    std::vector<Id<LirNode>> arguments;
+    for (size_t i = 0; i < argumentTypes.size(); i++) {
+      arguments.push_back(taskArgument(state, function, i, argumentTypes[i],
+                                       lirAddOffset(module, block, offsets[i])));
     }
-    releaseValueAt(state, row.resultType, result);
-  }
-  for (size_t i = 0; i < argumentTypes.size(); i++) {
-    releaseValueAt(state, argumentTypes[i], lirAddOffset(module, block, offsets[i]));
-  }
-  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {block});
-  endHelperFunction(state);
-  return trampoline;
+    Id<LirNode> result = callIrFunction(state, function, arguments);
+    if (needsRefCounting(state, row.resultType)) {
+      if (!returnsViaHiddenPointer(state, function)) {
+        Id<LirNode> slot = newValueSlot(state, row.resultType);
+        storeTypedValue(state, row.resultType, result, slot);
+        result = slot;
+      }
+      releaseValueAt(state, row.resultType, result);
+    }
+    for (size_t i = 0; i < argumentTypes.size(); i++) {
+      releaseValueAt(state, argumentTypes[i], lirAddOffset(module, block, offsets[i]));
+    }
+    callRuntimeFunction(state, RuntimeFunction::MemoryFree, {block});
+  });
 }
 
 void lowerTaskStart(CodegenState& state, const IrNode& node) {
@@ -89,8 +86,8 @@ void lowerTaskStart(CodegenState& state, const IrNode& node) {
               types[size_t(i)]);
   }
   Id<LirFunction> trampoline =
-      getTaskTrampoline(state, Id<IrFunction>{node.target}, types, offsets);
-  Id<LirNode> start = lirGlobalAddress(module, module.functions[trampoline].symbol);
+      getStartTrampoline(state, Id<IrFunction>{node.target}, types, offsets);
+  Id<LirNode> start = functionAddress(state, trampoline);
   if (node.integer == 1) {
     callRuntimeFunction(
         state, RuntimeFunction::TaskStartOwned,
@@ -106,18 +103,13 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> place =
       lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::pollCountdown);
-  Id<LirNode> left = lirNewNode(module, LirOpKind::Subtract, Int64, lirLoad(module, Int64, place),
-                                constInt64(state, 1));
+  Id<LirNode> left =
+      arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, place), constInt64(state, 1));
   lirStore(module, Int64, left, place);
-  Id<LirBlock> poll = lirNewBlock(module);
-  Id<LirBlock> next = lirNewBlock(module);
-  lirCondBranch(
-      module, lirIntCompare(module, LirCompareCode::SignedLessOrEqual, left, constInt64(state, 0)),
-      poll, next);
-  module.currentBlock = poll;
-  callRuntimeFunction(state, RuntimeFunction::TaskPoll, {}, node.location);
-  lirBranch(module, next);
-  module.currentBlock = next;
+  Id<LirNode> isDue =
+      lirIntCompare(module, LirCompareCode::SignedLessOrEqual, left, constInt64(state, 0));
+  branchOn(module, isDue,
+           [&] { callRuntimeFunction(state, RuntimeFunction::TaskPoll, {}, node.location); });
 }
 
 /// Added to the mode of a call that reaches foreign code.
@@ -128,48 +120,44 @@ bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
 }
 
 /// What the other thread runs: (record).
-Id<LirFunction> taskTrampoline(CodegenState& state, const TaskCall& call) {
+Id<LirFunction> getCallTrampoline(CodegenState& state, const TaskCall& call) {
   LowIrModule& module = state.module;
   const IrFunction& function = state.program.functions[call.function];
   std::string text = joinTexts(taskPrefix, int64_t(call.mode), '.', function.displayName);
   for (Id<Type> type : call.types) text += joinTexts('.', typeSymbolText(state.context, type));
-  Text name(text);
-  if (const Id<LirFunction>* known = state.helperFunctions.find(name)) return *known;
-
-  Id<LirFunction> trampoline = beginHelperFunction(state, name, {Pointer}, None);
-  Id<LirNode> record = lirParam(module, 0, Pointer);
-  std::vector<Id<LirNode>> places;
-  std::vector<Id<LirNode>> arguments;
-  for (size_t i = 0; i < call.types.size(); i++) {
-    places.push_back(lirAddOffset(module, record, call.offsets[i]));
-    arguments.push_back(taskArgument(state, call.function, i, call.types[i], places[i]));
-  }
-  Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
-  Id<Type> resultType = function.resultType;
-  if (!isNoValue(state, resultType)) {
-    bool isInMemory = returnsViaHiddenPointer(state, call.function);
-    if (!isInMemory) {
-      Id<LirNode> slot = newValueSlot(state, resultType);
-      storeTypedValue(state, resultType, value, slot);
-      value = slot;
+  return getHelperFunction(state, Text(text), {Pointer}, None, [&] {
+    Id<LirNode> record = lirParam(module, 0, Pointer);
+    std::vector<Id<LirNode>> places;
+    std::vector<Id<LirNode>> arguments;
+    for (size_t i = 0; i < call.types.size(); i++) {
+      places.push_back(lirAddOffset(module, record, call.offsets[i]));
+      arguments.push_back(taskArgument(state, call.function, i, call.types[i], places[i]));
     }
-    Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
-    copyValue(state, result, value, resultType);
-    // The result must not share anything with what stays on this thread: a parallel object, or
-    // tasks that the function has started.
-    if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
-      if (isInMemory) {
-        cloneValueAt(state, resultType, result);
-        releaseValueAt(state, resultType, value);
-      } else {
-        detachValueAt(state, resultType, result);
+    Id<LirNode> value = callIrFunction(state, call.function, arguments, {}, function.location);
+    Id<Type> resultType = function.resultType;
+    if (!isNoValue(state, resultType)) {
+      bool isInMemory = returnsViaHiddenPointer(state, call.function);
+      if (!isInMemory) {
+        Id<LirNode> slot = newValueSlot(state, resultType);
+        storeTypedValue(state, resultType, value, slot);
+        value = slot;
+      }
+      Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
+      copyValue(state, result, value, resultType);
+      // The result must not share anything with what stays on this thread: a parallel object, or
+      // tasks that the function has started.
+      if (call.mode != TaskCallMode::Construction && needsRefCounting(state, resultType)) {
+        if (isInMemory) {
+          cloneValueAt(state, resultType, result);
+          releaseValueAt(state, resultType, value);
+        } else {
+          detachValueAt(state, resultType, result);
+        }
       }
     }
-  }
-  for (size_t i = 0; i < call.types.size(); i++) releaseValueAt(state, call.types[i], places[i]);
-  callRuntimeFunction(state, RuntimeFunction::TaskCallDone, {record});
-  endHelperFunction(state);
-  return trampoline;
+    for (size_t i = 0; i < call.types.size(); i++) releaseValueAt(state, call.types[i], places[i]);
+    callRuntimeFunction(state, RuntimeFunction::TaskCallDone, {record});
+  });
 }
 
 void lowerTaskCall(CodegenState& state, const IrNode& node) {
@@ -199,7 +187,7 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
   }
 
   std::vector<Id<LirNode>> arguments{operandValue(state, node, 0)};
-  Id<LirNode> trampoline = functionAddress(state, taskTrampoline(state, call));
+  Id<LirNode> trampoline = functionAddress(state, getCallTrampoline(state, call));
   if (isWeb) {
     Id<LirFunction> stream = getMarshalHelper(state, call);
     arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,

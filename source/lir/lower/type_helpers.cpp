@@ -189,9 +189,7 @@ void writeCompareBody(CodegenState& state, Id<Type> type) {
     for (size_t i = 0; i < members.size(); i++) {
       Id<LirNode> order = compareValues(state, members[i], fieldAddress(state, type, a, i),
                                         fieldAddress(state, type, b, i));
-      Id<LirNode> isDecided =
-          lirIntCompare(module, LirCompareCode::NotEqual, order, constInt64(state, 0));
-      branchOn(module, isDecided, [&] { lirReturn(module, order); });
+      branchOn(module, isNotZero(state, order), [&] { lirReturn(module, order); });
     }
   }
   lirReturn(module, constInt64(state, 0));
@@ -342,8 +340,7 @@ Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<Li
     return isFloat(scalar) ? lirFloatCompare(module, LirCompareCode::FloatEqual, left, right)
                            : lirIntCompare(module, LirCompareCode::Equal, left, right);
   }
-  Id<LirNode> equal = lirCallFunction(module, getEqualityHelper(state, type), {a, b});
-  return lirIntCompare(module, LirCompareCode::NotEqual, equal, constInt64(state, 0));
+  return isNotZero(state, lirCallFunction(module, getEqualityHelper(state, type), {a, b}));
 }
 
 Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {

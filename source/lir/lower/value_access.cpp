@@ -51,6 +51,10 @@ Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer) {
   return lirIntCompare(state.module, LirCompareCode::NotEqual, pointer, nullPointer(state));
 }
 
+Id<LirNode> isNotZero(CodegenState& state, Id<LirNode> word) {
+  return lirIntCompare(state.module, LirCompareCode::NotEqual, word, constInt64(state, 0));
+}
+
 Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index,
                            int64_t size) {
   Id<LirNode> distance = arithmetic(state, LirOpKind::Multiply, index, constInt64(state, size));

@@ -19,6 +19,8 @@ Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset
 /// A truth value.
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address);
 Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer);
+/// Of a 64-bit integer.
+Id<LirNode> isNotZero(CodegenState& state, Id<LirNode> word);
 
 /// The address of an element, `size` bytes for each.
 Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> index, int64_t size);

@@ -53,6 +53,18 @@ Id<LirFunction> getCopyHelper(CodegenState& state, Id<Type> type, const CopyWay&
   });
 }
 
+/// Of a value that is no object itself. Only nullables are short enough to stand in place.
+void copyParts(CodegenState& state, Id<Type> type, Id<LirNode> address, const CopyWay& way) {
+  if (isNullableOfManaged(state, type)) {
+    return way.copyAt(state, typeElementOf(state.context, type), address);
+  }
+  if (typeKindOf(state.context, type) == TypeKind::Nullable) {
+    return visitParts(state, type, address,
+                      [&](Id<Type> part, Id<LirNode> place) { way.copyAt(state, part, place); });
+  }
+  lirCallFunction(state.module, getCopyHelper(state, type, way), {address});
+}
+
 }  // namespace
 
 void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -73,15 +85,9 @@ void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
                               {loadPointer(state, address), cloneHelperAddress(state, row.first),
                                cloneHelperAddress(state, row.second)}));
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return cloneValueAt(state, row.first, address);
-      return visitParts(state, type, address, [&](Id<Type> part, Id<LirNode> place) {
-        cloneValueAt(state, part, place);
-      });
     case TypeKind::Struct:
     case TypeKind::Array:
-    case TypeKind::Outcome:
-      lirCallFunction(state.module, getCopyHelper(state, type, cloning), {address});
-      return;
+    case TypeKind::Outcome: return copyParts(state, type, address, cloning);
     case TypeKind::Channel: shareChannelAt(state, type, address); [[fallthrough]];
     default: return retainValueAt(state, type, address);
   }
@@ -109,15 +115,9 @@ void detachValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
                                          {loadPointer(state, address), detach, key, value}));
     }
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return detachValueAt(state, row.first, address);
-      return visitParts(state, type, address, [&](Id<Type> part, Id<LirNode> place) {
-        detachValueAt(state, part, place);
-      });
-    case TypeKind::Array:
-    case TypeKind::Outcome:
     case TypeKind::Struct:
-      lirCallFunction(state.module, getCopyHelper(state, type, detaching), {address});
-      return;
+    case TypeKind::Array:
+    case TypeKind::Outcome: return copyParts(state, type, address, detaching);
     case TypeKind::Channel: return shareChannelAt(state, type, address);
     default: return;
   }

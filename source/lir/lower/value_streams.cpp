@@ -98,50 +98,8 @@ void writeReference(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
       });
 }
 
-/// The helper of the elements of an array, or 0.
-Id<LirNode> elementHelperAddress(CodegenState& state, Id<Type> type, StreamDirection direction) {
-  if (!needsRefCounting(state, type)) return constInt64(state, 0);
-  return functionAddress(state, getStreamHelper(state, type, direction));
-}
-
-/// The code of the type's helper for writing.
-void writeValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer) {
-  const Type& row = state.context.types[type];
-  auto writePart = [&](Id<Type> part, Id<LirNode> place) {
-    writeValueToStream(state, part, place, writer);
-  };
-  switch (row.kind) {
-    case TypeKind::Struct: return visitParts(state, type, address, writePart);
-    case TypeKind::Array: {
-      Id<LirNode> helper = elementHelperAddress(state, row.first, StreamDirection::Write);
-      callRuntimeFunction(state, RuntimeFunction::StreamWriteArray,
-                          {writer, address, arrayLength(state, type),
-                           constInt64(state, typeSizeOf(state, row.first)), helper});
-      return;
-    }
-    case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return writePart(row.first, address);
-      [[fallthrough]];
-    case TypeKind::Outcome:
-      callRuntimeFunction(state, RuntimeFunction::StreamWrite,
-                          {writer, address, constInt64(state, 1)});
-      return visitParts(state, type, address, writePart);
-    case TypeKind::Reference: return writeReference(state, type, address, writer);
-    case TypeKind::String:
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Channel: return writePart(type, address);
-    // Other values do not travel.
-    default: return;
-  }
-}
-
 Id<LirNode> readWord(CodegenState& state, Id<LirNode> stream) {
   return callRuntimeFunction(state, RuntimeFunction::StreamReadWord, {stream});
-}
-
-Id<LirNode> isNotZero(CodegenState& state, Id<LirNode> word) {
-  return lirIntCompare(state.module, LirCompareCode::NotEqual, word, constInt64(state, 0));
 }
 
 void storeNull(CodegenState& state, Id<LirNode> address) {
@@ -230,30 +188,46 @@ void readReference(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<Li
       [&] { storeNull(state, address); });
 }
 
-/// The code of the type's helper for reading.
-void readValueParts(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<LirNode> address) {
+/// The code of the type's helper.
+void moveValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> stream,
+                    StreamDirection direction) {
   const Type& row = state.context.types[type];
-  auto readPart = [&](Id<Type> part, Id<LirNode> place) {
+  bool isWrite = direction == StreamDirection::Write;
+  auto movePart = [&](Id<Type> part, Id<LirNode> place) {
+    if (isWrite) return writeValueToStream(state, part, place, stream);
     readValueFromStream(state, part, stream, place);
   };
   switch (row.kind) {
-    case TypeKind::Struct: return visitParts(state, type, address, readPart);
+    case TypeKind::Struct: return visitParts(state, type, address, movePart);
     case TypeKind::Array: {
-      Id<LirNode> helper = elementHelperAddress(state, row.first, StreamDirection::Read);
-      callRuntimeFunction(state, RuntimeFunction::StreamReadArray,
-                          {stream, address, arrayLength(state, type),
-                           constInt64(state, typeSizeOf(state, row.first)), helper});
+      Id<LirNode> helper =
+          needsRefCounting(state, row.first)
+              ? functionAddress(state, getStreamHelper(state, row.first, direction))
+              : constInt64(state, 0);
+      callRuntimeFunction(
+          state, isWrite ? RuntimeFunction::StreamWriteArray : RuntimeFunction::StreamReadArray,
+          {stream, address, arrayLength(state, type),
+           constInt64(state, typeSizeOf(state, row.first)), helper});
       return;
     }
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return readPart(row.first, address);
+      if (isNullableOfManaged(state, type)) return movePart(row.first, address);
       [[fallthrough]];
     case TypeKind::Outcome:
-      callRuntimeFunction(state, RuntimeFunction::StreamRead,
+      callRuntimeFunction(state,
+                          isWrite ? RuntimeFunction::StreamWrite : RuntimeFunction::StreamRead,
                           {stream, address, constInt64(state, 1)});
-      return visitParts(state, type, address, readPart);
-    case TypeKind::Reference: return readReference(state, type, stream, address);
-    default: return readPart(type, address);
+      return visitParts(state, type, address, movePart);
+    case TypeKind::Reference:
+      if (isWrite) return writeReference(state, type, address, stream);
+      return readReference(state, type, stream, address);
+    case TypeKind::String:
+    case TypeKind::List:
+    case TypeKind::Map:
+    case TypeKind::Channel: return movePart(type, address);
+    // Other values do not travel: the reader finds none.
+    default:
+      if (!isWrite) storeZero(state, address, type);
   }
 }
 
@@ -414,12 +388,12 @@ void readValueFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,
 
 Id<LirFunction> getStreamHelper(CodegenState& state, Id<Type> type, StreamDirection direction) {
   bool isWrite = direction == StreamDirection::Write;
-  return getTypeHelper(state, isWrite ? writePrefix : readPrefix, type, {Pointer, Pointer}, None,
-                       [&] {
-                         Id<LirNode> first = lirParam(state.module, 0, Pointer);
-                         Id<LirNode> second = lirParam(state.module, 1, Pointer);
-                         (isWrite ? writeValueParts : readValueParts)(state, type, first, second);
-                       });
+  return getTypeHelper(
+      state, isWrite ? writePrefix : readPrefix, type, {Pointer, Pointer}, None, [&] {
+        Id<LirNode> first = lirParam(state.module, 0, Pointer);
+        Id<LirNode> second = lirParam(state.module, 1, Pointer);
+        moveValueParts(state, type, isWrite ? first : second, isWrite ? second : first, direction);
+      });
 }
 
 Id<LirFunction> getMarshalHelper(CodegenState& state, const TaskCall& call) {
@@ -435,29 +409,26 @@ Id<LirFunction> getMarshalHelper(CodegenState& state, const TaskCall& call) {
     for (int step = 0; step <= int(MarshalStep::Last); step++) {
       Id<LirNode> isThis =
           lirIntCompare(module, LirCompareCode::Equal, chosen, constInt64(state, step));
-      Id<LirBlock> body = lirNewBlock(module);
-      Id<LirBlock> next = lirNewBlock(module);
-      lirCondBranch(module, isThis, body, next);
-      module.currentBlock = body;
-      for (size_t i = 0; i < call.types.size(); i++) {
-        const Type& type = state.context.types[call.types[i]];
-        marshalArgument(state,
-                        {.type = call.types[i],
-                         .place = lirAddOffset(module, record, call.offsets[i]),
-                         .isWord = i == 0 && sendsReceiver,
-                         .addressed = type.kind == TypeKind::Address ? type.first : Id<Type>{}},
-                        stream, MarshalStep(step));
-      }
-      if (!isNoValue(state, function.resultType)) {
-        Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
-        if (MarshalStep(step) == MarshalStep::WriteResult) {
-          writeValueToStream(state, function.resultType, result, stream);
-        } else if (MarshalStep(step) == MarshalStep::ReadResult) {
-          readValueFromStream(state, function.resultType, stream, result);
+      branchOn(module, isThis, [&] {
+        for (size_t i = 0; i < call.types.size(); i++) {
+          const Type& type = state.context.types[call.types[i]];
+          marshalArgument(state,
+                          {.type = call.types[i],
+                           .place = lirAddOffset(module, record, call.offsets[i]),
+                           .isWord = i == 0 && sendsReceiver,
+                           .addressed = type.kind == TypeKind::Address ? type.first : Id<Type>{}},
+                          stream, MarshalStep(step));
         }
-      }
-      lirReturn(module);
-      module.currentBlock = next;
+        if (!isNoValue(state, function.resultType)) {
+          Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
+          if (MarshalStep(step) == MarshalStep::WriteResult) {
+            writeValueToStream(state, function.resultType, result, stream);
+          } else if (MarshalStep(step) == MarshalStep::ReadResult) {
+            readValueFromStream(state, function.resultType, stream, result);
+          }
+        }
+        lirReturn(module);
+      });
     }
   });
 }
