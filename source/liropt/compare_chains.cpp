@@ -42,9 +42,12 @@ std::optional<CaseTest> matchCaseTest(const LirOptimizer& optimizer, Id<LirBlock
                   branch.falseTarget};
 }
 
+/// Empty when the constants are too far apart for a table.
 std::vector<CaseTest> followChain(const LirOptimizer& optimizer, const CaseTest& first,
                                   const std::vector<uint8_t>& consumed) {
   std::vector<CaseTest> chain{first};
+  Set<int64_t> known;
+  known.add(first.constant);
   while (true) {
     Id<LirBlock> next = chain.back().otherwise;
     auto position = size_t(optimizer.blockPosition[next]);
@@ -53,10 +56,9 @@ std::vector<CaseTest> followChain(const LirOptimizer& optimizer, const CaseTest&
       return chain;
     }
     std::optional<CaseTest> test = matchCaseTest(optimizer, next, false);
-    bool isKnown = test && std::any_of(chain.begin(), chain.end(), [&test](const CaseTest& other) {
-                     return other.constant == test->constant;
-                   });
-    if (!test || isKnown || test->value != first.value) return chain;
+    if (!test || test->value != first.value || !known.add(test->constant)) return chain;
+    auto [low, high] = std::minmax({first.constant, test->constant});
+    if (uint64_t(high) - uint64_t(low) >= maximumEntries) return {};
     chain.push_back(*test);
   }
 }

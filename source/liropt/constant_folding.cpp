@@ -94,23 +94,25 @@ bool compareImpliesNonZero(const FoldState& state, Id<LirNode> x, Id<LirNode> y)
          code == LirCompareCode::UnsignedLess || code == LirCompareCode::UnsignedGreater;
 }
 
-/// The exponent of a power of two from 2 on; 0 for other numbers.
-int exponentOf(int64_t value) {
-  return value >= 2 && std::has_single_bit(uint64_t(value)) ? std::countr_zero(uint64_t(value)) : 0;
+/// The exponent of a constant power of two; -1 for other values.
+int powerOfTwo(const FoldState& state, Id<LirNode> value) {
+  if (!isIntConstant(state.optimizer, value)) return -1;
+  int64_t number = signedConstant(state.optimizer, value);
+  return number > 0 && std::has_single_bit(uint64_t(number)) ? std::countr_zero(uint64_t(number))
+                                                             : -1;
 }
 
 bool rewritePowerOfTwo(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
-  int64_t value = signedConstant(optimizer, node.b);
-  int exponent = exponentOf(value);
-  if (exponent == 0) return false;
+  int exponent = powerOfTwo(state, node.b);
+  if (exponent < 1) return false;
   switch (node.kind) {
     case LirOpKind::Multiply: node.kind = LirOpKind::ShiftLeft; break;
     case LirOpKind::UnsignedDivide: node.kind = LirOpKind::LogicalShiftRight; break;
     case LirOpKind::UnsignedRemainder:
       node.kind = LirOpKind::And;
-      node.b = makeIntConstant(optimizer, node.type, value - 1);
+      node.b = makeIntConstant(optimizer, node.type, (int64_t(1) << exponent) - 1);
       return true;
     default: return false;
   }
@@ -218,7 +220,7 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     replaceBy(state, id, node.a);
     return true;
   }
-  if (node.kind == Multiply && isConstantA && exponentOf(signedConstant(optimizer, node.a)) > 0) {
+  if (node.kind == Multiply && powerOfTwo(state, node.a) > 0) {
     std::swap(node.a, node.b);
     isConstantB = true;
   }
@@ -271,14 +273,6 @@ Id<LirNode> matchFlooredRemainder(const FoldState& state, Id<LirNode> value) {
                  sum.kind == LirOpKind::Add && state.resolved(sum.a) == remainder &&
                  state.resolved(sum.b) == divisor;
   return matches ? remainder : Id<LirNode>{};
-}
-
-/// The exponent of a constant power of two; -1 for other values.
-int powerOfTwo(const FoldState& state, Id<LirNode> value) {
-  if (!isIntConstant(state.optimizer, value)) return -1;
-  int64_t number = signedConstant(state.optimizer, value);
-  return number > 0 && std::has_single_bit(uint64_t(number)) ? std::countr_zero(uint64_t(number))
-                                                             : -1;
 }
 
 /// Remainders by a power of two are what a mask leaves when they are rounded down.

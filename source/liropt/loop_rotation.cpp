@@ -117,10 +117,7 @@ ValueMap incomingValues(const LirOptimizer& optimizer, const Rotation& loop, int
   ValueMap values;
   Id<LirBlock> source = optimizer.graph.blocks[size_t(from)];
   for (Id<LirNode> phi : loop.phis) {
-    const LirNode& node = nodeAt(optimizer, phi);
-    auto blocks = lirBlocks(optimizer.module, node);
-    auto index = size_t(std::find(blocks.begin(), blocks.end(), source) - blocks.begin());
-    values.add(phi, lirOperands(optimizer.module, node)[index]);
+    values.add(phi, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
   }
   return values;
 }

@@ -342,6 +342,12 @@ struct RandomProgram {
     lirReturn(module, value(result, 2));
   }
 
+  /// Fills a block that then leads to `next`.
+  void writeBlock(Id<LirBlock> block, int depth, Id<LirBlock> next) {
+    begin(block);
+    writeStatements(depth);
+    lirBranch(module, next);
+  }
   void writeIf(int depth) {
     Id<LirBlock> yes = lirNewBlock(module);
     Id<LirBlock> no = lirNewBlock(module);
@@ -356,14 +362,8 @@ struct RandomProgram {
     } else {
       lirCondBranch(module, condition(2), yes, no);
     }
-    begin(yes);
-    writeStatements(depth - 1);
-    lirBranch(module, end);
-    if (no != end) {
-      begin(no);
-      writeStatements(depth - 1);
-      lirBranch(module, end);
-    }
+    writeBlock(yes, depth - 1, end);
+    if (no != end) writeBlock(no, depth - 1, end);
     begin(end);
   }
   void writeRangeTest(int depth) {
@@ -380,9 +380,7 @@ struct RandomProgram {
     lirCondBranch(module, lirIntCompare(module, low, tested, integer(type)), second, no);
     begin(second);
     lirCondBranch(module, lirIntCompare(module, high, tested, integer(type)), yes, no);
-    begin(yes);
-    writeStatements(depth - 1);
-    lirBranch(module, no);
+    writeBlock(yes, depth - 1, no);
     begin(no);
   }
   void writeChain(int depth) {
@@ -397,9 +395,7 @@ struct RandomProgram {
           module, type, truncateSigned(addWrapping(first, random.below(7)), sizeOf(type) * 8));
       lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, tested, constant), match,
                     next);
-      begin(match);
-      writeStatements(depth - 2);
-      lirBranch(module, end);
+      writeBlock(match, depth - 2, end);
       begin(next);
     }
     lirBranch(module, end);
@@ -421,11 +417,7 @@ struct RandomProgram {
       cases.push_back(random.pick(targets));
     cases.insert(cases.end(), targets.begin(), targets.end());
     lirSetBlocks(module, node, cases);
-    for (Id<LirBlock> target : targets) {
-      begin(target);
-      writeStatements(depth - 2);
-      lirBranch(module, end);
-    }
+    for (Id<LirBlock> target : targets) writeBlock(target, depth - 2, end);
     begin(end);
   }
   void writeLoop(int depth) {

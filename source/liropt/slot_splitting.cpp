@@ -128,18 +128,25 @@ void noteUse(SplitState& state, Id<LirNode> id) {
   for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) state.refuse(value);
 }
 
-/// Slots that are copied to each other have the same fields.
-void shareFields(SplitState& state) {
+/// Calls `settle` with slots that are copied to each other while their fields differ, until it
+/// changes none any more.
+template <typename Settle>
+void settleCopies(SplitState& state, Settle settle) {
   for (bool changed = true; changed;) {
     changed = false;
     for (auto [target, source] : state.copies) {
       SplitCandidate& a = state.slots[target];
       SplitCandidate& b = state.slots[source];
-      if (!a.canSplit || !b.canSplit || a.fields.empty() == b.fields.empty()) continue;
-      (a.fields.empty() ? a : b).fields = (a.fields.empty() ? b : a).fields;
-      changed = true;
+      if (a.canSplit && b.canSplit && a.fields != b.fields) changed |= settle(a, b);
     }
   }
+}
+
+/// A slot without fields takes over those of the other one.
+bool shareFields(SplitCandidate& a, SplitCandidate& b) {
+  if (a.fields.empty() == b.fields.empty()) return false;
+  (a.fields.empty() ? a : b).fields = (a.fields.empty() ? b : a).fields;
+  return true;
 }
 
 /// Covers the bytes from `offset` to `end` with integers.
@@ -155,7 +162,10 @@ void coverGap(std::vector<Field>& fields, int64_t offset, int64_t end) {
   }
 }
 
-bool isWordField(const Field& field) { return sizeOf(field.type) == 8; }
+bool areWords(const std::vector<Field>& fields) {
+  return std::all_of(fields.begin(), fields.end(),
+                     [](const Field& field) { return sizeOf(field.type) == 8; });
+}
 
 /// Completes the fields so that they cover the slot.
 void completeFields(SplitCandidate& slot) {
@@ -170,27 +180,17 @@ void completeFields(SplitCandidate& slot) {
   }
   coverGap(fields, end, slot.size);
   if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
-  if (slot.size > smallSlotSize && !std::all_of(fields.begin(), fields.end(), isWordField)) {
-    slot.canSplit = false;
-  }
+  if (slot.size > smallSlotSize && !areWords(fields)) slot.canSplit = false;
   slot.fields = std::move(fields);
 }
 
-/// Of two slots with different fields that are copied to each other, one stays whole.
-void settleCopies(SplitState& state) {
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (auto [target, source] : state.copies) {
-      SplitCandidate& a = state.slots[target];
-      SplitCandidate& b = state.slots[source];
-      if (!a.canSplit || !b.canSplit || a.fields == b.fields) continue;
-      bool aHasWords = std::all_of(a.fields.begin(), a.fields.end(), isWordField);
-      bool bHasWords = std::all_of(b.fields.begin(), b.fields.end(), isWordField);
-      if (aHasWords || !bHasWords) b.canSplit = false;
-      if (bHasWords || !aHasWords) a.canSplit = false;
-      changed = true;
-    }
-  }
+/// Only a slot of words can still be split, and only when the other one is none.
+bool keepWhole(SplitCandidate& a, SplitCandidate& b) {
+  bool aHasWords = areWords(a.fields);
+  bool bHasWords = areWords(b.fields);
+  a.canSplit = aHasWords && !bHasWords;
+  b.canSplit = bHasWords && !aHasWords;
+  return true;
 }
 
 const Field& fieldAt(const SplitCandidate& slot, int64_t offset) {
@@ -258,9 +258,9 @@ bool promoteStackSlots(LirOptimizer& optimizer) {
   findPlaces(state);
   if (state.slots.empty()) return false;
   forEachNode(optimizer, [&state](Id<LirNode> node) { noteUse(state, node); });
-  shareFields(state);
+  settleCopies(state, shareFields);
   for (SplitCandidate& slot : state.slots) completeFields(slot);
-  settleCopies(state);
+  settleCopies(state, keepWhole);
 
   std::vector<Id<LirNode>> added;
   for (SplitCandidate& slot : state.slots) {
