@@ -37,8 +37,6 @@ class CodeTarget {
 
   // For functions whose code comes from a cache.
 
-  /// Makes sure that routines that cached code calls will exist.
-  virtual void prepareCachedInstall() {}
   /// Where the function that was compiled last has to stand.
   virtual CodeAlignment codeAlignment() const = 0;
   /// Appends instructions that never run until the length of the code modulo `alignment` is

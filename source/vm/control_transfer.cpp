@@ -1,5 +1,4 @@
-#include <algorithm>
-
+#include "codegen/parallel_moves.h"
 #include "vm/bytecode_compiler.h"
 
 namespace rung {
@@ -7,11 +6,6 @@ namespace {
 
 constexpr int maximumForwarding = 8;
 constexpr int maximumCopied = 6;
-
-struct SlotMove {
-  int64_t destination = 0;
-  int64_t source = 0;
-};
 
 /// Whether nothing has to be done on the way from `from` to the phis of `to`.
 bool needsNoMoves(const BytecodeCompiler& compiler, Id<LirBlock> from, Id<LirBlock> to) {
@@ -48,44 +42,22 @@ void emitJumpTarget(BytecodeCompiler& compiler, Id<LirBlock> block) {
   emitRawWord(compiler, 0);
 }
 
-/// Moves happen all at once: none may read what another has written.
-void emitParallelMoves(BytecodeCompiler& compiler, std::vector<SlotMove>& moves) {
-  while (!moves.empty()) {
-    auto isFree = [&moves](const SlotMove& move) {
-      return std::none_of(moves.begin(), moves.end(), [&move](const SlotMove& other) {
-        return other.source == move.destination;
-      });
-    };
-    auto next = std::find_if(moves.begin(), moves.end(), isFree);
-    if (next != moves.end()) {
-      emitBytecodeWord(compiler, BytecodeOpcode::Move, next->destination, next->source);
-      moves.erase(next);
-      continue;
-    }
-    // Only cycles are left: one value steps aside.
-    int64_t blocked = moves[0].destination;
-    int64_t aside = scratchSlot(compiler, 2);
-    emitBytecodeWord(compiler, BytecodeOpcode::Move, aside, blocked);
-    for (SlotMove& move : moves) {
-      if (move.source == blocked) move.source = aside;
-    }
-  }
-}
-
 void emitPhiMoves(BytecodeCompiler& compiler, Id<LirBlock> target) {
   const LowIrModule& module = compiler.module;
-  std::vector<SlotMove> moves;
+  std::vector<ParallelMove<int64_t>> moves;
   std::vector<std::pair<int64_t, int64_t>> constants;
   for (Id<LirNode> phi : lirBlockPhis(module, target)) {
     Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], compiler.currentBlock);
     if (!value) continue;
     if (compiler.values[value].state == BytecodeValueState::Immediate) {
       constants.emplace_back(slotOf(compiler, phi), module.nodes[value].immediate);
-    } else if (slotOf(compiler, phi) != slotOf(compiler, value)) {
+    } else {
       moves.push_back({slotOf(compiler, phi), slotOf(compiler, value)});
     }
   }
-  emitParallelMoves(compiler, moves);
+  emitInOrder(std::move(moves), scratchSlot(compiler, 2), [&](const auto& move) {
+    emitBytecodeWord(compiler, BytecodeOpcode::Move, move.to, move.from);
+  });
   for (auto [slot, value] : constants) emitConstant(compiler, slot, value);
 }
 

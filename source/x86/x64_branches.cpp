@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
@@ -85,10 +83,7 @@ X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
 // --- Places that phis and their values live in ---
 
 /// Registers have numbers from 0 to 31, floats from 16 on; slots have their displacement, far away.
-struct PhiMove {
-  int to = 0;
-  int from = 0;
-};
+using PhiMove = ParallelMove<int>;
 
 constexpr int firstFloatPlace = 16;
 constexpr int firstSlotPlace = 1 << 30;
@@ -291,28 +286,13 @@ void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> ta
     if (!value || generator.locations[phi].kind == X64LocationKind::None) continue;
     if (isConstantPlace(generator, value)) {
       constants.emplace_back(phi, value);
-    } else if (placeOf(generator, phi) != placeOf(generator, value)) {
+    } else {
       moves.push_back({placeOf(generator, phi), placeOf(generator, value)});
     }
   }
-  while (!moves.empty()) {
-    auto next = std::find_if(moves.begin(), moves.end(), [&moves](const PhiMove& move) {
-      return std::none_of(moves.begin(), moves.end(),
-                          [&move](const PhiMove& other) { return other.from == move.to; });
-    });
-    if (next != moves.end()) {
-      emitPhiMove(generator.emitter, *next);
-      moves.erase(next);
-      continue;
-    }
-    // Only cycles are left: one value steps aside, into xmm1.
-    int blocked = moves[0].to;
-    int aside = firstFloatPlace + 1;
-    emitPhiMove(generator.emitter, {aside, blocked});
-    for (PhiMove& move : moves) {
-      if (move.from == blocked) move.from = aside;
-    }
-  }
+  // A value that has to step aside goes into xmm1.
+  emitInOrder(std::move(moves), firstFloatPlace + 1,
+              [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
   for (auto [phi, value] : constants) loadPhiConstant(generator, phi, value);
 }
 

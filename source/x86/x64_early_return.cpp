@@ -91,6 +91,7 @@ void emitEarlyTestX64(X64Generator& generator) {
   Id<LirBlock> test = firstBranch(generator);
   if (!test) return;
   const LirNode& branch = generator.at(generator.module.blocks[test].nodes.back());
+  if (branch.target == branch.falseTarget) return;
   bool returnsWhenTrue = onlyReturns(generator, branch.target);
   bool returns = returnsWhenTrue || onlyReturns(generator, branch.falseTarget);
   if (!returns || !isKnownCondition(generator, branch.a)) return;

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "codegen/parallel_moves.h"
 #include "codegen/register_allocator.h"
 #include "model/target.h"
 #include "x86/x64_emitter.h"
@@ -238,10 +239,7 @@ void recordCallSite(X64Generator& generator, Id<LirNode> call);
 
 // --- Moves that happen all at once ---
 
-struct RegisterMove {
-  int to = 0;
-  int from = 0;
-};
+using RegisterMove = ParallelMove<int>;
 /// `spare` may be changed; no move reads or writes it.
 void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
                           bool isFloat);

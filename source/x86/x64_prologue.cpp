@@ -185,26 +185,10 @@ void emitEpilogueX64(X64Generator& generator) {
 
 void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
                           bool isFloat) {
-  auto move = [&emitter, isFloat](int to, int from) {
-    isFloat ? emitMovapsX64(emitter, to, from) : emitMovRegRegX64(emitter, to, from);
-  };
-  std::erase_if(moves, [](const RegisterMove& m) { return m.to == m.from; });
-  while (!moves.empty()) {
-    auto next = std::find_if(moves.begin(), moves.end(), [&moves](const RegisterMove& m) {
-      return std::none_of(moves.begin(), moves.end(),
-                          [&m](const RegisterMove& other) { return other.from == m.to; });
-    });
-    if (next != moves.end()) {
-      move(next->to, next->from);
-      moves.erase(next);
-      continue;
-    }
-    int blocked = moves[0].to;
-    move(spare, blocked);
-    for (RegisterMove& m : moves) {
-      if (m.from == blocked) m.from = spare;
-    }
-  }
+  emitInOrder(std::move(moves), spare, [&emitter, isFloat](const RegisterMove& move) {
+    isFloat ? emitMovapsX64(emitter, move.to, move.from)
+            : emitMovRegRegX64(emitter, move.to, move.from);
+  });
 }
 
 }  // namespace rung

@@ -69,4 +69,22 @@ TEST(X64Target, AlignsFunctions) {
   EXPECT_EQ(target->codeAlignment().alignment, 32);
 }
 
+TEST(X64Target, KeepsTheBlockToWhichBothWaysLead) {
+  LowIrModule module;
+  ObjectModule object;
+  std::unique_ptr<CodeTarget> target = newX64Target(module, object, Platform::Linux);
+  Id<LirFunction> function =
+      lirNewFunction(module, Text("same"), {LirValueType::Int64}, LirValueType::None);
+  lirSetFunction(module, function);
+  Id<LirBlock> end = lirNewBlock(module);
+  Id<LirNode> isZero =
+      lirIntCompare(module, LirCompareCode::Equal, lirParam(module, 0, LirValueType::Int64),
+                    lirIntConst(module, LirValueType::Int64, 0));
+  lirCondBranch(module, isZero, end, end);
+  module.currentBlock = end;
+  lirReturn(module);
+  target->compileFunction(function);
+  EXPECT_EQ(object.code.back(), 0xc3);
+}
+
 }  // namespace rung
