@@ -15,13 +15,7 @@ constexpr std::string_view archiveSuffix = ".app.zip";
 constexpr std::string_view directorySuffix = ".app";
 
 bool endsWithSuffix(std::string_view path, std::string_view suffix) {
-  if (path.size() < suffix.size()) return false;
-  path.remove_prefix(path.size() - suffix.size());
-  for (size_t i = 0; i < suffix.size(); i++) {
-    char c = path[i];
-    if ((c >= 'A' && c <= 'Z' ? char(c + 32) : c) != suffix[i]) return false;
-  }
-  return true;
+  return toLowerCase(path).ends_with(suffix);
 }
 
 /// Small letters and digits stay; what stands between them becomes one hyphen.
@@ -100,24 +94,22 @@ bool writeBundleArchive(TargetBuild& build, std::string_view program, const std:
   Bytes archive = std::move(writer.data);
   archive.insert(archive.end(), writer.central.begin(), writer.central.end());
   archive.insert(archive.end(), end.begin(), end.end());
-  return writeOutputBytes(build, textOf(archive), path, platform::WriteMode::Plain);
+  return writeOutputText(build, path, textOf(archive));
 }
 
 bool writeBundleDirectory(TargetBuild& build, std::string_view program, const std::string& path,
                           std::string_view identifier, const std::string& properties) {
-  const platform::ConsoleSink& sink = *build.options.sink;
   std::string propertiesPath = path + "/Contents/Info.plist";
   platform::FileInformation information;
   platform::informationOf(propertiesPath, information);
   bool exists = information.kind == platform::PathKind::File;
   if (exists && platform::readWholeFile(propertiesPath) != properties) {
-    printErrorLine(sink, joinTexts(errorLinePrefix, propertiesPath,
-                                   ": the directory holds another application\n"));
+    printErrors(build, {joinTexts(propertiesPath, ": the directory holds another application")});
     return false;
   }
   std::string programDirectory = path + "/Contents/MacOS";
   if (platform::createDirectories(programDirectory) != platform::FileCode::Ok) {
-    printErrorLine(sink, joinTexts("cannot create ", path, "\n"));
+    printErrorLine(*build.options.sink, joinTexts("cannot create ", path, "\n"));
     return false;
   }
   if (!writeOutputFile(build, program, joinTexts(programDirectory, "/", identifier))) return false;
@@ -136,8 +128,7 @@ bool writeApplicationBundle(TargetBuild& build, std::string_view program, const 
   name.remove_suffix(isArchive ? archiveSuffix.size() : directorySuffix.size());
   name.remove_prefix(size_t(findLastPathSeparator(name) + 1));
   if (name.empty()) {
-    printErrorLine(*build.options.sink,
-                   joinTexts(errorLinePrefix, path, ": the application has no name\n"));
+    printErrors(build, {joinTexts(path, ": the application has no name")});
     return false;
   }
   std::string identifier = escapeText(name);

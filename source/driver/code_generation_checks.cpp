@@ -99,8 +99,7 @@ bool checkTargetDeclarations(const TargetBuild& build, const IrProgram& program)
     std::string place = isHost && !build.options.useVirtualMachine
                             ? ""
                             : joinTexts(" (library '", library.library, "')");
-    printErrorLine(*build.options.sink, joinTexts(errorLinePrefix, "foreign block ", library.name,
-                                                  place, " ", refusal, "\n"));
+    printErrors(build, {joinTexts("foreign block ", library.name, place, " ", refusal)});
   }
   return isAccepted;
 }

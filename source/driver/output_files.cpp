@@ -58,7 +58,7 @@ void printWrittenMessage(TargetBuild& build, std::string_view paths) {
   printOutputLine(*build.options.sink, joinTexts("wrote ", paths, "\n"));
 }
 
-void printErrors(TargetBuild& build, const std::vector<std::string>& errors) {
+void printErrors(const TargetBuild& build, const std::vector<std::string>& errors) {
   for (const std::string& error : errors) {
     printErrorLine(*build.options.sink, joinTexts(errorLinePrefix, error, "\n"));
   }

@@ -28,6 +28,6 @@ bool writeProgramOutput(TargetBuild& build, std::string_view bytes, const std::s
 /// Prints "wrote PATH" on the output stream.
 void printWrittenMessage(TargetBuild& build, std::string_view paths);
 /// Prints each text as an error line.
-void printErrors(TargetBuild& build, const std::vector<std::string>& errors);
+void printErrors(const TargetBuild& build, const std::vector<std::string>& errors);
 
 }  // namespace rung

@@ -210,9 +210,8 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
 /// False when a function can never run.
 bool lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
   if (Id<IrFunction> function = findOversizedFrame(state)) {
-    printErrorLine(*build.options.sink,
-                   joinTexts(errorLinePrefix, "the local values of ",
-                             state.program.functions[function].name, " take more than 1 GiB\n"));
+    printErrors(build, {joinTexts("the local values of ", state.program.functions[function].name,
+                                  " take more than 1 GiB")});
     return false;
   }
   state.libraryBuild = build.options.buildLibrary;

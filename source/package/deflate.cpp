@@ -99,7 +99,7 @@ struct DynamicHeader {
   int lengthCount = 19;
   std::vector<CodedNumber> runs;
   std::vector<uint8_t> runLengths;
-  int64_t bits = 0;
+  int64_t blockBits = 0;  // with the tokens
 };
 
 constexpr uint8_t lengthOrder[] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
@@ -120,6 +120,17 @@ void addRuns(std::vector<CodedNumber>& runs, int value, int count) {
     }
   }
   for (; count > 0; count--) runs.push_back({value, 0, 0});
+}
+
+/// What the tokens take, without the header, in a code with these lengths.
+int64_t countBits(const TokenGroup& group, std::span<const uint8_t> literalLengths,
+                  std::span<const uint8_t> distanceLengths) {
+  int64_t bits = group.extraBits + literalLengths[endOfBlock];
+  for (size_t i = 0; i < group.literals.size(); i++) bits += group.literals[i] * literalLengths[i];
+  for (size_t i = 0; i < group.distances.size(); i++) {
+    bits += group.distances[i] * distanceLengths[i];
+  }
+  return bits;
 }
 
 DynamicHeader newDynamicHeader(const TokenGroup& group) {
@@ -149,9 +160,10 @@ DynamicHeader newDynamicHeader(const TokenGroup& group) {
   header.runLengths = buildHuffmanLengths(counts, 7);
   int& lengthCount = header.lengthCount;
   while (lengthCount > 4 && header.runLengths[lengthOrder[lengthCount - 1]] == 0) lengthCount--;
-  header.bits = 14 + 3 * lengthCount;
+  header.blockBits =
+      14 + 3 * lengthCount + countBits(group, header.literalLengths, header.distanceLengths);
   for (const CodedNumber& run : header.runs) {
-    header.bits += header.runLengths[size_t(run.symbol)] + run.extraWidth;
+    header.blockBits += header.runLengths[size_t(run.symbol)] + run.extraWidth;
   }
   return header;
 }
@@ -168,22 +180,6 @@ void writeDynamicHeader(DeflateBitWriter& out, const DynamicHeader& header) {
     codes.write(out, run.symbol);
     out.writeBits(uint64_t(run.extra), run.extraWidth);
   }
-}
-
-/// What the tokens take, without the header, in a code with these lengths.
-int64_t countBits(const TokenGroup& group, std::span<const uint8_t> literalLengths,
-                  std::span<const uint8_t> distanceLengths) {
-  int64_t bits = group.extraBits + literalLengths[endOfBlock];
-  for (size_t i = 0; i < group.literals.size(); i++) bits += group.literals[i] * literalLengths[i];
-  for (size_t i = 0; i < group.distances.size(); i++) {
-    bits += group.distances[i] * distanceLengths[i];
-  }
-  return bits;
-}
-
-int64_t estimateDynamicBlockBits(const TokenGroup& group) {
-  DynamicHeader header = newDynamicHeader(group);
-  return header.bits + countBits(group, header.literalLengths, header.distanceLengths);
 }
 
 std::vector<uint8_t> fixedLiteralLengths() {
@@ -243,7 +239,7 @@ void writeDeflateBlock(DeflateState& state, int64_t end, bool isFinal) {
   static const std::vector<uint8_t> fixedDistances(distanceSymbols, 5);
   const TokenGroup& group = state.group;
   DynamicHeader header = newDynamicHeader(group);
-  int64_t dynamic = header.bits + countBits(group, header.literalLengths, header.distanceLengths);
+  int64_t dynamic = header.blockBits;
   int64_t fixed = 3 + countBits(group, fixedLiterals, fixedDistances);
   int64_t length = end - state.blockStart;
   int64_t stored = 8 * (length + 5 * (length / 65535 + 1)) + 8;
@@ -410,7 +406,7 @@ Chunk parseChunkOptimal(DeflateState& state, int64_t start, int64_t end) {
   Chunk best;
   for (int round = 0; round < 8; round++) {
     TokenGroup group = parseShortestPath(state, start, end, found, literalLengths, distanceLengths);
-    int64_t cost = estimateDynamicBlockBits(group);
+    int64_t cost = newDynamicHeader(group).blockBits;
     if (round > 0 && cost == best.cost) break;
     std::array<int64_t, literalSymbols> literals = group.literals;
     std::array<int64_t, distanceSymbols> distances = group.distances;
@@ -512,7 +508,7 @@ void deflateChunks(DeflateState& state, CodeCache* cache) {
     if (!pending.group.tokens.empty()) {
       TokenGroup both = pending.group;
       both.addAll(chunk.group);
-      int64_t cost = estimateDynamicBlockBits(both);
+      int64_t cost = newDynamicHeader(both).blockBits;
       if (cost < pending.cost + chunk.cost) {
         chunk = {std::move(both), cost};
       } else {

@@ -47,10 +47,6 @@ void writeFacts(ByteWriter& header, const EntryFacts& facts) {
   header.writeU16(facts.nameLength);
 }
 
-void append(Bytes& to, std::span<const uint8_t> bytes) {
-  to.insert(to.end(), bytes.begin(), bytes.end());
-}
-
 }  // namespace
 
 uint32_t computeCrc32(std::span<const uint8_t> bytes) {
@@ -85,16 +81,16 @@ void addZipEntry(ZipWriter& writer, std::string_view name, std::span<const uint8
     padding = (alignment - start % alignment) % alignment;
   }
 
-  ByteWriter header;
-  header.writeU32(0x04034b50);
-  writeFacts(header, facts);
-  header.writeU16(uint16_t(padding));
-  append(writer.data, header.bytes);
-  append(writer.data, bytesOf(name));
-  writer.data.resize(writer.data.size() + size_t(padding));
-  append(writer.data, contents);
+  ByteWriter file{std::move(writer.data)};
+  file.writeU32(0x04034b50);
+  writeFacts(file, facts);
+  file.writeU16(uint16_t(padding));
+  file.writeRaw(bytesOf(name));
+  file.bytes.resize(file.bytes.size() + size_t(padding));
+  file.writeRaw(contents);
+  writer.data = std::move(file.bytes);
 
-  ByteWriter entry;
+  ByteWriter entry{std::move(writer.central)};
   entry.writeU32(0x02014b50);
   entry.writeU16(mode != 0 ? madeByUnix | versionNeeded : versionNeeded);
   writeFacts(entry, facts);
@@ -104,8 +100,8 @@ void addZipEntry(ZipWriter& writer, std::string_view name, std::span<const uint8
   entry.writeU16(0);  // internal attributes
   entry.writeU32(uint32_t(mode) << 16);
   entry.writeU32(uint32_t(offset));
-  append(writer.central, entry.bytes);
-  append(writer.central, bytesOf(name));
+  entry.writeRaw(bytesOf(name));
+  writer.central = std::move(entry.bytes);
   writer.count++;
 }
 

@@ -249,7 +249,6 @@ int64_t runProcess(const Words& words) {
   flushOutput();
 
   // An interrupt from the keyboard is for the program that runs, not for us.
-  requestToEnd = 0;
   struct sigaction ignore {};
   struct sigaction forward {};
   struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;

@@ -16,6 +16,14 @@ std::string sanitizeIdentifier(std::string_view text) {
   return result;
 }
 
+std::string toLowerCase(std::string_view text) {
+  std::string result(text);
+  for (char& c : result) {
+    if (c >= 'A' && c <= 'Z') c = char(c - 'A' + 'a');
+  }
+  return result;
+}
+
 int64_t findLastPathSeparator(std::string_view path) {
   size_t at = path.find_last_of("/\\");
   return at == std::string_view::npos ? -1 : int64_t(at);

@@ -10,6 +10,9 @@ namespace rung {
 /// every other character becomes an underscore.
 std::string sanitizeIdentifier(std::string_view text);
 
+/// The text with small ASCII letters in place of capitals.
+std::string toLowerCase(std::string_view text);
+
 /// The byte position of the last slash or backslash; -1 when there is none.
 int64_t findLastPathSeparator(std::string_view path);
 

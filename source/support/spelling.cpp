@@ -3,25 +3,19 @@
 #include <algorithm>
 #include <string>
 
+#include "support/names.h"
+
 namespace rung {
 namespace {
 
 bool isCapital(char c) { return c >= 'A' && c <= 'Z'; }
 
-std::string lowerCase(std::string_view word) {
-  std::string result(word);
-  for (char& c : result) {
-    if (isCapital(c)) c = char(c - 'A' + 'a');
-  }
-  return result;
-}
-
 }  // namespace
 
 bool isMisspelling(std::string_view written, std::string_view meant) {
   if (written == meant) return false;
-  std::string a = lowerCase(written);
-  std::string b = lowerCase(meant);
+  std::string a = toLowerCase(written);
+  std::string b = toLowerCase(meant);
   if (a == b) return true;
   if (a.size() > b.size()) std::swap(a, b);
   if (b.size() - a.size() > 1 || b.size() < 4) return false;

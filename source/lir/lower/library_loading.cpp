@@ -12,6 +12,7 @@
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
+#include "support/names.h"
 
 namespace rung {
 namespace {
@@ -91,10 +92,7 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
 }  // namespace
 
 std::string lowerCaseName(const ForeignLibrary& library) {
-  std::string name = library.library.string();
-  std::transform(name.begin(), name.end(), name.begin(),
-                 [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
-  return name;
+  return toLowerCase(library.library.view());
 }
 
 bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
