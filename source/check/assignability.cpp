@@ -264,13 +264,12 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
   noteOperands(state, error, syntax, left, right);
   bool isEquality =
       syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual;
-  if (isEquality && typeKindOf(context, right) == TypeKind::Null) {
-    const SyntaxNode& value = context.tree.nodes[syntax.childA];
-    bool isEntry = value.kind == NodeKind::IndexExpr &&
-                   typeKindOf(context, nodeType(context, value.childA)) == TypeKind::Map;
+  const SyntaxNode& value = context.tree.nodes[syntax.childA];
+  if (isEquality && typeKindOf(context, right) == TypeKind::Null &&
+      value.kind == NodeKind::IndexExpr &&
+      typeKindOf(context, nodeType(context, value.childA)) == TypeKind::Map) {
     addCheckNote(state, error,
-                 isEntry ? "map[key] ends the program when the key is missing; get(key) gives null"
-                         : "only a null(T) can be null");
+                 "map[key] ends the program when the key is missing; get(key) gives null");
   }
   std::string_view method = operatorMethodName(syntax.operation);
   if (!isEquality && !method.empty() && isPlainDeclStructType(context, left)) {

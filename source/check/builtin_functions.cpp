@@ -89,9 +89,7 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
   if (!hasLength) {
     Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
                                             joinTexts(typeName(context, type), " has no length"));
-    if (kind == TypeKind::Nullable)
-      addCheckNote(state, error,
-                   "the value may be null; 'if name := value:' gives it a name when it is not");
+    if (kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
     if (kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   }
   return intType;

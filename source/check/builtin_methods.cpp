@@ -266,9 +266,7 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
     known.push_back(key.second);
   }
   if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
-  if (hasKind(state, receiver, TypeKind::Nullable))
-    addCheckNote(state, error,
-                 "the value may be null; 'if name := value:' gives it a name when it is not");
+  if (hasKind(state, receiver, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
   if (hasKind(state, receiver, TypeKind::Weak))
     addCheckNote(state, error,
                  "the object may be gone; 'if name := value:' gives it a name when it is not");

@@ -22,6 +22,8 @@ struct Type;
 
 inline constexpr std::string_view outcomeNote =
     "value() gives what is inside, or null after a failure";
+inline constexpr std::string_view nullableNote =
+    "the value may be null; 'if name := value:' gives it a name when it is not";
 
 Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message);
 Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,

@@ -77,9 +77,7 @@ Id<Type> checkBuiltinConversionCall(CheckerState& state, Id<SyntaxNode> call, Id
   if (type == stringType)
     addCheckNote(state, error, "a text is read as a number with to_int() and to_float()");
   if (type == boolType) addCheckNote(state, error, "write 1 if value else 0");
-  if (hasKind(state, type, TypeKind::Nullable))
-    addCheckNote(state, error,
-                 "the value may be null; 'if name := value:' gives it a name when it is not");
+  if (hasKind(state, type, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
   return invalidType;
 }
 

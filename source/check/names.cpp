@@ -70,7 +70,7 @@ std::string findSimilarName(const CheckerState& state, Text name) {
 }
 
 bool isLibraryModuleName(const CheckerState& state, Text name) {
-  return isVfsFile(state.context.vfs, joinTexts(builtinPrefix, "std/", name, sourceSuffix));
+  return isVfsFile(state.context.vfs, joinTexts(libraryFilePrefix, name, sourceSuffix));
 }
 
 /// Says what was meant by the name, as far as that can be told. False when it cannot.

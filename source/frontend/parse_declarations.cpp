@@ -647,10 +647,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
       reportParseError(state, "a record has no types as parameters");
       return {};
     }
-    if (std::string advice = adviceForWord(token.text); !advice.empty()) {
-      reportParseError(state, joinTexts("unknown word '", token.text, "': ", advice));
-      return {};
-    }
+    if (reportForeignWord(state, state.position)) return {};
     if (hasDeclarationName(token) && (next == TokenKind::Newline || next == TokenKind::LeftBrace)) {
       reportParseError(state,
                        joinTexts("a ':' must follow the name of a record: '", token.text, ":'"));

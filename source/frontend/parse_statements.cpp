@@ -32,7 +32,7 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
                                       currentToken(state).text, " = ...' declares a variable"));
     return false;
   }
-  if (!atStatementEnd(state) && reportForeignWord(state)) return false;
+  if (!atStatementEnd(state) && reportForeignWord(state, state.position - 1)) return false;
   switch (currentKind(state)) {
     case TokenKind::Name:
     case TokenKind::IntegerLiteral:

@@ -153,9 +153,7 @@ Text expectName(ParserState& state, std::string_view description, bool allowNull
   return {};
 }
 
-namespace {
-
-bool reportForeignWordAt(ParserState& state, int32_t at) {
+bool reportForeignWord(ParserState& state, int32_t at) {
   if (at < state.range.first) return false;
   const Token& word = state.tokens.tokens[{at}];
   bool isMember = at > state.range.first && state.tokens.tokens[{at - 1}].kind == TokenKind::Dot;
@@ -167,18 +165,12 @@ bool reportForeignWordAt(ParserState& state, int32_t at) {
   return true;
 }
 
-}  // namespace
-
-bool reportForeignWord(ParserState& state) {
-  return reportForeignWordAt(state, state.position - 1);
-}
-
 bool expectEndOfStatement(ParserState& state) {
   if (acceptToken(state, TokenKind::Newline) || atStatementEnd(state)) return true;
-  if (reportForeignWord(state)) return false;
+  if (reportForeignWord(state, state.position - 1)) return false;
   // A sign that was copied from somewhere is a name.
   if (atToken(state, TokenKind::Name) && uint8_t(currentToken(state).text.view().front()) >= 0x80 &&
-      reportForeignWordAt(state, state.position)) {
+      reportForeignWord(state, state.position)) {
     return false;
   }
   reportParseError(state, joinTexts("found ", describeToken(state),
@@ -189,7 +181,7 @@ bool expectEndOfStatement(ParserState& state) {
 
 bool expectListEnd(ParserState& state, TokenKind kind) {
   if (acceptToken(state, kind)) return true;
-  if (reportForeignWord(state)) return false;
+  if (reportForeignWord(state, state.position - 1)) return false;
   reportParseError(state, joinTexts("expected ',' or ", tokenKindText(kind), ", but found ",
                                     describeToken(state)));
   return false;
@@ -204,14 +196,7 @@ bool expectColon(ParserState& state) {
     reportParseError(state, "'..' stands in 'case' lines only; a loop goes over range(first, end)");
     return false;
   }
-  if (atToken(state, TokenKind::Name)) {
-    std::string advice = adviceForWord(currentToken(state).text);
-    if (!advice.empty()) {
-      reportParseError(state, joinTexts("unknown word '", currentToken(state).text, "': ", advice));
-      return false;
-    }
-  }
-  return expectToken(state, TokenKind::Colon);
+  return !reportForeignWord(state, state.position) && expectToken(state, TokenKind::Colon);
 }
 
 bool expectBlockStart(ParserState& state, std::string_view message) {

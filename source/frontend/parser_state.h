@@ -111,9 +111,9 @@ bool expectTokenWithMessage(ParserState& state, TokenKind kind, std::string_view
 /// The empty text when there is no name.
 Text expectName(ParserState& state, std::string_view description, bool allowNull = false);
 bool expectEndOfStatement(ParserState& state);
-/// Reports the word before the current token when it explains why the statement does not go on: one
-/// of another language, or a misspelt keyword. False when it explains nothing.
-bool reportForeignWord(ParserState& state);
+/// Reports the word at a position when it explains why the statement does not go on: one of another
+/// language, or a misspelt keyword. False when it explains nothing.
+bool reportForeignWord(ParserState& state, int32_t at);
 /// The bracket behind the last element of a list.
 bool expectListEnd(ParserState& state, TokenKind kind);
 bool expectColon(ParserState& state);

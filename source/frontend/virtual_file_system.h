@@ -12,6 +12,7 @@ namespace rung {
 
 constexpr std::string_view builtinRootName = "<lib>";
 constexpr std::string_view builtinPrefix = "<lib>/";
+constexpr std::string_view libraryFilePrefix = "<lib>/std/";  // of the modules for programs
 
 /// A file of the library that the program carries.
 struct BuiltinFile {

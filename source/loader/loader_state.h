@@ -39,7 +39,6 @@ struct LoaderState {
 
 inline constexpr std::string_view coreDirectory = "<lib>/core";
 inline constexpr std::string_view coreFilePrefix = "<lib>/core/";
-inline constexpr std::string_view libraryFilePrefix = "<lib>/std/";
 inline constexpr std::string_view packageDirectoryName = "packages";
 inline constexpr std::string_view globalPackageDirectory = "<lib>/packages/";
 
