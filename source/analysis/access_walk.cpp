@@ -209,7 +209,7 @@ void walkAccessExpression(AccessState& state, Id<SyntaxNode> id) {
     case NodeKind::RepeatExpr: return walkCollectionLiteral(state, id);
     default: break;
   }
-  bool isDowncast = node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::AliasKeyword;
+  bool isDowncast = node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::AsKeyword;
   walkAccessExpression(state, node.childA);
   if (!isDowncast) walkAccessExpression(state, node.childB);
   walkAccessExpression(state, node.childC);
@@ -290,8 +290,8 @@ void walkAccessStatement(AccessState& state, Id<SyntaxNode> id) {
   switch (statement.kind) {
     case NodeKind::ExpressionStmt:
     case NodeKind::ReturnStmt:
-    case NodeKind::PrefixExpressionStmt:
-    case NodeKind::WordCallStmt: return walkAccessExpression(state, statement.childA);
+    case NodeKind::StartCallStmt:
+    case NodeKind::EmitStmt: return walkAccessExpression(state, statement.childA);
     case NodeKind::AssignStmt: return walkAssignment(state, id);
     case NodeKind::AugmentedAssignStmt:
       walkAccessExpression(state, statement.childA);
@@ -308,15 +308,15 @@ void walkAccessStatement(AccessState& state, Id<SyntaxNode> id) {
       return;
     case NodeKind::WhileStmt: return walkBindingCondition(state, statement.childA);
     case NodeKind::ForStmt: return walkLoop(state, id);
-    case NodeKind::WordCallBlockStmt: {
+    case NodeKind::OnStmt: {
       Id<SyntaxNode> access = nodeChildA(context, statement.childA);
       walkAccessExpression(state, nodeChildA(context, access));
       return walkNestedBody(state, id);
     }
-    case NodeKind::PrefixBlockStmt: return walkNestedBody(state, id);
-    case NodeKind::WordMemberStmt:
+    case NodeKind::StartBlockStmt: return walkNestedBody(state, id);
+    case NodeKind::OffStmt:
       return walkAccessExpression(state, nodeChildA(context, statement.childA));
-    case NodeKind::MultiWayStmt:
+    case NodeKind::MatchStmt:
       walkAccessExpression(state, statement.childA);
       for (Id<SyntaxNode> branch : childList(context.tree, id)) {
         walkAccessBlock(state, nodeChildB(context, branch));

@@ -75,7 +75,7 @@ void addCallEdges(CallGraphState& state, int32_t item, Id<SyntaxNode> node,
   switch (info.resolution) {
     case NodeResolution::FunctionCall:
       addDependencyEdge(state, item, info.function.index, location);
-      if (state.context.wrapperCallNodes.contains(node)) {
+      if (state.context.parallelObjectCalls.contains(node)) {
         markItem(state, item, location, "a call of a parallel object");
       }
       return;
@@ -112,9 +112,9 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
     std::span<const Id<SyntaxNode>> list = childList(context.tree, id);
     switch (node.kind) {
       // The blocks of these two are items of their own.
-      case NodeKind::PrefixBlockStmt: continue;
-      case NodeKind::WordCallBlockStmt: pending.push_back(node.childA); continue;
-      case NodeKind::PrefixExpressionStmt: {
+      case NodeKind::StartBlockStmt: continue;
+      case NodeKind::OnStmt: pending.push_back(node.childA); continue;
+      case NodeKind::StartCallStmt: {
         // The started call waits for itself; its arguments are evaluated here.
         if (!node.childA || nodeKind(context, node.childA) != NodeKind::CallExpr) break;
         Id<SyntaxNode> callee = nodeChildA(context, node.childA);
@@ -125,8 +125,8 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
         pending.insert(pending.end(), arguments.begin(), arguments.end());
         continue;
       }
-      case NodeKind::StandaloneStmt: markItem(state, item, node.location, "pause"); break;
-      case NodeKind::PrefixedExpr:
+      case NodeKind::PauseStmt: markItem(state, item, node.location, "pause"); break;
+      case NodeKind::ParallelExpr:
         if (node.childA && nodeResolution(context, node.childA) == NodeResolution::FunctionCall) {
           markItem(state, item, node.location, "a parallel call");
         }
@@ -134,7 +134,7 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
       case NodeKind::AugmentedAssignStmt:  // the operator can be a function of the record
         addDependencyEdge(state, item, context.nodeInfo[id].function.index, node.location);
         break;
-      case NodeKind::WordCallStmt:
+      case NodeKind::EmitStmt:
         if (!node.childA) break;
         addDependencyEdge(state, item, context.nodeInfo[node.childA].function.index, node.location);
         break;

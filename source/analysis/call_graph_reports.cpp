@@ -79,7 +79,7 @@ void reportMarkedFunction(CallGraphState& state, Id<Function> function) {
 
 void checkParallelLoops(CallGraphState& state) {
   const CompilationContext& context = state.context;
-  for (Id<SyntaxNode> loop : context.perElementCallNodes) {
+  for (Id<SyntaxNode> loop : context.parallelLoops) {
     Id<SyntaxNode> call = nodeChildB(context, loop);
     Id<Function> function = context.nodeInfo[call].function;
     if (!function || !context.functions[function].maySuspend) continue;

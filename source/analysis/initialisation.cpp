@@ -42,14 +42,14 @@ void collectTrackedLocals(InitState& state, Id<SyntaxNode> block) {
       case NodeKind::WhileStmt:
         collectTrackedLocals(state, nodeChildB(context, statement.childA));
         break;
-      case NodeKind::MultiWayStmt:
+      case NodeKind::MatchStmt:
         for (Id<SyntaxNode> branch : childList(context.tree, id)) {
           collectTrackedLocals(state, nodeChildB(context, branch));
         }
         break;
       case NodeKind::ForStmt:
-      case NodeKind::PrefixBlockStmt:
-      case NodeKind::WordCallBlockStmt: collectTrackedLocals(state, statement.childB); break;
+      case NodeKind::StartBlockStmt:
+      case NodeKind::OnStmt: collectTrackedLocals(state, statement.childB); break;
       default: break;
     }
   }
@@ -92,7 +92,7 @@ void reportEarlyReceiverUse(InitState& state, const InitFlowSet& set, Id<SyntaxN
 }
 
 bool isReceiver(const InitState& state, Id<SyntaxNode> node) {
-  return nodeKind(state.context, node) == NodeKind::ReceiverExpr;
+  return nodeKind(state.context, node) == NodeKind::SelfExpr;
 }
 
 void walkInitExpression(InitState& state, InitFlowSet& set, Id<SyntaxNode> expression);
@@ -140,7 +140,7 @@ void walkInitExpression(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
                   joinTexts("'", node.text, "' is read before it has a value"));
       return;
     }
-    case NodeKind::ReceiverExpr: return reportEarlyReceiverUse(state, set, id, "'self' is used");
+    case NodeKind::SelfExpr: return reportEarlyReceiverUse(state, set, id, "'self' is used");
     case NodeKind::MemberExpr: {
       if (!isReceiver(state, node.childA) || info.resolution != NodeResolution::Field) {
         return walkInitExpression(state, set, node.childA);
@@ -167,7 +167,7 @@ void walkInitExpression(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
     default: break;
   }
   if (info.resolution == NodeResolution::Type) return;
-  bool isDowncast = node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::AliasKeyword;
+  bool isDowncast = node.kind == NodeKind::BinaryExpr && node.operation == TokenKind::AsKeyword;
   walkInitExpression(state, set, node.childA);
   if (!isDowncast) walkInitExpression(state, set, node.childB);
   walkInitExpression(state, set, node.childC);
@@ -318,18 +318,17 @@ void walkInitStatement(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
       return;
     case NodeKind::BreakStmt:
     case NodeKind::ContinueStmt: set.isTerminated = true; return;
-    case NodeKind::MultiWayStmt: return walkInitCases(state, set, id);
-    case NodeKind::PrefixExpressionStmt: return walkInitExpression(state, set, statement.childA);
-    case NodeKind::WordCallStmt: return walkCallArguments(state, set, statement.childA);
-    case NodeKind::WordMemberStmt:
+    case NodeKind::MatchStmt: return walkInitCases(state, set, id);
+    case NodeKind::StartCallStmt: return walkInitExpression(state, set, statement.childA);
+    case NodeKind::EmitStmt: return walkCallArguments(state, set, statement.childA);
+    case NodeKind::OffStmt:
       return walkInitExpression(state, set, nodeChildA(context, statement.childA));
-    case NodeKind::WordCallBlockStmt: {
+    case NodeKind::OnStmt: {
       Id<SyntaxNode> access = nodeChildA(context, statement.childA);
       walkInitExpression(state, set, nodeChildA(context, access));
       return walkNestedBody(state, set, id, "an 'on' block is attached");
     }
-    case NodeKind::PrefixBlockStmt:
-      return walkNestedBody(state, set, id, "a 'start:' block begins");
+    case NodeKind::StartBlockStmt: return walkNestedBody(state, set, id, "a 'start:' block begins");
     default: return;
   }
 }

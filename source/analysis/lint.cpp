@@ -49,7 +49,7 @@ void reportReceiverCallError(CompilationContext& context, const ValueReceiverCal
   }
   const SyntaxNode& access = context.tree.nodes[call.rejectedFieldAccess];
   Id<Type> type = nodeType(context, access.childA);
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     Id<Diagnostic> error =
         report("a shared value cannot be changed, which the function '", name, "' does");
     addNote(diagnostics, error, sharedValueNote);
@@ -80,7 +80,7 @@ Set<Id<SyntaxNode>> checkReceiverCalls(CheckerState& checker) {
 
 /// A parallel call works on a copy of the record.
 void checkParallelCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& reported) {
-  for (Id<SyntaxNode> call : context.prefixCallNodes) {
+  for (Id<SyntaxNode> call : context.parallelCalls) {
     const NodeInfo& info = context.nodeInfo[call];
     if (!info.function || hasNodeFact(info, NodeFact::StaticCall) ||
         !context.functions[info.function].writesReceiver || reported.contains(call)) {

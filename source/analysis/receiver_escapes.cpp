@@ -18,7 +18,7 @@ void walkEscapeBlock(EscapeState& state, Id<SyntaxNode> block);
 void walkEscapeExpression(EscapeState& state, Id<SyntaxNode> expression);
 
 bool isReceiver(const EscapeState& state, Id<SyntaxNode> node) {
-  return nodeKind(state.context, node) == NodeKind::ReceiverExpr;
+  return nodeKind(state.context, node) == NodeKind::SelfExpr;
 }
 
 void walkExpressions(EscapeState& state, std::span<const Id<SyntaxNode>> list) {
@@ -36,7 +36,7 @@ void walkEscapeExpression(EscapeState& state, Id<SyntaxNode> id) {
   const CompilationContext& context = state.context;
   const SyntaxNode& node = context.tree.nodes[id];
   switch (node.kind) {
-    case NodeKind::ReceiverExpr: {
+    case NodeKind::SelfExpr: {
       state.function.leaksReceiverDirectly = true;
       if (!state.isReporting) return;
       Id<Diagnostic> error =
@@ -73,13 +73,13 @@ void walkEscapeStatement(EscapeState& state, Id<SyntaxNode> id) {
   const CompilationContext& context = state.context;
   const SyntaxNode& statement = context.tree.nodes[id];
   switch (statement.kind) {
-    case NodeKind::PrefixExpressionStmt:
+    case NodeKind::StartCallStmt:
       // The task keeps the object that its function is called on.
       walkEscapeExpression(state, nodeChildA(context, nodeChildA(context, statement.childA)));
       return walkCallArguments(state, statement.childA);
     case NodeKind::ExpressionStmt:
     case NodeKind::ReturnStmt:
-    case NodeKind::WordCallStmt: return walkEscapeExpression(state, statement.childA);
+    case NodeKind::EmitStmt: return walkEscapeExpression(state, statement.childA);
     case NodeKind::AssignStmt:
     case NodeKind::AugmentedAssignStmt:
       walkEscapeExpression(state, statement.childA);
@@ -90,7 +90,7 @@ void walkEscapeStatement(EscapeState& state, Id<SyntaxNode> id) {
       }
       return;
     case NodeKind::IfStmt:
-    case NodeKind::MultiWayStmt:
+    case NodeKind::MatchStmt:
       if (statement.childA) walkEscapeExpression(state, statement.childA);
       for (Id<SyntaxNode> branch : childList(context.tree, id)) {
         walkEscapeExpression(state, nodeChildA(context, branch));
@@ -104,7 +104,7 @@ void walkEscapeStatement(EscapeState& state, Id<SyntaxNode> id) {
     case NodeKind::ForStmt:
       walkEscapeExpression(state, statement.childA);
       return walkEscapeBlock(state, statement.childB);
-    case NodeKind::WordCallBlockStmt: {
+    case NodeKind::OnStmt: {
       state.function.leaksReceiverDirectly = true;
       if (state.isReporting) {
         Id<Diagnostic> error =
@@ -115,7 +115,7 @@ void walkEscapeStatement(EscapeState& state, Id<SyntaxNode> id) {
       walkEscapeExpression(state, nodeChildA(context, access));
       return walkEscapeBlock(state, statement.childB);
     }
-    case NodeKind::PrefixBlockStmt:
+    case NodeKind::StartBlockStmt:
       state.function.leaksReceiverDirectly = true;
       return walkEscapeBlock(state, statement.childB);
     default: return;

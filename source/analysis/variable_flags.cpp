@@ -65,7 +65,7 @@ void collectFlagCandidates(FlagInferenceState& state) {
   // Tasks get values of their own.
   Set<Id<Function>> started;
   for (Id<SyntaxNode> id : context.tree.nodes.ids()) {
-    if (nodeKind(context, id) != NodeKind::PrefixExpressionStmt) continue;
+    if (nodeKind(context, id) != NodeKind::StartCallStmt) continue;
     if (Id<SyntaxNode> call = nodeChildA(context, id)) started.add(context.nodeInfo[call].function);
   }
   Map<Id<Declaration>, Set<Text>> interfaceFunctions;  // by record
@@ -83,7 +83,7 @@ void collectFlagCandidates(FlagInferenceState& state) {
     if (interfaceFunctions.find(function.owner)->contains(function.name)) continue;
     for (Id<Parameter> parameter : function.parameters) {
       Parameter& row = context.parameters[parameter];
-      if (!row.local || !row.type || !isPlainDeclType(context, row.type) ||
+      if (!row.local || !row.type || !isValueRecordReference(context, row.type) ||
           context.locals[row.local].storageType) {
         continue;
       }
@@ -134,7 +134,7 @@ bool isInNestedBody(const FlagInferenceState& state, Id<SyntaxNode> node) {
     if (!node) return false;
     NodeKind kind = nodeKind(state.context, node);
     if (kind == NodeKind::FunctionDecl) return false;
-    if (kind == NodeKind::PrefixBlockStmt || kind == NodeKind::WordCallBlockStmt) return true;
+    if (kind == NodeKind::StartBlockStmt || kind == NodeKind::OnStmt) return true;
   }
   return false;
 }
@@ -197,7 +197,7 @@ void checkAddress(FlagInferenceState& state, Id<SyntaxNode> node) {
   Id<SyntaxNode> operand = nodeChildA(context, node);
   if (!operand) return;
   const NodeInfo& info = context.nodeInfo[operand];
-  if (!info.type || !isPlainDeclStructType(context, info.type)) return;
+  if (!info.type || !isValueRecordType(context, info.type)) return;
   if (isReadOnlyUse(state, node)) {
     return setNodeFact(context.nodeInfo[node], NodeFact::ReadOnlyAddress);
   }
@@ -229,7 +229,7 @@ void inferVariableFlags(CompilationContext& context) {
   }
   for (Id<SyntaxNode> node : context.tree.nodes.ids()) {
     const SyntaxNode& syntax = context.tree.nodes[node];
-    if (syntax.kind == NodeKind::ReceiverExpr) checkReceiver(state, node);
+    if (syntax.kind == NodeKind::SelfExpr) checkReceiver(state, node);
     if (syntax.kind == NodeKind::UnaryExpr && syntax.operation == TokenKind::Ampersand) {
       checkAddress(state, node);
     }

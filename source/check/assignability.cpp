@@ -75,14 +75,14 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
     addCheckNote(state, error, outcomeNote);
-  } else if (isPlainDeclType(context, expected) &&
+  } else if (isValueRecordReference(context, expected) &&
              declaredStructTypeOf(context, expected) == actual) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
-  } else if (isPlainDeclType(context, actual) &&
+  } else if (isValueRecordReference(context, actual) &&
              declaredStructTypeOf(context, actual) == expected) {
     addCheckNote(state, error, "'*' in front of the reference gives a copy of the value");
   } else if (typeKindOf(context, expected) == TypeKind::Interface &&
-             !isSpecialNamedType(context, expected) && isRecordType(context, actual)) {
+             !isAnyReferenceType(context, expected) && isRecordType(context, actual)) {
     const Declaration& record = context.declarations[context.types[actual].declaration];
     addCheckNote(state, error,
                  joinTexts("a record that is used as one names it: ", record.name, "(",
@@ -272,7 +272,7 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                  "map[key] ends the program when the key is missing; get(key) gives null");
   }
   std::string_view method = operatorMethodName(syntax.operation);
-  if (!isEquality && !method.empty() && isPlainDeclStructType(context, left)) {
+  if (!isEquality && !method.empty() && isValueRecordType(context, left)) {
     addCheckNote(state, error,
                  joinTexts("records have this operator when they have a function '", method, "'"));
   }

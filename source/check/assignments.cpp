@@ -51,7 +51,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       }
       return;
     }
-    case NodeKind::ReceiverExpr:
+    case NodeKind::SelfExpr:
       reportCheckError(state, row.location, "'self' cannot be replaced; assign to its fields");
       checkExpression(state, value);
       return;

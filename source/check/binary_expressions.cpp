@@ -30,14 +30,14 @@ Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
     return invalidType;
   }
   const Type& wanted = rowOf(state, type);
-  if (isSpecialNamedType(context, value)) {
+  if (isAnyReferenceType(context, value)) {
     if (wanted.kind != TypeKind::Reference) {
       reportCheckError(state, nodeOf(state, row.childB).location,
                        joinTexts("&Any holds references only, never ", typeName(context, type)));
       return invalidType;
     }
   } else {
-    bool isRecord = wanted.kind == TypeKind::Reference || isPlainDeclStructType(context, type);
+    bool isRecord = wanted.kind == TypeKind::Reference || isValueRecordType(context, type);
     bool isRelated = wanted.kind == TypeKind::Interface ||
                      (isRecord && anyParentInherits(context, wanted.declaration,
                                                     rowOf(state, value).declaration));
@@ -97,7 +97,7 @@ Id<Type> checkEquality(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, 
     TypeKind kind = rowOf(state, left).kind;
     bool hasNull = isKind(state, row.childA, NodeKind::NullExpr) ||
                    isKind(state, row.childB, NodeKind::NullExpr);
-    if (kind == TypeKind::Reference || isSpecialNamedType(context, left) ||
+    if (kind == TypeKind::Reference || isAnyReferenceType(context, left) ||
         (kind == TypeKind::Nullable && hasNull))
       return boolType;
     if (kind == TypeKind::Struct && checkOperatorMethod(state, node, left)) return boolType;
@@ -143,7 +143,7 @@ Id<Type> checkArithmetic(CheckerState& state, Id<SyntaxNode> node, Id<Type> left
 
 Id<Type> checkBinaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
   const SyntaxNode& row = nodeOf(state, node);
-  if (row.operation == TokenKind::AliasKeyword) return checkDowncast(state, node);
+  if (row.operation == TokenKind::AsKeyword) return checkDowncast(state, node);
   if (row.operation == TokenKind::InKeyword) return checkNotIn(state, node);
   if (row.operation == TokenKind::IsKeyword) return checkNegatedIdentity(state, node);
   bool isTest = isComparison(row.operation);

@@ -40,7 +40,7 @@ bool blockContainsLoopExit(const CheckerState& state, Id<SyntaxNode> block) {
   for (Id<SyntaxNode> statement : childList(state.context.tree, block)) {
     const SyntaxNode& row = nodeOf(state, statement);
     if (row.kind == NodeKind::BreakStmt) return true;
-    if (row.kind != NodeKind::IfStmt && row.kind != NodeKind::MultiWayStmt) continue;
+    if (row.kind != NodeKind::IfStmt && row.kind != NodeKind::MatchStmt) continue;
     for (Id<SyntaxNode> branch : childList(state.context.tree, statement))
       if (blockContainsLoopExit(state, nodeOf(state, branch).childB)) return true;
     if (row.kind == NodeKind::IfStmt && row.childC && blockContainsLoopExit(state, row.childC))
@@ -65,11 +65,11 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
   if (type != subject && isIntegerType(state.context, type) &&
       isIntegerType(state.context, subject)) {
     std::string name = typeName(state.context, type);
-    Id<Diagnostic> error =
-        reportCheckError(state, row.location,
-                         joinTexts("the pattern must be ", typeName(state.context, subject),
-                                   ", not ", name));
-    addCheckNote(state, error, joinTexts("patterns do not convert; write 'match ", name, "(...):'"));
+    Id<Diagnostic> error = reportCheckError(
+        state, row.location,
+        joinTexts("the pattern must be ", typeName(state.context, subject), ", not ", name));
+    addCheckNote(state, error,
+                 joinTexts("patterns do not convert; write 'match ", name, "(...):'"));
     return;
   }
   if (!requireAssignable(state, pattern, subject, "the pattern") || isInvalid(state, type)) return;

@@ -78,7 +78,7 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
   Id<SyntaxNode> value = nodeOf(state, argument).childA;
   Id<Type> type = checkExpression(state, value);
   if (isInvalid(state, type)) return intType;
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     value = insertWrapperFieldAccess(state, value);
     nodeOf(state, argument).childA = value;
     type = typeOf(state, value);

@@ -81,7 +81,7 @@ Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
 }
 
 /// "float.from_bits(number)", the only function that a type word has.
-Id<Type> checkTypeWordCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
+Id<Type> checkTypeNameCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> callee,
                            TypeKind kind) {
   Text name = nodeOf(state, callee).text;
   Id<Type> type = builtinType(kind);
@@ -235,11 +235,11 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
   factsOf(state, call).declaration = declaration;
   factsOf(state, call).function = function;
   matchArguments(state, call, function);
-  context.wrapperCallNodes.add(call);
-  checkWrapperCallArguments(state, function, call, parallelObjectCall);
+  context.parallelObjectCalls.add(call);
+  checkParallelArguments(state, function, call, parallelObjectCall);
   SourceLocation location = nodeOf(state, call).location;
   Id<Type> result = functionResultType(state, function, location);
-  checkWrapperCallResult(state, result, location, parallelObjectCall);
+  checkParallelResult(state, result, location, parallelObjectCall);
   return result;
 }
 
@@ -300,7 +300,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
 
   if (isNonLocalName(state, receiver)) {
     if (const TypeKind* kind = context.builtinNames.types.find(nodeOf(state, receiver).text))
-      return checkTypeWordCall(state, call, callee, *kind);
+      return checkTypeNameCall(state, call, callee, *kind);
   }
   if (Id<Declaration> declaration = declarationOfNameNode(state, receiver)) {
     DeclarationKind kind = context.declarations[declaration].kind;
@@ -332,12 +332,13 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
     checkArgumentValues(state, call);
     return invalidType;
   }
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     receiver = insertWrapperFieldAccess(state, receiver);
     nodeOf(state, callee).childA = receiver;
     type = typeOf(state, receiver);
   }
-  if (isFlaggedDeclTypeA(context, type)) return checkParallelObjectCall(state, call, callee, type);
+  if (isParallelObjectType(context, type))
+    return checkParallelObjectCall(state, call, callee, type);
   switch (rowOf(state, type).kind) {
     case TypeKind::Struct:
     case TypeKind::Reference: return checkValueMethodCall(state, call, type);
@@ -360,8 +361,8 @@ Id<Type> checkCallExpression(CheckerState& state, Id<SyntaxNode> call, Id<Type> 
   }
 }
 
-void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
-                               std::string_view label) {
+void checkParallelArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
+                            std::string_view label) {
   CompilationContext& context = state.context;
   const Function& row = context.functions[function];
   for (size_t i = 0; i < row.parameters.size(); i++) {
@@ -370,7 +371,7 @@ void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<Sy
         isTransferableType(context, parameter.type, true, false))
       continue;
     SourceLocation location = nodeOf(state, call).location;
-    if (derivesFromFixedLibraryType(context, parameter.type)) {
+    if (isPortableRecord(context, parameter.type)) {
       const Declaration& record = context.declarations[rowOf(state, parameter.type).declaration];
       if (!record.constructor) continue;
       for (Id<Parameter> needed : context.functions[record.constructor].parameters) {
@@ -396,8 +397,8 @@ void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<Sy
   }
 }
 
-bool checkWrapperCallResult(CheckerState& state, Id<Type> type, SourceLocation location,
-                            std::string_view label) {
+bool checkParallelResult(CheckerState& state, Id<Type> type, SourceLocation location,
+                         std::string_view label) {
   if (isInvalid(state, type) || isTransferableType(state.context, type, true, false)) return true;
   Id<Diagnostic> error =
       reportCheckError(state, location,

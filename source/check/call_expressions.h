@@ -19,9 +19,9 @@ inline constexpr std::string_view transferNote =
 Id<Type> checkCallExpression(CheckerState& state, Id<SyntaxNode> call, Id<Type> expected);
 
 /// Report parameters and results that cannot cross to another thread. The label names the call.
-void checkWrapperCallArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
-                               std::string_view label);
-bool checkWrapperCallResult(CheckerState& state, Id<Type> type, SourceLocation location,
+void checkParallelArguments(CheckerState& state, Id<Function> function, Id<SyntaxNode> call,
                             std::string_view label);
+bool checkParallelResult(CheckerState& state, Id<Type> type, SourceLocation location,
+                         std::string_view label);
 
 }  // namespace rung

@@ -64,7 +64,7 @@ Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocati
 
 Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node) {
   Id<Type> type = typeOf(state, node);
-  if (!type || !isFlaggedDeclTypeB(state.context, type)) return node;
+  if (!type || !isSharedCellType(state.context, type)) return node;
   SourceLocation location = nodeOf(state, node).location;
   Id<SyntaxNode> access = addSyntheticNode(state, NodeKind::MemberExpr, location);
   Id<Member> value = state.context.declarations[rowOf(state, type).declaration].members.front();
@@ -103,23 +103,22 @@ bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node) {
          (facts.builtin == Builtin::Fail || facts.builtin == Builtin::Exit);
 }
 
-bool containsSpecialNamedType(const CheckerState& state, Id<Type> type) {
+bool containsAnyReference(const CheckerState& state, Id<Type> type) {
   if (isInvalid(state, type)) return false;
-  if (isSpecialNamedType(state.context, type)) return true;
+  if (isAnyReferenceType(state.context, type)) return true;
   const Type& row = rowOf(state, type);
   switch (row.kind) {
     case TypeKind::List:
     case TypeKind::Array:
     case TypeKind::Nullable:
     case TypeKind::Channel:
-    case TypeKind::Outcome: return containsSpecialNamedType(state, row.first);
+    case TypeKind::Outcome: return containsAnyReference(state, row.first);
     case TypeKind::Map:
-      return containsSpecialNamedType(state, row.first) ||
-             containsSpecialNamedType(state, row.second);
+      return containsAnyReference(state, row.first) || containsAnyReference(state, row.second);
     case TypeKind::Struct:
       if (isTupleType(state.context, type)) {
         for (Id<Type> element : memberTypesOf(state.context, type))
-          if (containsSpecialNamedType(state, element)) return true;
+          if (containsAnyReference(state, element)) return true;
       }
       return false;
     default: return false;

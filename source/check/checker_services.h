@@ -66,6 +66,6 @@ bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
 /// A call of a built-in function that ends the program.
 bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node);
 /// Whether the type that holds any reference stands in the type.
-bool containsSpecialNamedType(const CheckerState& state, Id<Type> type);
+bool containsAnyReference(const CheckerState& state, Id<Type> type);
 
 }  // namespace rung

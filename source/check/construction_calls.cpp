@@ -54,9 +54,9 @@ Id<Type> checkStructValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
 Id<Type> checkRecordValue(CheckerState& state, Id<SyntaxNode> call, Id<Declaration> declaration) {
   CompilationContext& context = state.context;
   const Declaration& record = context.declarations[declaration];
-  bool isPrefixed = state.prefixCalls.contains(call);
+  bool isParallel = state.parallelOperands.contains(call);
   bool isReferenceRecord = record.kind == DeclarationKind::ReferenceRecord;
-  if (isReferenceRecord && !isPrefixed && !state.receiverCalls.contains(call)) {
+  if (isReferenceRecord && !isParallel && !state.receiverCalls.contains(call)) {
     Id<Diagnostic> error =
         reportCheckError(state, nodeOf(state, call).location,
                          joinTexts(record.name, " is a reference record, because ",
@@ -70,7 +70,7 @@ Id<Type> checkRecordValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
   } else if (!callArguments(state, call).empty()) {
     reportMissingConstructor(state, call, declaration);
   }
-  return isPrefixed && !isReferenceRecord ? internDeclaredType(context, record.valueType)
+  return isParallel && !isReferenceRecord ? internDeclaredType(context, record.valueType)
                                           : record.valueType;
 }
 

@@ -120,13 +120,13 @@ void checkFunctionMember(CheckerState& state, Id<Declaration> owner, Id<Function
   if (Id<Function> function = findMethodByName(context, owner, event.name)) {
     return reportTaken(context.functions[function].location);
   }
-  Id<Function> first = findSecondFunctionByName(state, owner, event.name);
+  Id<Function> first = findEventByName(state, owner, event.name);
   if (first != id) return reportTaken(context.functions[first].location);
   if (declaration.kind != DeclarationKind::ReferenceRecord) return;
   for (std::string_view suffix : eventMemberSuffixes) {
     Text name(joinTexts(generatedPrefix, event.name, suffix));
     Id<Member> member = addMember(context, owner, name, event.location, {});
-    context.members[member].type = internSpecialProcedureType(context);
+    context.members[member].type = eventMemberType(context);
     if (!event.firstEventMember) event.firstEventMember = member;
   }
 }

@@ -11,7 +11,7 @@
 #include "check/member_access.h"
 #include "check/names.h"
 #include "check/node_access.h"
-#include "check/per_element_calls.h"
+#include "check/parallel_loops.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
 #include "check/unary_expressions.h"
@@ -149,7 +149,7 @@ Id<Type> checkTuple(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected)
 Id<Type> checkEventTest(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   if (!requireReferenceMethod(state, row.location, "'on' with an event")) return boolType;
-  Id<Function> event = findSecondFunctionByName(state, state.position.owner, row.text);
+  Id<Function> event = findEventByName(state, state.position.owner, row.text);
   if (event) {
     factsOf(state, node).function = event;
   } else {
@@ -171,7 +171,7 @@ void checkParallelReceiver(CheckerState& state, Id<SyntaxNode> receiver) {
 
 /// "parallel Name(...)" makes an object on a thread of its own, "parallel object.function(...)"
 /// calls on another thread.
-Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
+Id<Type> checkParallel(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   Id<SyntaxNode> call = row.childA;
   if (!state.position.function) {
@@ -186,21 +186,21 @@ Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
     addCheckNote(state, error, callNote);
     return invalidType;
   }
-  state.prefixCalls.add(call);
+  state.parallelOperands.add(call);
   Id<Type> type = checkExpression(state, call);
-  state.prefixCalls.remove(call);
+  state.parallelOperands.remove(call);
   if (isInvalid(state, type)) return invalidType;
 
   CompilationContext& context = state.context;
   const NodeInfo& facts = factsOf(state, call);
   if (facts.resolution == NodeResolution::ConstructorCall) {
     if (Id<Function> constructor = context.declarations[facts.declaration].constructor)
-      checkWrapperCallArguments(state, constructor, call, "a parallel object");
-    return hasKind(state, type, TypeKind::Reference) ? internTaggedRecordType(context, type)
+      checkParallelArguments(state, constructor, call, "a parallel object");
+    return hasKind(state, type, TypeKind::Reference) ? internParallelObjectType(context, type)
                                                      : invalidType;
   }
   if (facts.resolution == NodeResolution::FunctionCall) {
-    if (context.wrapperCallNodes.contains(call)) {
+    if (context.parallelObjectCalls.contains(call)) {
       Id<Diagnostic> error = reportCheckError(
           state, row.location, "a call on a parallel object is written without 'parallel'");
       addCheckNote(state, error, "the object already lives on a thread of its own");
@@ -208,9 +208,9 @@ Id<Type> checkPrefixed(CheckerState& state, Id<SyntaxNode> node) {
     }
     if (!hasNodeFact(facts, NodeFact::StaticCall))
       checkParallelReceiver(state, nodeOf(state, nodeOf(state, call).childA).childA);
-    checkWrapperCallArguments(state, facts.function, call, "a parallel call");
-    checkWrapperCallResult(state, type, nodeOf(state, call).location, "a parallel call");
-    context.prefixCallNodes.push_back(call);
+    checkParallelArguments(state, facts.function, call, "a parallel call");
+    checkParallelResult(state, type, nodeOf(state, call).location, "a parallel call");
+    context.parallelCalls.push_back(call);
     return type;
   }
   Id<Diagnostic> error =
@@ -236,7 +236,7 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::NullExpr:
       return hasKind(state, expected, TypeKind::Nullable) ? expected : nullType;
     case NodeKind::NameExpr: return checkIdentifier(state, node);
-    case NodeKind::ReceiverExpr: return checkReceiver(state, node);
+    case NodeKind::SelfExpr: return checkReceiver(state, node);
     case NodeKind::MemberExpr: return checkMemberAccess(state, node);
     case NodeKind::CallExpr: return checkCallExpression(state, node, expected);
     case NodeKind::IndexExpr: return checkIndexExpression(state, node);
@@ -255,9 +255,9 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::RangeExpr:
       reportCheckError(state, row.location, "a range with '..' is allowed only behind 'case'");
       return invalidType;
-    case NodeKind::WordNameExpr: return checkEventTest(state, node);
-    case NodeKind::PrefixedExpr: return checkPrefixed(state, node);
-    case NodeKind::ComprehensionExpr: return checkPerElementCall(state, node);
+    case NodeKind::EventTestExpr: return checkEventTest(state, node);
+    case NodeKind::ParallelExpr: return checkParallel(state, node);
+    case NodeKind::ParallelLoopExpr: return checkParallelLoop(state, node);
     default: return invalidType;
   }
 }
@@ -308,8 +308,8 @@ namespace {
 std::string_view adviceForText(const CheckerState& state, Id<Type> type) {
   constexpr std::string_view ofRecords =
       "a record has the text that its function 'to_text() -> string' returns";
-  if (isFlaggedDeclTypeB(state.context, type)) return "write *cell for a copy of the shared value";
-  if (isPlainDeclType(state.context, type)) return ofRecords;
+  if (isSharedCellType(state.context, type)) return "write *cell for a copy of the shared value";
+  if (isValueRecordReference(state.context, type)) return ofRecords;
   switch (rowOf(state, type).kind) {
     case TypeKind::Outcome: return "value() gives what is inside, error() the text of the failure";
     case TypeKind::Weak: return "'if object := value:' gives the object a name when it is there";
@@ -396,8 +396,7 @@ bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::s
   return false;
 }
 
-Id<Function> findSecondFunctionByName(const CheckerState& state, Id<Declaration> declaration,
-                                      Text name) {
+Id<Function> findEventByName(const CheckerState& state, Id<Declaration> declaration, Text name) {
   for (Id<Function> event : state.context.declarations[declaration].events)
     if (state.context.functions[event].name == name) return event;
   return {};

@@ -45,8 +45,7 @@ Id<Type> checkIntegerLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
 bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::string_view form);
 
 /// The event of that name, or none.
-Id<Function> findSecondFunctionByName(const CheckerState& state, Id<Declaration> declaration,
-                                      Text name);
+Id<Function> findEventByName(const CheckerState& state, Id<Declaration> declaration, Text name);
 Id<Diagnostic> reportMissingSecondFunction(CheckerState& state, SourceLocation location,
                                            Id<Declaration> declaration, Text name);
 

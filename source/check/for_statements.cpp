@@ -21,7 +21,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   bool plain = !indexed && !entries;
   SyntaxNode& holder = nodeOf(state, plain ? loop : nodeOf(state, source).childA);
   Id<Type> type = checkExpression(state, holder.childA);
-  if (!isInvalid(state, type) && isFlaggedDeclTypeB(context, type)) {
+  if (!isInvalid(state, type) && isSharedCellType(context, type)) {
     holder.childA = insertWrapperFieldAccess(state, holder.childA);
     type = typeOf(state, holder.childA);
   }

@@ -139,7 +139,7 @@ void checkUnusedImports(CheckerState& state) {
     if (!root) continue;
     for (Id<SyntaxNode> item : childList(context.tree, root)) {
       const SyntaxNode& node = context.tree.nodes[item];
-      if (node.kind == NodeKind::WordDecl) {
+      if (node.kind == NodeKind::ExtendDecl) {
         context.fileNames[fileOf(node.location)].usedNames.add(node.text);
       }
     }

@@ -53,7 +53,7 @@ Id<Type> checkContainer(CheckerState& state, Id<SyntaxNode>& container, Id<Synta
     if (!isTypeExpr(state, other)) checkExpression(state, other);
     return invalidType;
   }
-  if (!isFlaggedDeclTypeB(state.context, type)) return type;
+  if (!isSharedCellType(state.context, type)) return type;
   container = insertWrapperFieldAccess(state, container);
   return typeOf(state, container);
 }

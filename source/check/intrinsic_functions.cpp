@@ -29,7 +29,7 @@ bool classAccepts(const CompilationContext& context, char letter, Id<Type> type)
     case 'o':
       return kind == TypeKind::String || kind == TypeKind::List || kind == TypeKind::Map ||
              kind == TypeKind::Struct || kind == TypeKind::Reference ||
-             isSpecialNamedType(context, type);
+             isAnyReferenceType(context, type);
     default: return kind == TypeKind::String || kind == TypeKind::List;
   }
 }

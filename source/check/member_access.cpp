@@ -109,7 +109,7 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
     Id<Diagnostic> error =
         reportCheckError(state, nodeOf(state, access).location,
                          joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
-    if (findSecondFunctionByName(state, record, name)) {
+    if (findEventByName(state, record, name)) {
       addCheckNote(state, error,
                    joinTexts("'", name, "' is an event; 'on object.", name,
                              "():' runs a block whenever it is emitted"));
@@ -142,12 +142,12 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
   if (isTupleType(context, type))
     return rejectAccess(state, access, hasNoField(),
                         "an element of a tuple is read by its position: pair[0]");
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     receiver = insertWrapperFieldAccess(state, receiver);
     nodeOf(state, access).childA = receiver;
     type = typeOf(state, receiver);
   }
-  if (isFlaggedDeclTypeA(context, type))
+  if (isParallelObjectType(context, type))
     return rejectAccess(
         state, access, joinTexts("the fields of ", typeName(context, type), " cannot be read"),
         "the object lives on another thread; give it a function that returns the field");

@@ -41,7 +41,7 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
     for (Id<Type> element : memberTypesOf(context, id)) applyRules(rules, element);
     return;
   }
-  if (isFlaggedDeclTypeA(context, id)) {
+  if (isParallelObjectType(context, id)) {
     Id<Declaration> record = context.types[firstMemberType(context, id)].declaration;
     constexpr std::string_view note =
         "a parallel object can only be held by records that are declared behind its own";
@@ -52,7 +52,7 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
     }
     return;
   }
-  if (isFlaggedDeclTypeB(context, id)) return;
+  if (isSharedCellType(context, id)) return;
   Text name = context.declarations[type.declaration].name;
   if (type.declaration == rules.owner) {
     if (std::exchange(rules.holdsItself, true)) return;
@@ -76,7 +76,7 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
 void applyRules(FieldRules& rules, Id<Type> id) {
   const CompilationContext& context = rules.state.context;
   if (isInvalidType(context, id)) return;
-  if (isSpecialNamedType(context, id)) {
+  if (isAnyReferenceType(context, id)) {
     return rules.report("&Any cannot be kept in a field", "use an interface, or a type of its own");
   }
   const Type& type = context.types[id];

@@ -84,7 +84,7 @@ Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type>
   if (context.declarations[record].kind == DeclarationKind::Record &&
       hasKind(state, receiverType, TypeKind::Struct))
     recordReceiverPlace(state, call, receiver, function);
-  if (isKind(state, receiver, NodeKind::ReceiverExpr) && state.position.function)
+  if (isKind(state, receiver, NodeKind::SelfExpr) && state.position.function)
     context.functions[state.position.function].receiverCalls.push_back(function);
   return functionResultType(state, function, nodeOf(state, call).location);
 }
@@ -96,11 +96,11 @@ bool returnsValue(const CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   switch (row.kind) {
     case NodeKind::ReturnStmt: return bool(row.childA);
-    case NodeKind::PrefixBlockStmt:
-    case NodeKind::WordCallBlockStmt: return false;
+    case NodeKind::StartBlockStmt:
+    case NodeKind::OnStmt: return false;
     case NodeKind::Block:
     case NodeKind::IfStmt:
-    case NodeKind::MultiWayStmt:
+    case NodeKind::MatchStmt:
       for (Id<SyntaxNode> child : childList(state.context.tree, node))
         if (returnsValue(state, child)) return true;
       return row.kind == NodeKind::IfStmt && returnsValue(state, row.childC);

@@ -45,14 +45,14 @@ Id<Function> resolveEvent(CheckerState& state, Id<SyntaxNode> access, Id<Type> o
   if (isInvalid(state, object)) return {};
   const SyntaxNode& row = nodeOf(state, access);
   const Type& type = rowOf(state, object);
-  if (type.kind != TypeKind::Reference || isFlaggedDeclTypeA(state.context, object) ||
-      isFlaggedDeclTypeB(state.context, object)) {
+  if (type.kind != TypeKind::Reference || isParallelObjectType(state.context, object) ||
+      isSharedCellType(state.context, object)) {
     Id<Diagnostic> error = reportCheckError(
         state, row.location, joinTexts(typeName(state.context, object), " has no events"));
     addCheckNote(state, error, "events belong to reference records, whose type is written &Name");
     return {};
   }
-  Id<Function> event = findSecondFunctionByName(state, type.declaration, row.text);
+  Id<Function> event = findEventByName(state, type.declaration, row.text);
   if (event) {
     factsOf(state, access).function = event;
   } else {
@@ -86,11 +86,11 @@ void checkMethodCallStatement(CheckerState& state, Id<SyntaxNode> statement) {
   Function& function = context.functions[facts.function];
   Id<SyntaxNode> receiver = nodeOf(state, nodeOf(state, call).childA).childA;
   bool belongsToObject =
-      isKind(state, receiver, NodeKind::ReceiverExpr) && position.owner && function.hasBody &&
+      isKind(state, receiver, NodeKind::SelfExpr) && position.owner && function.hasBody &&
       context.declarations[position.owner].kind == DeclarationKind::ReferenceRecord &&
       !hasNodeFact(facts, NodeFact::StaticCall);
   if (!belongsToObject) return;
-  context.markedCallNodes.add(call);
+  context.startedCalls.add(call);
   function.isStartedAsTask = true;
 }
 
@@ -106,7 +106,7 @@ void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement
   const SyntaxNode& callee = nodeOf(state, nodeOf(state, call).childA);
   Id<Function> event;
   if (requireReferenceMethod(state, nodeOf(state, statement).location, "'emit'")) {
-    event = findSecondFunctionByName(state, state.position.owner, callee.text);
+    event = findEventByName(state, state.position.owner, callee.text);
     if (!event)
       reportMissingSecondFunction(state, callee.location, state.position.owner, callee.text);
   }
@@ -150,7 +150,7 @@ Id<Declaration> findCapturedDeclarationReference(const CheckerState& state, Id<D
                                                  Id<Type> type) {
   const CompilationContext& context = state.context;
   if (isInvalid(state, type)) return {};
-  if (isSpecialNamedType(context, type)) return record;
+  if (isAnyReferenceType(context, type)) return record;
   const auto comesLater = [&](Id<Declaration> other) {
     return other != record && isDeclarationAvailableAt(context, other, record) &&
            !isDeclaredBefore(context, other, record);
@@ -210,7 +210,7 @@ void checkCapture(CheckerState& state, const NestedBody& body, Id<Local> capture
   const Local& local = context.locals[captured];
   std::string_view kind = nestedBodyText(body);
   SourceLocation location = nodeOf(state, use).location;
-  if (containsSpecialNamedType(state, local.type)) {
+  if (containsAnyReference(state, local.type)) {
     Id<Diagnostic> error = reportCheckError(
         state, location, joinTexts(kind, " cannot use '", local.name, "', which holds &Any"));
     addCheckNote(state, error, "the value could hold the object that runs the block");
@@ -244,7 +244,7 @@ std::string_view nestedBodyText(const NestedBody& body) {
 void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
   CompilationContext& context = state.context;
   NestedBody& body = context.nestedBodies[id];
-  std::vector<Id<Type>> environment{internSpecialProcedureType(context)};
+  std::vector<Id<Type>> environment{eventMemberType(context)};
   for (size_t i = 0; i < body.captured.size(); i++) {
     Local& local = context.locals[body.captured[i]];
     if (isInvalid(state, local.type)) {
@@ -252,7 +252,7 @@ void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
       continue;
     }
     if (!isCopiedIntoEnvironment(state, local))
-      local.storageType = isPlainDeclStructType(context, local.type)
+      local.storageType = isValueRecordType(context, local.type)
                               ? internDeclaredType(context, local.type)
                               : internBoxType(context, local.type);
     environment.push_back(local.storageType ? local.storageType : local.type);

@@ -31,7 +31,7 @@ PlaceResult analyzeField(CheckerState& state, Id<SyntaxNode> node, bool report) 
   state.lastRejectedFieldAccess = node;
   if (!report) return {};
   SourceLocation location = nodeLocation(context, node);
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     Id<Diagnostic> error = reportCheckError(state, location, "a shared value cannot be changed");
     addCheckNote(state, error, "write *cell for a copy that can be changed");
     return {};
@@ -57,7 +57,7 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
       if (info.resolution == NodeResolution::Local)
         return {.isPlace = true, .rootLocal = info.local};
       return notAPlace(state, node, report, joinTexts("'", name, "' is no variable"));
-    case NodeKind::ReceiverExpr:
+    case NodeKind::SelfExpr:
       if (!state.position.function || !state.position.isMethod) return {};
       return {.isPlace = true,
               .isPlainReceiver =

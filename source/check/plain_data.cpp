@@ -11,7 +11,7 @@ namespace {
 /// `path` holds the records that the walk is in: one that is met again adds nothing new.
 bool isPlainData(CheckerState& state, Id<Type> type, std::vector<Id<Declaration>>& path) {
   CompilationContext& context = state.context;
-  if (!isPlainDeclStructType(context, type)) return false;
+  if (!isValueRecordType(context, type)) return false;
   Id<Declaration> declaration = rowOf(state, type).declaration;
   if (std::ranges::find(path, declaration) != path.end()) return true;
   checkDeclaration(state, declaration);

@@ -29,8 +29,8 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
       addCheckNote(state, error, "write _ = in front of the call to ignore it");
       return;
     }
-    case NodeKind::PrefixedExpr:
-    case NodeKind::ComprehensionExpr: return;
+    case NodeKind::ParallelExpr:
+    case NodeKind::ParallelLoopExpr: return;
     case NodeKind::UnaryExpr:
       if (node.operation == TokenKind::Ampersand &&
           nodeKind(context, node.childA) == NodeKind::CallExpr) {
@@ -108,7 +108,7 @@ Id<Declaration> matchedEnumeration(const CompilationContext& context, Id<SyntaxN
 }
 
 /// Warns about members of an enumeration that no branch names.
-void checkMultiWayCoverage(CheckerState& state, Id<SyntaxNode> statement) {
+void checkMatchCoverage(CheckerState& state, Id<SyntaxNode> statement) {
   CompilationContext& context = state.context;
   for (Id<SyntaxNode> branch : childList(context.tree, statement)) {
     if (hasNodeFlag(context.tree.nodes[branch], NodeFlag::CatchAll)) return;
@@ -130,7 +130,7 @@ void checkMultiWayCoverage(CheckerState& state, Id<SyntaxNode> statement) {
   addCheckNote(state, warning, "'case _:' catches all others");
 }
 
-void checkMultiWay(CheckerState& state, Id<SyntaxNode> id) {
+void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> value = nodeChildA(context, id);
   Id<Type> subject = checkExpression(state, value);
@@ -156,7 +156,7 @@ void checkMultiWay(CheckerState& state, Id<SyntaxNode> id) {
     }
     checkBlock(state, node.childB);
   }
-  checkMultiWayCoverage(state, id);
+  checkMatchCoverage(state, id);
 }
 
 void checkLoopExit(CheckerState& state, const SyntaxNode& statement) {
@@ -190,12 +190,12 @@ void checkStatement(CheckerState& state, Id<SyntaxNode> id) {
     case NodeKind::BreakStmt:
     case NodeKind::ContinueStmt: return checkLoopExit(state, statement);
     case NodeKind::ReturnStmt: return checkReturn(state, statement);
-    case NodeKind::PrefixExpressionStmt: return checkMethodCallStatement(state, id);
-    case NodeKind::PrefixBlockStmt: return checkUntargetedBodyStatement(state, id);
-    case NodeKind::WordCallStmt: return checkOwnFunctionCallStatement(state, id);
-    case NodeKind::WordCallBlockStmt: return checkTargetedBodyStatement(state, id);
-    case NodeKind::WordMemberStmt: return checkFunctionReferenceStatement(state, id);
-    case NodeKind::MultiWayStmt: return checkMultiWay(state, id);
+    case NodeKind::StartCallStmt: return checkMethodCallStatement(state, id);
+    case NodeKind::StartBlockStmt: return checkUntargetedBodyStatement(state, id);
+    case NodeKind::EmitStmt: return checkOwnFunctionCallStatement(state, id);
+    case NodeKind::OnStmt: return checkTargetedBodyStatement(state, id);
+    case NodeKind::OffStmt: return checkFunctionReferenceStatement(state, id);
+    case NodeKind::MatchStmt: return checkMatch(state, id);
     default: return;  // pass and pause
   }
 }
@@ -212,7 +212,7 @@ bool isTerminatingStatement(const CheckerState& state, Id<SyntaxNode> id) {
         if (!blockHasTerminatingStatement(state, nodeChildB(context, branch))) return false;
       }
       return blockHasTerminatingStatement(state, statement.childC);
-    case NodeKind::MultiWayStmt: {
+    case NodeKind::MatchStmt: {
       bool catchesAll = false;
       for (Id<SyntaxNode> branch : childList(context.tree, id)) {
         const SyntaxNode& node = context.tree.nodes[branch];

@@ -140,10 +140,10 @@ TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMod
       isTypeExpr(state, node)) {
     return resolveReferenceType(state, node);
   }
-  if (syntax.kind == NodeKind::PrefixedExpr && isTypeExpr(state, node)) {
+  if (syntax.kind == NodeKind::ParallelExpr && isTypeExpr(state, node)) {
     Id<Type> type = resolveTypeOperand(state, syntax.childA);
     type = type ? requireReferenceType(state, node, type, "'parallel'") : invalidType;
-    if (type != invalidType) type = internTaggedRecordType(context, type);
+    if (type != invalidType) type = internParallelObjectType(context, type);
     return denoteType(state, node, type);
   }
   if (Id<Type> type = resolveTypeName(state, node)) {
@@ -170,7 +170,7 @@ Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type>
                               std::string_view form) {
   CompilationContext& context = state.context;
   if (isInvalidType(context, type)) return invalidType;
-  if (isPlainDeclStructType(context, type)) return internDeclaredType(context, type);
+  if (isValueRecordType(context, type)) return internDeclaredType(context, type);
   const Type& row = context.types[type];
   if (row.kind == TypeKind::Reference) {
     DeclarationKind kind = declarationKindOf(context, row.declaration);

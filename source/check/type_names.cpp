@@ -144,7 +144,7 @@ bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node) {
       return elements.size() == 1 && isTypeExpr(state, elements[0]);
     }
     case NodeKind::TupleExpr: return areTypes(childList(context.tree, node));
-    case NodeKind::PrefixedExpr: return isTypeName(row.childA);
+    case NodeKind::ParallelExpr: return isTypeName(row.childA);
     default: return false;
   }
 }

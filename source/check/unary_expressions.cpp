@@ -17,16 +17,16 @@ Id<Type> checkReferenceOf(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
   CompilationContext& context = state.context;
   NodeKind kind = nodeOf(state, operand).kind;
   bool isCall = kind == NodeKind::CallExpr;
-  if (isCall) state.prefixCalls.add(operand);
+  if (isCall) state.parallelOperands.add(operand);
   Id<Type> type = checkExpression(state, operand);
-  if (isCall) state.prefixCalls.remove(operand);
+  if (isCall) state.parallelOperands.remove(operand);
   if (isInvalid(state, type)) return type;
 
   bool isNewObject = factsOf(state, operand).resolution == NodeResolution::ConstructorCall;
-  if (hasKind(state, type, TypeKind::Reference) && (isNewObject || kind == NodeKind::ReceiverExpr))
+  if (hasKind(state, type, TypeKind::Reference) && (isNewObject || kind == NodeKind::SelfExpr))
     return type;
-  if (isPlainDeclStructType(context, type)) {
-    bool isPlaceForm = kind == NodeKind::NameExpr || kind == NodeKind::ReceiverExpr ||
+  if (isValueRecordType(context, type)) {
+    bool isPlaceForm = kind == NodeKind::NameExpr || kind == NodeKind::SelfExpr ||
                        kind == NodeKind::MemberExpr || kind == NodeKind::IndexExpr;
     if (isPlaceForm) {
       PlaceResult place = analyzePlace(state, operand, true);
@@ -50,8 +50,8 @@ Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
   CompilationContext& context = state.context;
   Id<Type> type = checkExpression(state, operand);
   if (isInvalid(state, type)) return type;
-  if (isPlainDeclType(context, type)) return declaredStructTypeOf(context, type);
-  if (isFlaggedDeclTypeB(context, type)) return firstMemberType(context, type);
+  if (isValueRecordReference(context, type)) return declaredStructTypeOf(context, type);
+  if (isSharedCellType(context, type)) return firstMemberType(context, type);
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, node).location,
                        joinTexts("'*' copies no value out of ", typeName(context, type)));

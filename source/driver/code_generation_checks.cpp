@@ -52,7 +52,7 @@ std::string_view refusalOf(const TargetBuild& build, ForeignLibraryClass library
 
 }  // namespace
 
-bool detectMainDeclaration(const TargetBuild& build) {
+bool importsNameTable(const TargetBuild& build) {
   const CompilationContext& context = *build.context;
   Id<SearchRoot> mainPackage = context.modules[mainModule(context)].searchRoot;
   Text name(nameTableDeclaration);
@@ -67,10 +67,10 @@ bool detectMainDeclaration(const TargetBuild& build) {
   return false;
 }
 
-bool needsExtraPass(const TargetBuild& build) {
+bool needsThreads(const TargetBuild& build) {
   const CompilationContext& context = *build.context;
-  if (context.taggedRecords.empty() && context.prefixCallNodes.empty() &&
-      context.perElementCallNodes.empty()) {
+  if (context.parallelObjectRecords.empty() && context.parallelCalls.empty() &&
+      context.parallelLoops.empty()) {
     return false;
   }
   const Options& options = build.options;

@@ -16,7 +16,7 @@ constexpr std::string_view listJoiner = ", ";
 
 }  // namespace
 
-int64_t writeGeneratedSources(TargetBuild& build, CodegenState& state) {
+int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   const Options& options = build.options;
   Text declaredName = state.program.exportLibrary;
   std::string name = declaredName.empty() ? build.baseName : declaredName.string();

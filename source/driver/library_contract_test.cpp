@@ -33,15 +33,15 @@ std::vector<Configuration> allConfigurations() {
   add("virtual machine", Platform::Linux, Architecture::X64).useVirtualMachine = true;
   add("Linux", Platform::Linux, Architecture::X64);
   add("32-bit Linux", Platform::Linux, Architecture::X86);
-  add("Linux with threads", Platform::Linux, Architecture::Arm64).extraPass = true;
+  add("Linux with threads", Platform::Linux, Architecture::Arm64).usesThreads = true;
   add("Android", Platform::Android, Architecture::Arm64);
-  add("Android with threads", Platform::Android, Architecture::Arm64).extraPass = true;
+  add("Android with threads", Platform::Android, Architecture::Arm64).usesThreads = true;
   add("Windows", Platform::Windows, Architecture::X86);
-  add("Windows with threads", Platform::Windows, Architecture::X64).extraPass = true;
+  add("Windows with threads", Platform::Windows, Architecture::X64).usesThreads = true;
   add("macOS", Platform::MacOs, Architecture::X64);
-  add("macOS with threads", Platform::MacOs, Architecture::Arm64).extraPass = true;
+  add("macOS with threads", Platform::MacOs, Architecture::Arm64).usesThreads = true;
   add("web", Platform::Web, Architecture::Wasm32);
-  add("web with threads", Platform::Web, Architecture::Wasm32).extraPassWeb = true;
+  add("web with threads", Platform::Web, Architecture::Wasm32).usesWorkers = true;
   return all;
 }
 
@@ -58,8 +58,8 @@ struct LoadedLibrary {
     context.target.platform = target.platform;
     context.target.architecture = target.architecture;
     context.target.useVirtualMachine = target.useVirtualMachine;
-    context.target.extraPass = target.extraPass;
-    context.target.extraPassWeb = target.extraPassWeb;
+    context.target.usesThreads = target.usesThreads;
+    context.target.usesWorkers = target.usesWorkers;
     LoaderState loader{.context = context, .codeGenerationMode = true};
     if (loadProgram(loader, path)) {
       CheckerState checker(context);
@@ -220,7 +220,7 @@ TEST(LibraryContract, HasEveryRuntimeFunction) {
           ADD_FAILURE() << "the compiler does not know " << function.name.view();
           continue;
         }
-        bool isWebTaskCall = configuration.target.extraPassWeb &&
+        bool isWebTaskCall = configuration.target.usesWorkers &&
                              signature == &runtimeSignature(RuntimeFunction::TaskCall);
         expectSignature(library.context, function, *signature,
                         isWebTaskCall ? webTaskCallParameters : 0);

@@ -19,7 +19,7 @@ struct TestTarget {
   const char* name;
   Platform platform = Platform::Linux;
   Architecture architecture = Architecture::X64;
-  bool extraPass = false;
+  bool usesThreads = false;
   bool optimize = false;
   bool hasUnits = false;
 };
@@ -70,8 +70,8 @@ std::string lowerAndVerify(const std::string& path, const TestTarget& target) {
   test.context.target = {.platform = target.platform,
                          .architecture = target.architecture,
                          .optimize = target.optimize,
-                         .extraPass = target.extraPass && !isWeb,
-                         .extraPassWeb = target.extraPass && isWeb};
+                         .usesThreads = target.usesThreads && !isWeb,
+                         .usesWorkers = target.usesThreads && isWeb};
   test.context.separateCompilation = target.hasUnits;
   if (!test.lower(path, false, target.optimize)) return test.firstError();
   AnalysisState analysis(test.program, test.context);
@@ -158,7 +158,7 @@ TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
 
 TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   TestProgram test;
-  test.context.hasEntryDeclaration = true;
+  test.context.hasNameTable = true;
   ASSERT_TRUE(test.lower(listTestPrograms()[0])) << test.firstError();
   LowIrModule module;
   CodegenState state = newCodegenState(test.context, test.program, module);

@@ -81,7 +81,8 @@ bool refuseMissingTarget(TargetBuild& build) {
 void startPass(TargetBuild& build) {
   const Options& options = build.options;
   TargetRecord& target = build.context->target;
-  (target.platform == Platform::Web ? target.extraPassWeb : target.extraPass) = build.extraPassDone;
+  (target.platform == Platform::Web ? target.usesWorkers : target.usesThreads) =
+      build.threadsRequested;
   build.baseName = baseNameOf(options.inputPath);
   build.timer = {.enabled = options.reportTimes,
                  .lastMicros = platform::monotonicMicros(),
@@ -108,7 +109,7 @@ void checkTypes(TargetBuild& build, CheckerState& checker) {
   bool isNative = build.pair.platform != Platform::Android && build.pair.platform != Platform::Web;
   if (isNative && !options.useVirtualMachine && !options.buildLibrary && generatesCode(options) &&
       options.mode != BuildMode::PrintLowIr) {
-    build.context->hasEntryDeclaration = detectMainDeclaration(build);
+    build.context->hasNameTable = importsNameTable(build);
   }
   markPhase(build.timer, "check");
 }
@@ -133,11 +134,11 @@ int64_t answerQuery(TargetBuild& build) {
 }
 
 /// Parallel code runs on threads only in a pass that knows of it from the start.
-bool requestExtraPass(TargetBuild& build) {
-  if (build.diagnostics->errorCount > 0 || build.extraPassDone || !needsExtraPass(build)) {
+bool requestThreads(TargetBuild& build) {
+  if (build.diagnostics->errorCount > 0 || build.threadsRequested || !needsThreads(build)) {
     return false;
   }
-  build.extraPassDone = build.runAgain = true;
+  build.threadsRequested = build.runAgain = true;
   return true;
 }
 
@@ -266,7 +267,7 @@ int64_t runPipeline(TargetBuild& build) {
     CheckerState checker(*build.context);
     checkTypes(build, checker);
     if (options.mode == BuildMode::QueryModule) return answerQuery(build);
-    if (requestExtraPass(build)) return 1;
+    if (requestThreads(build)) return 1;
     analyseProgram(build, checker);
   }
 
@@ -296,7 +297,7 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
-  if (options.buildLibrary) return writeGeneratedSources(build, lowering);
+  if (options.buildLibrary) return finishLibraryBuild(build, lowering);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 

@@ -5,7 +5,7 @@
 namespace rung {
 namespace {
 
-constexpr int maximumExtraPasses = 16;
+constexpr int maximumReruns = 16;
 
 TargetPair chooseTargetPair(const Options& options, std::string_view text) {
   if (options.useVirtualMachine) return virtualMachineTarget;
@@ -46,11 +46,11 @@ TargetBuild::TargetBuild(const Options& runOptions, std::string_view targetText)
     : options(runOptions), pair(chooseTargetPair(runOptions, targetText)) {}
 
 int64_t runBuild(TargetBuild& build) {
-  for (int extraPasses = 0;; extraPasses++) {
+  for (int reruns = 0;; reruns++) {
     startPass(build);
     int64_t code = runPipeline(build);
     bool isAsked = build.runAgain || !build.newStaleUnits.empty();
-    if (!isAsked || extraPasses == maximumExtraPasses) {
+    if (!isAsked || reruns == maximumReruns) {
       printPhaseTimes(build.timer, *build.options.sink);
       return code;
     }

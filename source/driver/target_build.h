@@ -38,7 +38,7 @@ struct TargetBuild {
   std::vector<std::string> newStaleUnits;  // found by this pass: there must be another one
   bool runAgain = false;                   // there must be another pass
   bool noUnitFiles = false;                // later passes do not take texts from cached units
-  bool extraPassDone = false;              // the extra pass for parallel code was asked for
+  bool threadsRequested = false;           // the extra pass for parallel code was asked for
 };
 
 /// Runs the pipeline, and again while a pass asks for it. The exit code of the last pass.

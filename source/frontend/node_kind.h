@@ -29,7 +29,7 @@ enum class NodeKind : uint8_t {
   /// A name. text.
   NameExpr,
   /// self.
-  ReceiverExpr,
+  SelfExpr,
   /// object.member. childA: object; text: member; secondLocation: where the member stands.
   MemberExpr,
   /// callee(arguments). childA: callee; list: ArgumentExpr nodes.
@@ -43,7 +43,7 @@ enum class NodeKind : uint8_t {
   /// a + b, a == b, a in b, a is b, a as T. operation; childA: left; childB: right.
   /// Operations: Plus Minus Star Slash SlashSlash Percent StarStar Ampersand Bar Caret ShiftLeft
   /// ShiftRight EqualEqual NotEqual Less LessEqual Greater GreaterEqual InKeyword IsKeyword
-  /// AliasKeyword.
+  /// AsKeyword.
   BinaryExpr,
   /// a not in b. operation: NotKeyword; childA: left; childB: right.
   NotInExpr,
@@ -55,7 +55,8 @@ enum class NodeKind : uint8_t {
   OrExpr,
   /// not a. childA: operand.
   NotExpr,
-  /// a if condition else b. childA: value when it holds; childB: the other value; childC: condition.
+  /// a if condition else b. childA: value when it holds; childB: the other value; childC:
+  /// condition.
   ConditionalExpr,
   /// [a, b]. list: elements. Flag: TrailingComma.
   ListExpr,
@@ -69,13 +70,13 @@ enum class NodeKind : uint8_t {
   /// low..high, in patterns of case branches only. operation: DotDot; childA: low; childB: high.
   RangeExpr,
   /// on name. text: the name after the word; location: the word.
-  WordNameExpr,
+  EventTestExpr,
   /// parallel Name(...). childA: the expression after the word.
-  PrefixedExpr,
+  ParallelExpr,
   /// parallel [element for a, b in items]. childB: element; text: first variable;
   /// secondLocation: its place; secondText: second variable, empty when there is one;
   /// secondNameLocation(): its place; childA: the iterated expression.
-  ComprehensionExpr,
+  ParallelLoopExpr,
 
   // --- Blocks and statements ---
 
@@ -108,20 +109,20 @@ enum class NodeKind : uint8_t {
   ReturnStmt,
   PassStmt,
   /// start call(). childA: expression.
-  PrefixExpressionStmt,
+  StartCallStmt,
   /// start: and a block. childB: block.
-  PrefixBlockStmt,
+  StartBlockStmt,
   /// pause.
-  StandaloneStmt,
+  PauseStmt,
   /// emit name(arguments). childA: a CallExpr whose callee is a NameExpr.
-  WordCallStmt,
+  EmitStmt,
   /// on object.event(parameters): and a block. childA: a CallExpr whose callee is a MemberExpr;
   /// childB: block.
-  WordCallBlockStmt,
+  OnStmt,
   /// off object.event. childA: a MemberExpr.
-  WordMemberStmt,
+  OffStmt,
   /// match value. childA: value; list: CaseBranch nodes, at least one.
-  MultiWayStmt,
+  MatchStmt,
   /// list: patterns (expressions or RangeExpr); childB: body. Flag: CatchAll for "case _:", which
   /// has no patterns.
   CaseBranch,
@@ -147,20 +148,20 @@ enum class NodeKind : uint8_t {
   /// name; childC: FileList; list: members (FieldDecl, FunctionDecl, compile-time conditionals).
   TypeDecl,
   /// interface Name:. text; second list: as in TypeDecl; list: FunctionDecl nodes without body.
-  SignatureDecl,
+  InterfaceDecl,
   /// foreign Name("library", options):. text: name; secondLocation: the first token in the
   /// parentheses; secondText: the string that stands there, or else childA: the expression;
-  /// second list: OptionItem nodes; list: FunctionDecl, NestedDecl, BlockTypeMember,
-  /// BlockBindingMember, EnumerationDecl, compile-time conditionals.
-  MemberBlockDecl,
+  /// second list: OptionItem nodes; list: FunctionDecl, NestedDecl, HandleMember,
+  /// CallbackMember, EnumerationDecl, compile-time conditionals.
+  ForeignBlockDecl,
   /// public Name("...", options):. text: name; secondLocation and secondText: as in
-  /// MemberBlockDecl; second list: OptionItem nodes; list: FunctionDecl nodes with bodies.
-  OptionBlockDecl,
+  /// ForeignBlockDecl; second list: OptionItem nodes; list: FunctionDecl nodes with bodies.
+  PublicBlockDecl,
   /// handle Name, handle Name(number). text: name; secondText: "number" when it was written.
-  BlockTypeMember,
+  HandleMember,
   /// callback Name = object.function: text: name; second list: [object]; secondText: function.
   /// callback Name(parameters) -> T: text: name; list: [a FunctionDecl named "call"].
-  BlockBindingMember,
+  CallbackMember,
   /// Name: among the members of a foreign block. text: name; list: members.
   NestedDecl,
   /// name=value among the options of a block. text: name; the value in one of intValue (1 true,
@@ -175,12 +176,12 @@ enum class NodeKind : uint8_t {
   /// name=value. text: name; childA: value.
   ParameterDecl,
   /// extend Name:. text: name; list: members.
-  WordDecl,
+  ExtendDecl,
   /// when condition:. list: one ConditionBranch for each condition (childA: condition, childB:
   /// body); childC: body of "else".
   CompileTimeIf,
   /// when value: and "case" branches. childA: value; list: CaseBranch nodes.
-  CompileTimeMultiWay,
+  CompileTimeMatch,
   /// package name "1.0". text: name; secondText: version; list: PackageDependency nodes.
   PackageHeader,
   /// requires name "1.0". text: name; secondText: version.
@@ -193,17 +194,17 @@ enum class NodeKind : uint8_t {
 
 /// Bits of `SyntaxNode::flags`.
 enum class NodeFlag : uint16_t {
-  TrailingComma = 1,      // ListExpr, MapExpr, RepeatExpr
-  Parenthesised = 2,      // any expression that is written in parentheses of its own
-  PrefixedBase = 4,       // IntegerExpr written as 0x, 0b or 0o
-  IntegerOverflow = 8,    // IntegerExpr that does not fit into 64 unsigned bits
-  HasResult = 16,         // FunctionDecl written with "->"
-  CatchAll = 32,          // CaseBranch "case _:"
-  ImportsNames = 64,      // ImportDecl "from a import b"
-  HasElse = 128,          // IfStmt
-  BlockFunction = 256,    // FunctionDecl of a foreign block
-  EventFunction = 512,    // FunctionDecl written with "event"
-  PublicField = 1024,     // FieldDecl marked "public"
+  TrailingComma = 1,    // ListExpr, MapExpr, RepeatExpr
+  Parenthesised = 2,    // any expression that is written in parentheses of its own
+  PrefixedBase = 4,     // IntegerExpr written as 0x, 0b or 0o
+  IntegerOverflow = 8,  // IntegerExpr that does not fit into 64 unsigned bits
+  HasResult = 16,       // FunctionDecl written with "->"
+  CatchAll = 32,        // CaseBranch "case _:"
+  ImportsNames = 64,    // ImportDecl "from a import b"
+  HasElse = 128,        // IfStmt
+  BlockFunction = 256,  // FunctionDecl of a foreign block
+  EventFunction = 512,  // FunctionDecl written with "event"
+  PublicField = 1024,   // FieldDecl marked "public"
 };
 
 }  // namespace rung

@@ -14,8 +14,7 @@ constexpr std::string_view membersMessage =
 bool rejectUnsupportedWordPair(ParserState& state) {
   if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
   TokenKind next = peekToken(state, 1);
-  bool isSpecial =
-      next == TokenKind::SpecialMethodKeywordA || next == TokenKind::SpecialMethodKeywordB;
+  bool isSpecial = next == TokenKind::InitKeyword || next == TokenKind::DestroyKeyword;
   if (next != TokenKind::Name && !isSpecial) return false;
   std::string_view name = isSpecial ? keywordText(next) : tokenAhead(state, 1).text.view();
   reportParseError(state, joinTexts("leave out '", currentToken(state).text,
@@ -58,7 +57,7 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
   NodeList parameters(state);
   while (!atToken(state, TokenKind::RightParen)) {
     Id<SyntaxNode> parameter = newNode(state, NodeKind::ParameterDecl, currentLocation(state));
-    if (atToken(state, TokenKind::ReceiverKeyword)) {
+    if (atToken(state, TokenKind::SelfKeyword)) {
       reportParseError(state, "leave out 'self': every function of a record has it anyway");
       break;
     }
@@ -112,8 +111,8 @@ Id<SyntaxNode> newFunction(ParserState& state, SourceLocation place, Text name) 
 
 Id<SyntaxNode> parseFunctionHeader(ParserState& state) {
   SourceLocation place = currentLocation(state);
-  bool isSpecial = atToken(state, TokenKind::SpecialMethodKeywordA) ||
-                   atToken(state, TokenKind::SpecialMethodKeywordB);
+  bool isSpecial =
+      atToken(state, TokenKind::InitKeyword) || atToken(state, TokenKind::DestroyKeyword);
   Text name = isSpecial ? takeNameText(state) : expectName(state, "the name of a function", true);
   if (name.empty()) return {};
   Id<SyntaxNode> function = newFunction(state, place, name);
@@ -152,9 +151,9 @@ Id<SyntaxNode> parseFileList(ParserState& state) {
 }
 
 Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
-  bool isInterface = acceptToken(state, TokenKind::SignatureBlockKeyword);
+  bool isInterface = acceptToken(state, TokenKind::InterfaceKeyword);
   Id<SyntaxNode> declaration =
-      newNamedNode(state, isInterface ? NodeKind::SignatureDecl : NodeKind::TypeDecl,
+      newNamedNode(state, isInterface ? NodeKind::InterfaceDecl : NodeKind::TypeDecl,
                    isInterface ? "the name of an interface" : "the name of a record");
   if (!declaration) return {};
   if (acceptToken(state, TokenKind::LeftParen)) {
@@ -244,7 +243,7 @@ void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list)
     if (expectEndOfStatement(state)) list.add(method);
     return;
   }
-  if (state.node(declaration).kind == NodeKind::SignatureDecl) {
+  if (state.node(declaration).kind == NodeKind::InterfaceDecl) {
     reportParseError(state, "the functions of an interface have no body; leave out the ':'");
     return;
   }
@@ -377,7 +376,7 @@ bool parseOptionValue(ParserState& state, Id<SyntaxNode> item, const OptionForm*
   return fault.empty();
 }
 
-Id<SyntaxNode> parseOptionItem(ParserState& state, bool inMemberBlock) {
+Id<SyntaxNode> parseOptionItem(ParserState& state, bool inForeignBlock) {
   SourceLocation location = currentLocation(state);
   if (!atToken(state, TokenKind::Name) && !isKeyword(currentKind(state))) {
     reportParseError(state,
@@ -390,7 +389,7 @@ Id<SyntaxNode> parseOptionItem(ParserState& state, bool inMemberBlock) {
   state.node(item).text = name;
   const OptionForm* found = nullptr;
   for (const OptionForm& form : optionForms) {
-    if (name == form.name && (inMemberBlock || form.inPublicBlock)) found = &form;
+    if (name == form.name && (inForeignBlock || form.inPublicBlock)) found = &form;
   }
   return parseOptionValue(state, item, found) ? item : Id<SyntaxNode>{};
 }
@@ -398,13 +397,13 @@ Id<SyntaxNode> parseOptionItem(ParserState& state, bool inMemberBlock) {
 /// "("library", option=value)" behind the name of a foreign or public block.
 bool parseOptionsClause(ParserState& state, Id<SyntaxNode> declaration) {
   SyntaxNode& node = state.node(declaration);
-  bool inMemberBlock = node.kind == NodeKind::MemberBlockDecl;
+  bool inForeignBlock = node.kind == NodeKind::ForeignBlockDecl;
   if (!expectToken(state, TokenKind::LeftParen)) return false;
   node.secondLocation = currentLocation(state);
   if (atLoneString(state)) {
     node.secondText = currentToken(state).text;
     advance(state);
-  } else if (inMemberBlock) {
+  } else if (inForeignBlock) {
     node.childA = parseExpression(state);
     if (!node.childA) return false;
   } else {
@@ -414,7 +413,7 @@ bool parseOptionsClause(ParserState& state, Id<SyntaxNode> declaration) {
   }
   NodeList options(state);
   while (acceptToken(state, TokenKind::Comma)) {
-    Id<SyntaxNode> option = parseOptionItem(state, inMemberBlock);
+    Id<SyntaxNode> option = parseOptionItem(state, inForeignBlock);
     if (!option) return false;
     options.add(option);
   }
@@ -424,15 +423,15 @@ bool parseOptionsClause(ParserState& state, Id<SyntaxNode> declaration) {
 
 // --- Foreign blocks ---
 
-Id<SyntaxNode> parseMemberBlock(ParserState& state) {
+Id<SyntaxNode> parseForeignBlock(ParserState& state) {
   advance(state);
   Id<SyntaxNode> block =
-      newNamedNode(state, NodeKind::MemberBlockDecl, "a name for the foreign block");
+      newNamedNode(state, NodeKind::ForeignBlockDecl, "a name for the foreign block");
   if (!block || !parseOptionsClause(state, block) || !expectBlockStart(state, membersMessage)) {
     return {};
   }
   NodeList members(state);
-  parseLines(state, [&] { parseMemberBlockItem(state, members); });
+  parseLines(state, [&] { parseForeignBlockItem(state, members); });
   setChildList(state.tree, block, members.nodes());
   return block;
 }
@@ -493,7 +492,7 @@ void parseForeignFunction(ParserState& state, NodeList& list) {
 
 void parseHandleType(ParserState& state, NodeList& list) {
   advance(state);
-  Id<SyntaxNode> handle = newNamedNode(state, NodeKind::BlockTypeMember, "the name of a handle");
+  Id<SyntaxNode> handle = newNamedNode(state, NodeKind::HandleMember, "the name of a handle");
   if (!handle) return;
   if (acceptToken(state, TokenKind::LeftParen)) {
     SourceLocation place = currentLocation(state);
@@ -512,8 +511,7 @@ void parseHandleType(ParserState& state, NodeList& list) {
 void parseCallbackType(ParserState& state, NodeList& list) {
   advance(state);
   SourceLocation location = currentLocation(state);
-  Id<SyntaxNode> callback =
-      newNamedNode(state, NodeKind::BlockBindingMember, "the name of a callback");
+  Id<SyntaxNode> callback = newNamedNode(state, NodeKind::CallbackMember, "the name of a callback");
   if (!callback) return;
   if (acceptToken(state, TokenKind::Assign)) {
     Id<SyntaxNode> access = parsePostfix(state);
@@ -548,7 +546,7 @@ Id<SyntaxNode> parseOptionBlock(ParserState& state) {
     return {};
   }
   Id<SyntaxNode> block =
-      newNamedNode(state, NodeKind::OptionBlockDecl, "a name for the public block");
+      newNamedNode(state, NodeKind::PublicBlockDecl, "a name for the public block");
   if (!block || !parseOptionsClause(state, block) || !expectBlockStart(state, membersMessage)) {
     return {};
   }
@@ -572,7 +570,7 @@ Id<SyntaxNode> parseOptionBlock(ParserState& state) {
 
 Id<SyntaxNode> parseExtension(ParserState& state) {
   advance(state);
-  Id<SyntaxNode> extension = newNamedNode(state, NodeKind::WordDecl, "the name of a record");
+  Id<SyntaxNode> extension = newNamedNode(state, NodeKind::ExtendDecl, "the name of a record");
   if (extension) parseDeclarationBody(state, extension);
   return extension;
 }
@@ -589,9 +587,9 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
   TokenKind next = peekToken(state, 1);
   if (token.kind == TokenKind::Name) {
     std::string_view word = token.text;
-    if (word == keywordText(TokenKind::MemberBlockWord) &&
+    if (word == keywordText(TokenKind::ForeignWord) &&
         (next == TokenKind::Name || next == TokenKind::StringLiteral)) {
-      return parseMemberBlock(state);
+      return parseForeignBlock(state);
     }
     if (next == TokenKind::Name) {
       if (word == "class") {
@@ -686,7 +684,7 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
       peekToken(state, 2) == TokenKind::LeftParen) {
     return parseEvent(state, list);
   }
-  bool isPublic = atToken(state, TokenKind::OptionBlockKeyword);
+  bool isPublic = atToken(state, TokenKind::PublicKeyword);
   if (isPublic) {
     if (peekToken(state, 1) != TokenKind::Name || peekToken(state, 2) != TokenKind::Assign) {
       return reportParseError(state,
@@ -698,14 +696,13 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
   TokenKind next = peekToken(state, 1);
   bool isNamed =
       atNameToken(state, true) && (next == TokenKind::LeftParen || next == TokenKind::Assign);
-  if (!isNamed && atToken(state, TokenKind::CompileTimeKeyword)) {
+  if (!isNamed && atToken(state, TokenKind::WhenKeyword)) {
     Id<SyntaxNode> conditional =
         parseCompileTimeConditional(state, ConditionalContext::DeclarationMembers, declaration);
     if (conditional) list.add(conditional);
     return;
   }
-  if (atToken(state, TokenKind::SpecialMethodKeywordA) ||
-      atToken(state, TokenKind::SpecialMethodKeywordB) ||
+  if (atToken(state, TokenKind::InitKeyword) || atToken(state, TokenKind::DestroyKeyword) ||
       (isNamed && next == TokenKind::LeftParen)) {
     return parseMethod(state, declaration, list);
   }
@@ -713,37 +710,37 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
     if (!rejectUnsupportedWordPair(state)) reportMemberForm(state);
     return;
   }
-  if (state.node(declaration).kind == NodeKind::SignatureDecl) {
+  if (state.node(declaration).kind == NodeKind::InterfaceDecl) {
     return reportParseError(state, "an interface has functions only, no fields");
   }
   parseField(state, list, isPublic);
 }
 
-void parseMemberBlockItem(ParserState& state, NodeList& list) {
+void parseForeignBlockItem(ParserState& state, NodeList& list) {
   TokenKind kind = currentKind(state);
   TokenKind next = peekToken(state, 1);
   if (next == TokenKind::LeftParen && atNameToken(state, true)) kind = TokenKind::Name;
   switch (kind) {
     case TokenKind::Name:
-    case TokenKind::SpecialMethodKeywordA:
-    case TokenKind::SpecialMethodKeywordB:
+    case TokenKind::InitKeyword:
+    case TokenKind::DestroyKeyword:
       if (rejectUnsupportedWordPair(state)) return;
       if (kind == TokenKind::Name && next == TokenKind::Colon) {
         return parseNestedDeclaration(state, list);
       }
       return parseForeignFunction(state, list);
-    case TokenKind::EnumerationKeyword:
+    case TokenKind::EnumKeyword:
       if (Id<SyntaxNode> enumeration = parseEnumeration(state)) list.add(enumeration);
       return;
-    case TokenKind::BlockTypeKeyword: return parseHandleType(state, list);
-    case TokenKind::BlockBindingKeyword: return parseCallbackType(state, list);
+    case TokenKind::HandleKeyword: return parseHandleType(state, list);
+    case TokenKind::CallbackKeyword: return parseCallbackType(state, list);
     case TokenKind::PassKeyword:
       advance(state);
       expectEndOfStatement(state);
       return;
-    case TokenKind::CompileTimeKeyword:
+    case TokenKind::WhenKeyword:
       if (Id<SyntaxNode> conditional =
-              parseCompileTimeConditional(state, ConditionalContext::MemberBlock)) {
+              parseCompileTimeConditional(state, ConditionalContext::ForeignBlock)) {
         list.add(conditional);
       }
       return;
@@ -759,9 +756,9 @@ Id<SyntaxNode> parseTopLevelItem(ParserState& state) {
     case TokenKind::Indent:
       reportParseError(state, "this line is indented, but it belongs to no declaration above");
       return {};
-    case TokenKind::SignatureBlockKeyword: return parseTypeDeclaration(state);
-    case TokenKind::EnumerationKeyword: return parseEnumeration(state);
-    case TokenKind::OptionBlockKeyword: return parseOptionBlock(state);
+    case TokenKind::InterfaceKeyword: return parseTypeDeclaration(state);
+    case TokenKind::EnumKeyword: return parseEnumeration(state);
+    case TokenKind::PublicKeyword: return parseOptionBlock(state);
     case TokenKind::Name:
     case TokenKind::IfKeyword:
     case TokenKind::WhileKeyword:

@@ -23,7 +23,7 @@ int operatorLevel(const ParserState& state) {
     case TokenKind::GreaterEqual:
     case TokenKind::InKeyword:
     case TokenKind::IsKeyword:
-    case TokenKind::AliasKeyword: return comparisonLevel;
+    case TokenKind::AsKeyword: return comparisonLevel;
     case TokenKind::NotKeyword:
       return peekToken(state, 1) == TokenKind::InKeyword ? comparisonLevel : 0;
     case TokenKind::Bar: return 4;
@@ -78,7 +78,7 @@ Id<SyntaxNode> parseAtom(ParserState& state) {
       node.intValue = token.kind == TokenKind::TrueKeyword ? 1 : 0;
       break;
     case TokenKind::NullKeyword: node.kind = NodeKind::NullExpr; break;
-    case TokenKind::ReceiverKeyword: node.kind = NodeKind::ReceiverExpr; break;
+    case TokenKind::SelfKeyword: node.kind = NodeKind::SelfExpr; break;
     case TokenKind::Name: break;
     default: node.text = internText(keywordText(token.kind));
   }
@@ -283,8 +283,7 @@ bool isComprehension(const ParserState& state) {
 }
 
 Id<SyntaxNode> parseComprehension(ParserState& state) {
-  Id<SyntaxNode> comprehension =
-      newNode(state, NodeKind::ComprehensionExpr, currentLocation(state));
+  Id<SyntaxNode> comprehension = newNode(state, NodeKind::ParallelLoopExpr, currentLocation(state));
   SyntaxNode& node = state.node(comprehension);
   advance(state);
   advance(state);
@@ -305,10 +304,10 @@ Id<SyntaxNode> parseComprehension(ParserState& state) {
 }
 
 /// "parallel" and an expression.
-Id<SyntaxNode> parsePrefixed(ParserState& state) {
+Id<SyntaxNode> parseParallel(ParserState& state) {
   Nesting nesting(state);
   if (!nesting.isAllowed()) return {};
-  Id<SyntaxNode> prefixed = newNode(state, NodeKind::PrefixedExpr, currentLocation(state));
+  Id<SyntaxNode> prefixed = newNode(state, NodeKind::ParallelExpr, currentLocation(state));
   advance(state);
   Id<SyntaxNode> operand = parsePostfix(state);
   if (!operand) return {};
@@ -317,8 +316,8 @@ Id<SyntaxNode> parsePrefixed(ParserState& state) {
   return addLevel(state) ? prefixed : Id<SyntaxNode>{};
 }
 
-Id<SyntaxNode> parseWordName(ParserState& state) {
-  Id<SyntaxNode> name = newNode(state, NodeKind::WordNameExpr, currentLocation(state));
+Id<SyntaxNode> parseEventTest(ParserState& state) {
+  Id<SyntaxNode> name = newNode(state, NodeKind::EventTestExpr, currentLocation(state));
   advance(state);
   state.node(name).text = takeNameText(state);
   state.height = 0;
@@ -371,11 +370,12 @@ Id<SyntaxNode> parsePrimary(ParserState& state) {
       TokenKind next = peekToken(state, 1);
       if (next == TokenKind::Name && isNameTextAt(state, nameWord)) {
         TokenKind second = peekToken(state, 2);
-        if (second != TokenKind::Dot && second != TokenKind::LeftParen) return parseWordName(state);
+        if (second != TokenKind::Dot && second != TokenKind::LeftParen)
+          return parseEventTest(state);
       }
-      if ((next == TokenKind::Name || next == TokenKind::ReceiverKeyword) &&
+      if ((next == TokenKind::Name || next == TokenKind::SelfKeyword) &&
           isNameTextAt(state, prefixWord)) {
-        return parsePrefixed(state);
+        return parseParallel(state);
       }
       if (next == TokenKind::LeftBracket && isNameTextAt(state, prefixWord) &&
           isComprehension(state)) {
@@ -386,17 +386,17 @@ Id<SyntaxNode> parsePrimary(ParserState& state) {
     case TokenKind::IntegerLiteral:
     case TokenKind::FloatLiteral:
     case TokenKind::StringLiteral:
-    case TokenKind::BlockTypeKeyword:
-    case TokenKind::ReceiverKeyword:
+    case TokenKind::HandleKeyword:
+    case TokenKind::SelfKeyword:
     case TokenKind::IsKeyword:
     case TokenKind::NullKeyword:
     case TokenKind::TrueKeyword:
     case TokenKind::FalseKeyword:
-    case TokenKind::CompileTimeKeyword: return parseAtom(state);
+    case TokenKind::WhenKeyword: return parseAtom(state);
     case TokenKind::FormatStringLiteral: return parseFormatString(state);
     case TokenKind::LeftParen: return parseParentheses(state);
     case TokenKind::LeftBracket: return parseBracketLiteral(state);
-    case TokenKind::StandaloneKeyword:
+    case TokenKind::PauseKeyword:
       reportParseError(state,
                        "'pause' is a statement of its own and has no value; write it on a line of "
                        "its own");

@@ -37,7 +37,7 @@ bool parseImportedNames(ParserState& state, Id<SyntaxNode> import) {
     SyntaxNode& node = state.node(item);
     node.text = node.secondText = expectName(state, "a name to import");
     if (node.text.empty()) break;
-    if (acceptToken(state, TokenKind::AliasKeyword)) {
+    if (acceptToken(state, TokenKind::AsKeyword)) {
       node.secondText = expectName(state, "a new name behind 'as'");
       if (node.secondText.empty()) break;
     }
@@ -57,7 +57,7 @@ void parseBodyItem(ParserState& state, ConditionalContext context, Id<SyntaxNode
   };
   TokenKind kind = currentKind(state);
   if (kind == TokenKind::Newline) return advance(state);
-  if (kind == TokenKind::CompileTimeKeyword) {
+  if (kind == TokenKind::WhenKeyword) {
     return addItem(parseCompileTimeConditional(state, context, declaration));
   }
   if (isNameTextAt(state, compileTimeNamespaceName)) {
@@ -70,13 +70,13 @@ void parseBodyItem(ParserState& state, ConditionalContext context, Id<SyntaxNode
   }
   switch (context) {
     case ConditionalContext::Module:
-      if (kind == TokenKind::ImportKeyword || kind == TokenKind::ImportNamesKeyword) {
+      if (kind == TokenKind::ImportKeyword || kind == TokenKind::FromKeyword) {
         return addItem(parseImport(state, false));
       }
       return addItem(parseTopLevelItem(state));
     case ConditionalContext::DeclarationMembers:
       return parseDeclarationMember(state, declaration, list);
-    case ConditionalContext::MemberBlock: return parseMemberBlockItem(state, list);
+    case ConditionalContext::ForeignBlock: return parseForeignBlockItem(state, list);
     case ConditionalContext::Statements: break;
   }
   failCheck("a body of items");
@@ -107,13 +107,13 @@ Id<SyntaxNode> parseBody(ParserState& state, ConditionalContext context,
 Id<SyntaxNode> parseCompileTimeBranches(ParserState& state, SourceLocation location,
                                         Id<SyntaxNode> value, ConditionalContext context,
                                         Id<SyntaxNode> declaration) {
-  Id<SyntaxNode> conditional = newNode(state, NodeKind::CompileTimeMultiWay, location);
+  Id<SyntaxNode> conditional = newNode(state, NodeKind::CompileTimeMatch, location);
   state.node(conditional).childA = value;
   NodeList branches(state);
   bool failed = false;
   while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
     Id<SyntaxNode> branch = newNode(state, NodeKind::CaseBranch, currentLocation(state));
-    if (!acceptToken(state, TokenKind::BranchKeyword)) {
+    if (!acceptToken(state, TokenKind::CaseKeyword)) {
       reportParseError(state, joinTexts("expected 'case', but found ", describeToken(state)));
     } else if (parseCasePatterns(state, branch)) {
       state.node(branch).childB = parseBody(state, context, declaration);
@@ -153,7 +153,7 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
     node.text = parseImportPath(state);
     if (node.text.empty()) return {};
     std::string_view path = node.text;
-    if (acceptToken(state, TokenKind::AliasKeyword)) {
+    if (acceptToken(state, TokenKind::AsKeyword)) {
       node.secondText = expectName(state, "a new name behind 'as'");
       if (node.secondText.empty()) return {};
     } else if (path.starts_with(aliasedPathPrefix)) {
@@ -182,7 +182,7 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
 
 bool rejectConditional(ParserState& state) {
   TokenKind next = peekToken(state, 1);
-  if (!atToken(state, TokenKind::CompileTimeKeyword) ||
+  if (!atToken(state, TokenKind::WhenKeyword) ||
       (next != TokenKind::Name && next != TokenKind::NotKeyword)) {
     return false;
   }
@@ -197,7 +197,7 @@ Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContex
   Id<SyntaxNode> condition = parseExpression(state);
   if (!condition) return {};
   if (atToken(state, TokenKind::Colon) && peekToken(state, 1) == TokenKind::Newline &&
-      peekToken(state, 2) == TokenKind::Indent && peekToken(state, 3) == TokenKind::BranchKeyword) {
+      peekToken(state, 2) == TokenKind::Indent && peekToken(state, 3) == TokenKind::CaseKeyword) {
     for (int i = 0; i < 3; i++) advance(state);
     return parseCompileTimeBranches(state, location, condition, context, declaration);
   }
@@ -210,7 +210,7 @@ Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContex
     state.node(branch).childB = parseBody(state, context, declaration);
     if (!state.node(branch).childB) return {};
     branches.add(branch);
-    if (!acceptToken(state, TokenKind::ElseIfKeyword)) break;
+    if (!acceptToken(state, TokenKind::ElifKeyword)) break;
     condition = parseExpression(state);
     if (!condition) return {};
   }
@@ -230,7 +230,7 @@ ConditionalContents classifyConditionalItems(const SyntaxTree& tree, Id<SyntaxNo
         case NodeKind::ImportDecl: contents.hasImports = true; break;
         case NodeKind::ExpressionStmt: break;
         case NodeKind::CompileTimeIf:
-        case NodeKind::CompileTimeMultiWay: {
+        case NodeKind::CompileTimeMatch: {
           ConditionalContents inner = classifyConditionalItems(tree, item);
           contents.hasImports |= inner.hasImports;
           contents.hasOtherItems |= inner.hasOtherItems;

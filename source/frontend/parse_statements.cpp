@@ -39,7 +39,7 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
     case TokenKind::FloatLiteral:
     case TokenKind::StringLiteral:
     case TokenKind::FormatStringLiteral:
-    case TokenKind::ReceiverKeyword:
+    case TokenKind::SelfKeyword:
       reportParseError(state, joinTexts("found ", describeToken(state), " behind '", value.text,
                                         "'; a call needs parentheses: ", value.text, "(...)"));
       return false;
@@ -153,7 +153,7 @@ Id<SyntaxNode> parseIf(ParserState& state, SourceLocation location) {
     Id<SyntaxNode> branch = parseConditionBranch(state);
     if (!branch) return {};
     branches.add(branch);
-  } while (acceptToken(state, TokenKind::ElseIfKeyword));
+  } while (acceptToken(state, TokenKind::ElifKeyword));
   if (acceptToken(state, TokenKind::ElseKeyword)) {
     if (atToken(state, TokenKind::IfKeyword)) {
       reportParseError(state, "write 'elif' for 'else if'");
@@ -203,7 +203,7 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
 
 Id<SyntaxNode> parseCaseBranch(ParserState& state) {
   if (rejectConditional(state)) return {};
-  if (!atToken(state, TokenKind::BranchKeyword)) {
+  if (!atToken(state, TokenKind::CaseKeyword)) {
     reportParseError(state, isNameTextAt(state, "default") || atToken(state, TokenKind::ElseKeyword)
                                 ? "the branch for all other values is written 'case _:'"
                                 : joinTexts("expected 'case', but found ", describeToken(state)));
@@ -216,9 +216,9 @@ Id<SyntaxNode> parseCaseBranch(ParserState& state) {
   return state.node(branch).childB ? branch : Id<SyntaxNode>{};
 }
 
-Id<SyntaxNode> parseMultiWay(ParserState& state, SourceLocation location) {
+Id<SyntaxNode> parseMatch(ParserState& state, SourceLocation location) {
   advance(state);
-  Id<SyntaxNode> statement = newNode(state, NodeKind::MultiWayStmt, location);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::MatchStmt, location);
   Id<SyntaxNode> value = parseExpression(state);
   if (!value || !expectColon(state) || !expectToken(state, TokenKind::Newline) ||
       !expectTokenWithMessage(state, TokenKind::Indent,
@@ -247,11 +247,11 @@ Id<SyntaxNode> parseMultiWay(ParserState& state, SourceLocation location) {
 Id<SyntaxNode> parsePrefixStatement(ParserState& state, SourceLocation location) {
   advance(state);
   if (atToken(state, TokenKind::Colon)) {
-    Id<SyntaxNode> statement = newNode(state, NodeKind::PrefixBlockStmt, location);
+    Id<SyntaxNode> statement = newNode(state, NodeKind::StartBlockStmt, location);
     state.node(statement).childB = parseBlock(state);
     return state.node(statement).childB ? statement : Id<SyntaxNode>{};
   }
-  Id<SyntaxNode> statement = newNode(state, NodeKind::PrefixExpressionStmt, location);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::StartCallStmt, location);
   state.node(statement).childA = parseExpression(state);
   return state.node(statement).childA ? endStatement(state, statement) : Id<SyntaxNode>{};
 }
@@ -265,18 +265,18 @@ bool isCallOf(ParserState& state, Id<SyntaxNode> expression, NodeKind callee,
   return false;
 }
 
-Id<SyntaxNode> parseWordCall(ParserState& state, SourceLocation location) {
+Id<SyntaxNode> parseEmit(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> call = parseExpression(state);
   if (!call || !isCallOf(state, call, NodeKind::NameExpr, eventCallMessage)) {
     return {};
   }
-  Id<SyntaxNode> statement = newNode(state, NodeKind::WordCallStmt, location);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::EmitStmt, location);
   state.node(statement).childA = call;
   return endStatement(state, statement);
 }
 
-Id<SyntaxNode> parseWordCallBlock(ParserState& state, SourceLocation location) {
+Id<SyntaxNode> parseOn(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> call = parseExpression(state);
   if (!call ||
@@ -284,13 +284,13 @@ Id<SyntaxNode> parseWordCallBlock(ParserState& state, SourceLocation location) {
                 "'on' needs an object, its event and the parameters: on object.event(...):")) {
     return {};
   }
-  Id<SyntaxNode> statement = newNode(state, NodeKind::WordCallBlockStmt, location);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::OnStmt, location);
   state.node(statement).childA = call;
   state.node(statement).childB = parseBlock(state);
   return state.node(statement).childB ? statement : Id<SyntaxNode>{};
 }
 
-Id<SyntaxNode> parseWordMember(ParserState& state, SourceLocation location) {
+Id<SyntaxNode> parseOff(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> member = parseExpression(state);
   if (!member) return {};
@@ -299,7 +299,7 @@ Id<SyntaxNode> parseWordMember(ParserState& state, SourceLocation location) {
                   "'off' needs an object and its event: off object.event");
     return {};
   }
-  Id<SyntaxNode> statement = newNode(state, NodeKind::WordMemberStmt, location);
+  Id<SyntaxNode> statement = newNode(state, NodeKind::OffStmt, location);
   state.node(statement).childA = member;
   return endStatement(state, statement);
 }
@@ -309,18 +309,18 @@ Id<SyntaxNode> parseNameStatement(ParserState& state, SourceLocation location) {
   TokenKind next = peekToken(state, 1);
   switch (next) {
     case TokenKind::Name:
-    case TokenKind::ReceiverKeyword:
+    case TokenKind::SelfKeyword:
     case TokenKind::Ampersand:
     case TokenKind::Colon: {
       std::string_view word = currentToken(state).text;
-      bool isObject = next == TokenKind::Name || next == TokenKind::ReceiverKeyword;
+      bool isObject = next == TokenKind::Name || next == TokenKind::SelfKeyword;
       if (word == prefixStatementWord) return parsePrefixStatement(state, location);
       if (word == callStatementWord && next == TokenKind::Name &&
           peekToken(state, 2) == TokenKind::LeftParen) {
-        return parseWordCall(state, location);
+        return parseEmit(state, location);
       }
-      if (word == nameWord && isObject) return parseWordCallBlock(state, location);
-      if (word == memberStatementWord && isObject) return parseWordMember(state, location);
+      if (word == nameWord && isObject) return parseOn(state, location);
+      if (word == memberStatementWord && isObject) return parseOff(state, location);
       break;
     }
     default: break;
@@ -332,7 +332,7 @@ Id<SyntaxNode> parseNameStatement(ParserState& state, SourceLocation location) {
 bool assignsToKeyword(const ParserState& state) {
   if (peekToken(state, 1) != TokenKind::Assign || !isKeyword(currentKind(state))) return false;
   switch (currentKind(state)) {
-    case TokenKind::ReceiverKeyword:
+    case TokenKind::SelfKeyword:
     case TokenKind::NullKeyword:
     case TokenKind::TrueKeyword:
     case TokenKind::FalseKeyword: return false;  // values, which the checker knows better
@@ -443,8 +443,8 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
     case TokenKind::IfKeyword: return parseIf(state, location);
     case TokenKind::WhileKeyword: return parseWhile(state, location);
     case TokenKind::ForKeyword: return parseFor(state, location);
-    case TokenKind::MultiWayKeyword: return parseMultiWay(state, location);
-    case TokenKind::CompileTimeKeyword:
+    case TokenKind::MatchKeyword: return parseMatch(state, location);
+    case TokenKind::WhenKeyword:
       return isConditionalWord(state)
                  ? parseCompileTimeConditional(state, ConditionalContext::Statements)
                  : parseAssignmentOrExpressionStatement(state, location);
@@ -453,10 +453,10 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
     case TokenKind::ContinueKeyword:
       return parseKeywordStatement(state, NodeKind::ContinueStmt, location);
     case TokenKind::PassKeyword: return parseKeywordStatement(state, NodeKind::PassStmt, location);
-    case TokenKind::StandaloneKeyword:
+    case TokenKind::PauseKeyword:
       if (peekToken(state, 1) == TokenKind::Newline || peekToken(state, 1) == TokenKind::Dedent ||
           peekToken(state, 1) == TokenKind::EndOfInput) {
-        return parseKeywordStatement(state, NodeKind::StandaloneStmt, location);
+        return parseKeywordStatement(state, NodeKind::PauseStmt, location);
       }
       advance(state);
       reportParseError(state, "nothing may follow 'pause' on its line");
@@ -471,13 +471,13 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
       }
       return endStatement(state, statement);
     }
-    case TokenKind::ElseIfKeyword:
+    case TokenKind::ElifKeyword:
       reportParseError(state, "this 'elif' follows no 'if'; both must be indented alike");
       return {};
     case TokenKind::ElseKeyword:
       reportParseError(state, "this 'else' follows no 'if'; both must be indented alike");
       return {};
-    case TokenKind::BranchKeyword:
+    case TokenKind::CaseKeyword:
       reportParseError(state, "a 'case' must stand below a 'match', indented by 4 spaces");
       return {};
     case TokenKind::Indent: {

@@ -9,9 +9,9 @@ namespace rung {
 bool atNameToken(const ParserState& state, bool allowNull) {
   switch (currentKind(state)) {
     case TokenKind::Name:
-    case TokenKind::BlockTypeKeyword:
+    case TokenKind::HandleKeyword:
     case TokenKind::IsKeyword:
-    case TokenKind::CompileTimeKeyword: return true;
+    case TokenKind::WhenKeyword: return true;
     case TokenKind::NullKeyword: return allowNull;
     default: return false;
   }
@@ -80,8 +80,8 @@ bool atFurtherBranch(const ParserState& state, int32_t first) {
   bool atElse = atToken(state, TokenKind::ElseKeyword);
   switch (begin.kind) {
     case TokenKind::IfKeyword:
-    case TokenKind::ElseIfKeyword:
-    case TokenKind::CompileTimeKeyword: return atElse || atToken(state, TokenKind::ElseIfKeyword);
+    case TokenKind::ElifKeyword:
+    case TokenKind::WhenKeyword: return atElse || atToken(state, TokenKind::ElifKeyword);
     case TokenKind::Name:
       if (begin.text == "do") return atToken(state, TokenKind::WhileKeyword);
       return begin.text == "try" &&
@@ -126,7 +126,7 @@ bool isKeywordAsName(const ParserState& state) {
     case TokenKind::Colon:
     case TokenKind::Newline:
     case TokenKind::InKeyword:
-    case TokenKind::AliasKeyword: return true;
+    case TokenKind::AsKeyword: return true;
     default: return false;
   }
 }
@@ -327,12 +327,12 @@ void parseModuleItem(ParserState& state, ModuleItems& module) {
     case TokenKind::Dedent:  // of a line whose indentation was reported
       return advance(state);
     case TokenKind::ImportKeyword:
-    case TokenKind::ImportNamesKeyword:
+    case TokenKind::FromKeyword:
       if (Id<SyntaxNode> import = parseImport(state, module.seenDeclaration)) {
         module.imports.push_back(import);
       }
       break;
-    case TokenKind::CompileTimeKeyword: parseModuleConditional(state, module); break;
+    case TokenKind::WhenKeyword: parseModuleConditional(state, module); break;
     default:
       if (Id<SyntaxNode> item = parseTopLevelItem(state)) {
         module.items.push_back(item);
@@ -358,7 +358,7 @@ Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<So
                     .position = range.first};
   Id<SyntaxNode> root = newNode(state, NodeKind::ModuleRoot, newLocation(file, 1, 1, 1));
   skipNewlines(state);
-  if (atToken(state, TokenKind::CompileTimeKeyword)) {
+  if (atToken(state, TokenKind::WhenKeyword)) {
     state.node(root).childA = parseModuleCondition(state);
     if (state.panic) recoverStatement(state);
     skipNewlines(state);

@@ -195,7 +195,7 @@ Id<SyntaxNode> parseTopLevelItem(ParserState& state);
 Id<SyntaxNode> parsePackageLine(ParserState& state, NodeKind kind, std::string_view word);
 /// One member; a member that succeeds is added to the list.
 void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, NodeList& list);
-void parseMemberBlockItem(ParserState& state, NodeList& list);
+void parseForeignBlockItem(ParserState& state, NodeList& list);
 
 // --- Imports and compile-time conditionals ---
 
@@ -207,7 +207,7 @@ Text parseDottedName(ParserState& state);
 bool rejectConditional(ParserState& state);
 
 /// Where a compile-time conditional stands, and so what its bodies hold.
-enum class ConditionalContext : uint8_t { Statements, Module, DeclarationMembers, MemberBlock };
+enum class ConditionalContext : uint8_t { Statements, Module, DeclarationMembers, ForeignBlock };
 /// `declaration` is the one whose members are parsed.
 Id<SyntaxNode> parseCompileTimeConditional(ParserState& state, ConditionalContext context,
                                            Id<SyntaxNode> declaration = {});

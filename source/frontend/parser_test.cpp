@@ -19,7 +19,7 @@ constexpr KindTable<NodeKind, const char*> kindNames({
     {NodeKind::BoolExpr, "bool"},
     {NodeKind::NullExpr, "null"},
     {NodeKind::NameExpr, ""},
-    {NodeKind::ReceiverExpr, "self"},
+    {NodeKind::SelfExpr, "self"},
     {NodeKind::MemberExpr, "."},
     {NodeKind::CallExpr, "call"},
     {NodeKind::ArgumentExpr, "arg"},
@@ -37,9 +37,9 @@ constexpr KindTable<NodeKind, const char*> kindNames({
     {NodeKind::RepeatExpr, "repeat"},
     {NodeKind::TupleExpr, "tuple"},
     {NodeKind::RangeExpr, "range"},
-    {NodeKind::WordNameExpr, "on"},
-    {NodeKind::PrefixedExpr, "parallel"},
-    {NodeKind::ComprehensionExpr, "each"},
+    {NodeKind::EventTestExpr, "on"},
+    {NodeKind::ParallelExpr, "parallel"},
+    {NodeKind::ParallelLoopExpr, "each"},
     {NodeKind::Block, "block"},
     {NodeKind::ExpressionStmt, "do"},
     {NodeKind::AssignStmt, "assign"},
@@ -53,13 +53,13 @@ constexpr KindTable<NodeKind, const char*> kindNames({
     {NodeKind::ContinueStmt, "continue"},
     {NodeKind::ReturnStmt, "return"},
     {NodeKind::PassStmt, "pass"},
-    {NodeKind::PrefixExpressionStmt, "start"},
-    {NodeKind::PrefixBlockStmt, "startblock"},
-    {NodeKind::StandaloneStmt, "pause"},
-    {NodeKind::WordCallStmt, "emit"},
-    {NodeKind::WordCallBlockStmt, "listen"},
-    {NodeKind::WordMemberStmt, "off"},
-    {NodeKind::MultiWayStmt, "match"},
+    {NodeKind::StartCallStmt, "start"},
+    {NodeKind::StartBlockStmt, "startblock"},
+    {NodeKind::PauseStmt, "pause"},
+    {NodeKind::EmitStmt, "emit"},
+    {NodeKind::OnStmt, "listen"},
+    {NodeKind::OffStmt, "off"},
+    {NodeKind::MatchStmt, "match"},
     {NodeKind::CaseBranch, "case"},
     {NodeKind::ModuleRoot, "module"},
     {NodeKind::ImportDecl, "import"},
@@ -67,19 +67,19 @@ constexpr KindTable<NodeKind, const char*> kindNames({
     {NodeKind::EnumerationDecl, "enum"},
     {NodeKind::EnumerationMember, "member"},
     {NodeKind::TypeDecl, "record"},
-    {NodeKind::SignatureDecl, "interface"},
-    {NodeKind::MemberBlockDecl, "foreign"},
-    {NodeKind::OptionBlockDecl, "public"},
-    {NodeKind::BlockTypeMember, "handle"},
-    {NodeKind::BlockBindingMember, "callback"},
+    {NodeKind::InterfaceDecl, "interface"},
+    {NodeKind::ForeignBlockDecl, "foreign"},
+    {NodeKind::PublicBlockDecl, "public"},
+    {NodeKind::HandleMember, "handle"},
+    {NodeKind::CallbackMember, "callback"},
     {NodeKind::NestedDecl, "struct"},
     {NodeKind::OptionItem, "option"},
     {NodeKind::FieldDecl, "field"},
     {NodeKind::FunctionDecl, "function"},
     {NodeKind::ParameterDecl, "parameter"},
-    {NodeKind::WordDecl, "extend"},
+    {NodeKind::ExtendDecl, "extend"},
     {NodeKind::CompileTimeIf, "when"},
-    {NodeKind::CompileTimeMultiWay, "whenmatch"},
+    {NodeKind::CompileTimeMatch, "whenmatch"},
     {NodeKind::PackageHeader, "package"},
     {NodeKind::PackageDependency, "requires"},
     {NodeKind::FileList, "in"},
@@ -117,7 +117,7 @@ struct Parse {
     if (node.kind == NodeKind::FloatExpr) {
       add(std::to_string(node.floatValue()));
     } else if (node.intValue != 0 && node.kind != NodeKind::Block &&
-               node.kind != NodeKind::ForStmt && node.kind != NodeKind::ComprehensionExpr) {
+               node.kind != NodeKind::ForStmt && node.kind != NodeKind::ParallelLoopExpr) {
       add(std::to_string(node.intValue));
     }
     if (node.flags != 0) add(joinTexts('#', node.flags));
@@ -295,17 +295,16 @@ TEST(Parser, ReportsEveryBrokenStatementOnce) {
       "    f(a):\n"
       "        pass\n"
       "    c = 0\n");
-  EXPECT_EQ(
-      parse.errors,
-      "3:13 this ')' closes nothing: there is no open '('\n"
-      "3:15 this ')' closes nothing: there is no open '('\n"
-      "4:14 '=' assigns a value; write '==' to compare\n"
-      "9:20 expected ':', but found whole number\n"
-      "13:14 expected an expression, but found end of line\n"
-      "15:9 the parameter 'h' needs a type or a default: 'h=int' or 'h=0'\n"
-      "16:1 imports must stand before all declarations\n"
-      "17:1 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'\n"
-      "20:7 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
+  EXPECT_EQ(parse.errors,
+            "3:13 this ')' closes nothing: there is no open '('\n"
+            "3:15 this ')' closes nothing: there is no open '('\n"
+            "4:14 '=' assigns a value; write '==' to compare\n"
+            "9:20 expected ':', but found whole number\n"
+            "13:14 expected an expression, but found end of line\n"
+            "15:9 the parameter 'h' needs a type or a default: 'h=int' or 'h=0'\n"
+            "16:1 imports must stand before all declarations\n"
+            "17:1 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'\n"
+            "20:7 the parameter 'a' needs a type or a default: 'a=int' or 'a=0'\n");
 }
 
 void checkNestingLimits() {

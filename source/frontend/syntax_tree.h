@@ -34,7 +34,7 @@ struct SyntaxNode {
   double floatValue() const { return std::bit_cast<double>(intValue); }
   void setFloatValue(double value) { intValue = std::bit_cast<int64_t>(value); }
 
-  /// Where the second variable of a ForStmt or ComprehensionExpr stands.
+  /// Where the second variable of a ForStmt or ParallelLoopExpr stands.
   SourceLocation secondNameLocation() const { return {uint64_t(intValue)}; }
   void setSecondNameLocation(SourceLocation place) { intValue = int64_t(place.bits); }
 };

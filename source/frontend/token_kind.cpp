@@ -19,19 +19,19 @@ constexpr KindTable<TokenKind, std::string_view> kindTexts({
     {TokenKind::StringLiteral, "string"},
     {TokenKind::FormatStringLiteral, "format string"},
     {TokenKind::ImportKeyword, "'import'"},
-    {TokenKind::ImportNamesKeyword, "'from'"},
-    {TokenKind::AliasKeyword, "'as'"},
-    {TokenKind::SignatureBlockKeyword, "'interface'"},
-    {TokenKind::EnumerationKeyword, "'enum'"},
-    {TokenKind::MemberBlockWord, "'foreign'"},
-    {TokenKind::OptionBlockKeyword, "'public'"},
-    {TokenKind::BlockTypeKeyword, "'handle'"},
-    {TokenKind::BlockBindingKeyword, "'callback'"},
-    {TokenKind::SpecialMethodKeywordA, "'init'"},
-    {TokenKind::SpecialMethodKeywordB, "'destroy'"},
-    {TokenKind::ReceiverKeyword, "'self'"},
+    {TokenKind::FromKeyword, "'from'"},
+    {TokenKind::AsKeyword, "'as'"},
+    {TokenKind::InterfaceKeyword, "'interface'"},
+    {TokenKind::EnumKeyword, "'enum'"},
+    {TokenKind::ForeignWord, "'foreign'"},
+    {TokenKind::PublicKeyword, "'public'"},
+    {TokenKind::HandleKeyword, "'handle'"},
+    {TokenKind::CallbackKeyword, "'callback'"},
+    {TokenKind::InitKeyword, "'init'"},
+    {TokenKind::DestroyKeyword, "'destroy'"},
+    {TokenKind::SelfKeyword, "'self'"},
     {TokenKind::IfKeyword, "'if'"},
-    {TokenKind::ElseIfKeyword, "'elif'"},
+    {TokenKind::ElifKeyword, "'elif'"},
     {TokenKind::ElseKeyword, "'else'"},
     {TokenKind::WhileKeyword, "'while'"},
     {TokenKind::ForKeyword, "'for'"},
@@ -40,8 +40,8 @@ constexpr KindTable<TokenKind, std::string_view> kindTexts({
     {TokenKind::ContinueKeyword, "'continue'"},
     {TokenKind::ReturnKeyword, "'return'"},
     {TokenKind::PassKeyword, "'pass'"},
-    {TokenKind::MultiWayKeyword, "'match'"},
-    {TokenKind::BranchKeyword, "'case'"},
+    {TokenKind::MatchKeyword, "'match'"},
+    {TokenKind::CaseKeyword, "'case'"},
     {TokenKind::AndKeyword, "'and'"},
     {TokenKind::OrKeyword, "'or'"},
     {TokenKind::NotKeyword, "'not'"},
@@ -49,8 +49,8 @@ constexpr KindTable<TokenKind, std::string_view> kindTexts({
     {TokenKind::NullKeyword, "'null'"},
     {TokenKind::TrueKeyword, "'true'"},
     {TokenKind::FalseKeyword, "'false'"},
-    {TokenKind::StandaloneKeyword, "'pause'"},
-    {TokenKind::CompileTimeKeyword, "'when'"},
+    {TokenKind::PauseKeyword, "'pause'"},
+    {TokenKind::WhenKeyword, "'when'"},
     {TokenKind::Plus, "'+'"},
     {TokenKind::Minus, "'-'"},
     {TokenKind::Star, "'*'"},
@@ -113,9 +113,8 @@ struct KeywordPlaces {
   std::array<TokenKind, 128> kinds{};
 
   consteval KeywordPlaces() {
-    for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
-         kind++) {
-      if (TokenKind(kind) == TokenKind::MemberBlockWord) continue;
+    for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::WhenKeyword); kind++) {
+      if (TokenKind(kind) == TokenKind::ForeignWord) continue;
       TokenKind& place = kinds[keywordPlace(withoutQuotes(TokenKind(kind)))];
       if (place != TokenKind::EndOfInput) failCheck("two keywords share a place");
       place = TokenKind(kind);

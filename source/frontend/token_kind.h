@@ -17,39 +17,39 @@ enum class TokenKind : uint8_t {
   StringLiteral,
   FormatStringLiteral,  // f"..."
 
-  ImportKeyword,          // import
-  ImportNamesKeyword,     // from
-  AliasKeyword,           // as
-  SignatureBlockKeyword,  // interface
-  EnumerationKeyword,     // enum
-  MemberBlockWord,        // foreign: a Name token with this text, never a token of this kind
-  OptionBlockKeyword,     // public
-  BlockTypeKeyword,       // handle; also serves as a name
-  BlockBindingKeyword,    // callback
-  SpecialMethodKeywordA,  // init
-  SpecialMethodKeywordB,  // destroy
-  ReceiverKeyword,        // self
-  IfKeyword,              // if
-  ElseIfKeyword,          // elif
-  ElseKeyword,            // else
-  WhileKeyword,           // while
-  ForKeyword,             // for
-  InKeyword,              // in
-  BreakKeyword,           // break
-  ContinueKeyword,        // continue
-  ReturnKeyword,          // return
-  PassKeyword,            // pass
-  MultiWayKeyword,        // match
-  BranchKeyword,          // case
-  AndKeyword,             // and
-  OrKeyword,              // or
-  NotKeyword,             // not
-  IsKeyword,              // is; also serves as a name
-  NullKeyword,            // null
-  TrueKeyword,            // true
-  FalseKeyword,           // false
-  StandaloneKeyword,      // pause
-  CompileTimeKeyword,     // when; also serves as a name
+  ImportKeyword,     // import
+  FromKeyword,       // from
+  AsKeyword,         // as
+  InterfaceKeyword,  // interface
+  EnumKeyword,       // enum
+  ForeignWord,       // foreign: a Name token with this text, never a token of this kind
+  PublicKeyword,     // public
+  HandleKeyword,     // handle; also serves as a name
+  CallbackKeyword,   // callback
+  InitKeyword,       // init
+  DestroyKeyword,    // destroy
+  SelfKeyword,       // self
+  IfKeyword,         // if
+  ElifKeyword,       // elif
+  ElseKeyword,       // else
+  WhileKeyword,      // while
+  ForKeyword,        // for
+  InKeyword,         // in
+  BreakKeyword,      // break
+  ContinueKeyword,   // continue
+  ReturnKeyword,     // return
+  PassKeyword,       // pass
+  MatchKeyword,      // match
+  CaseKeyword,       // case
+  AndKeyword,        // and
+  OrKeyword,         // or
+  NotKeyword,        // not
+  IsKeyword,         // is; also serves as a name
+  NullKeyword,       // null
+  TrueKeyword,       // true
+  FalseKeyword,      // false
+  PauseKeyword,      // pause
+  WhenKeyword,       // when; also serves as a name
 
   Plus,
   Minus,
@@ -101,7 +101,7 @@ enum class TokenKind : uint8_t {
 };
 
 constexpr bool isKeyword(TokenKind kind) {
-  return kind >= TokenKind::ImportKeyword && kind <= TokenKind::CompileTimeKeyword;
+  return kind >= TokenKind::ImportKeyword && kind <= TokenKind::WhenKeyword;
 }
 
 /// The operator of an assignment such as "+=": Plus for PlusAssign. Only for

@@ -133,8 +133,7 @@ std::string adviceForWord(std::string_view word) {
   std::string_view advice = adviceForForeignWord(word);
   if (!advice.empty()) return std::string(advice);
   if (isCommonType(word)) return {};
-  for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::CompileTimeKeyword);
-       kind++) {
+  for (int kind = int(TokenKind::ImportKeyword); kind <= int(TokenKind::WhenKeyword); kind++) {
     std::string_view keyword = keywordText(TokenKind(kind));
     if (isMisspelling(word, keyword)) return joinTexts("did you mean '", keyword, "'?");
   }

@@ -22,8 +22,8 @@ bool isSameOperand(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNo
       return infoA.resolution == NodeResolution::Local &&
              infoB.resolution == NodeResolution::Local && infoA.local && infoA.local == infoB.local;
     case NodeKind::MemberExpr:
-      return syntaxOf(state, a.childA).kind == NodeKind::ReceiverExpr &&
-             syntaxOf(state, b.childA).kind == NodeKind::ReceiverExpr &&
+      return syntaxOf(state, a.childA).kind == NodeKind::SelfExpr &&
+             syntaxOf(state, b.childA).kind == NodeKind::SelfExpr &&
              infoA.resolution == NodeResolution::Field &&
              infoB.resolution == NodeResolution::Field && a.text == b.text;
     case NodeKind::IntegerExpr:

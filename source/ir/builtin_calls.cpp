@@ -322,7 +322,7 @@ IrValue lowerPrint(LoweringState& state, Id<SyntaxNode> call) {
   std::vector<IrValue> values;
   for (size_t i = 0; i < nodes.size(); i++) {
     Id<Type> type = infoOf(state, nodes[i]).type;
-    if (kindOf(state, type) == TypeKind::Struct || isPlainDeclType(state.context, type)) {
+    if (kindOf(state, type) == TypeKind::Struct || isValueRecordReference(state.context, type)) {
       values.push_back(temporary(lowerAsText(state, nodes[i])));
     } else {
       std::span<const Id<SyntaxNode>> later = std::span(nodes).subspan(i + 1);

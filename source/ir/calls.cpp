@@ -214,14 +214,14 @@ IrValue lowerNewSharedCell(LoweringState& state, Id<SyntaxNode> call) {
 }  // namespace
 
 IrValue lowerCall(LoweringState& state, Id<SyntaxNode> call, Id<Type> expected) {
-  if (state.context.wrapperCallNodes.contains(call)) return lowerParallelObjectCall(state, call);
+  if (state.context.parallelObjectCalls.contains(call)) return lowerParallelObjectCall(state, call);
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
   switch (info.resolution) {
     case NodeResolution::FunctionCall: return lowerFunctionCall(state, call);
     case NodeResolution::InterfaceCall: return lowerInterfaceCall(state, call);
     case NodeResolution::ConstructorCall:
-      return lowerConstruction(state, call, isPlainDeclType(state.context, info.type));
+      return lowerConstruction(state, call, isValueRecordReference(state.context, info.type));
     case NodeResolution::StructValue: return lowerStructValue(state, call);
     case NodeResolution::Conversion: return lowerConversionCall(state, call);
     case NodeResolution::BuiltinFunction: return lowerBuiltinFunctionCall(state, call);

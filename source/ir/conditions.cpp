@@ -215,8 +215,8 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
   Id<Type> leftType = infoOf(state, syntax.childA).type;
   Id<Type> rightType = infoOf(state, syntax.childB).type;
   if (syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual) {
-    bool comparesObjects = (isSpecialNamedType(state.context, leftType) &&
-                            isSpecialNamedType(state.context, rightType)) ||
+    bool comparesObjects = (isAnyReferenceType(state.context, leftType) &&
+                            isAnyReferenceType(state.context, rightType)) ||
                            syntaxOf(state, syntax.childA).kind == NodeKind::NullExpr ||
                            syntaxOf(state, syntax.childB).kind == NodeKind::NullExpr ||
                            isWeak(state, syntax.childA) || isWeak(state, syntax.childB) ||

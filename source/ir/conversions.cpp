@@ -30,7 +30,7 @@ Id<IrImplementation> findImplementation(LoweringState& state, Id<IrInterface> in
 
 Id<IrLocal> makeInterfaceValue(LoweringState& state, Id<IrLocal> value, Id<Type> from, Id<Type> to,
                                SourceLocation location) {
-  if (isPlainDeclStructType(state.context, from)) {
+  if (isValueRecordType(state.context, from)) {
     Id<Type> reference = internDeclaredType(state.context, from);
     return lowerConversion(state, boxValue(state, reference, value, location), reference, to,
                            location);
@@ -63,7 +63,7 @@ Id<IrLocal> makeInterfaceValue(LoweringState& state, Id<IrLocal> value, Id<Type>
 Id<IrLocal> copyPortable(LoweringState& state, Id<IrLocal> value, SourceLocation location) {
   Id<Type> type = irLocalType(state, value);
   Id<Declaration> declaration = state.context.types[type].declaration;
-  bool isValueRecord = isPlainDeclType(state.context, type);
+  bool isValueRecord = isValueRecordReference(state.context, type);
   auto receiverOf = [&](Id<IrLocal> object) {
     return isValueRecord ? payloadAddress(state, object, type, location) : object;
   };
@@ -127,7 +127,7 @@ Id<IrLocal> lowerConversion(LoweringState& state, Id<IrLocal> value, Id<Type> fr
 Id<IrLocal> emitValueCopy(LoweringState& state, Id<IrLocal> value, SourceLocation location) {
   Id<Type> type = irLocalType(state, value);
   if (!isCounted(state, value)) return emitPlainCopy(state, value, location);
-  if (derivesFromFixedLibraryType(state.context, type)) {
+  if (isPortableRecord(state.context, type)) {
     return copyPortable(state, value, location);
   }
   return emitOperation(state, BuiltinOperation::CopyValue, type, {value}, location);
@@ -135,8 +135,8 @@ Id<IrLocal> emitValueCopy(LoweringState& state, Id<IrLocal> value, SourceLocatio
 
 Id<IrLocal> separateValue(LoweringState& state, IrValue value, SourceLocation location) {
   Id<Type> type = irLocalType(state, value.local);
-  bool canTakeOver = value.isTemporary && isCounted(state, value.local) &&
-                     !derivesFromFixedLibraryType(state.context, type);
+  bool canTakeOver =
+      value.isTemporary && isCounted(state, value.local) && !isPortableRecord(state.context, type);
   if (!canTakeOver) {
     Id<IrLocal> copy = emitValueCopy(state, value.local, location);
     releaseIfTemporary(state, value, location);

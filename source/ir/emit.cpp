@@ -226,7 +226,7 @@ Id<IrLocal> emitAllocate(LoweringState& state, Id<Type> type, const OperandList&
 
 Id<IrLocal> emitFunctionReference(LoweringState& state, Id<IrFunction> function,
                                   SourceLocation location) {
-  Id<IrLocal> result = newLocal(state, internSpecialProcedureType(state.context));
+  Id<IrLocal> result = newLocal(state, eventMemberType(state.context));
   addNode(state, IrNodeKind::FunctionReference, result, {}, location).target = function.index;
   return result;
 }
@@ -285,7 +285,7 @@ void storeMember(LoweringState& state, Id<IrLocal> object, Id<Member> member, Id
 }
 
 Id<IrLocal> isProcedureValueSet(LoweringState& state, Id<IrLocal> value, SourceLocation location) {
-  Id<Type> type = internSpecialProcedureType(state.context);
+  Id<Type> type = eventMemberType(state.context);
   if (irLocalType(state, value) != type) value = emitCopyTo(state, value, type, location);
   Id<IrLocal> zero = emitZeroConstant(state, type, location);
   return emitCompare(state, IrOperator::NotEqual, value, zero, location);

@@ -13,7 +13,7 @@ namespace {
 
 /// The object as an address that is not counted.
 Id<IrLocal> uncounted(LoweringState& state, Id<IrLocal> object, SourceLocation location) {
-  return emitCopyTo(state, object, internSpecialProcedureType(state.context), location);
+  return emitCopyTo(state, object, eventMemberType(state.context), location);
 }
 
 void emitTaskStart(LoweringState& state, Id<IrFunction> function, bool belongsToObject,
@@ -38,7 +38,7 @@ void lowerStartCall(LoweringState& state, Id<SyntaxNode> statement) {
   const NodeInfo& info = infoOf(state, call);
   Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
   Id<Type> receiverType = infoOf(state, receiverNode).type;
-  bool belongsToObject = state.context.markedCallNodes.contains(call);
+  bool belongsToObject = state.context.startedCalls.contains(call);
   int32_t pins = pinMark(state);
   std::vector<Id<IrLocal>> operands;
   if (belongsToObject) {
@@ -119,7 +119,7 @@ void clearSlotBinding(LoweringState& state, Id<IrLocal> object, Id<Function> eve
   state.block = attached;
   Id<IrLocal> entry = loadMember(state, object, member(eventEntryMember), location);
   Id<IrLocal> pool = loadMember(state, object, member(eventPoolMember), location);
-  Id<IrLocal> zero = emitZeroConstant(state, internSpecialProcedureType(state.context), location);
+  Id<IrLocal> zero = emitZeroConstant(state, eventMemberType(state.context), location);
   storeMember(state, object, member(eventReceiverMember), zero, location);
   storeMember(state, object, member(eventFunctionMember), zero, location);
   emitOperation(state, BuiltinOperation::PoolRemove, {}, {pool, entry}, location);

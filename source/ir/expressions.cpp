@@ -148,7 +148,7 @@ IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
     return temporary(boxValue(state, info.type, value, location));
   }
   if (syntax.operation == TokenKind::Star) {
-    if (!isFlaggedDeclTypeB(state.context, operandInfo.type)) {
+    if (!isSharedCellType(state.context, operandInfo.type)) {
       return loadThroughPlace(state, node, false);
     }
     IrValue cell = lowerExpression(state, syntax.childA, true);
@@ -193,7 +193,7 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
   switch (syntax.operation) {
     case TokenKind::InKeyword: return borrowed(lowerMembershipValue(state, node, false));
     case TokenKind::IsKeyword: return borrowed(lowerIdentityComparison(state, node, false));
-    case TokenKind::AliasKeyword: return lowerCast(state, node);
+    case TokenKind::AsKeyword: return lowerCast(state, node);
     case TokenKind::EqualEqual:
     case TokenKind::NotEqual:
     case TokenKind::Less:
@@ -332,7 +332,7 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
       return borrowed(emitIntConstant(state, info.type, syntax.intValue, location));
     case NodeKind::NullExpr: return borrowed(emitZeroConstant(state, info.type, location));
     case NodeKind::NameExpr: return lowerName(state, node, mayBorrow);
-    case NodeKind::ReceiverExpr: return lowerReceiver(state, node);
+    case NodeKind::SelfExpr: return lowerReceiver(state, node);
     case NodeKind::MemberExpr:
       if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
       return loadThroughPlace(state, node, mayBorrow);
@@ -356,9 +356,9 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
     case NodeKind::MapExpr: return lowerMap(state, node);
     case NodeKind::RepeatExpr: return lowerArray(state, node);
     case NodeKind::TupleExpr: return lowerTuple(state, node);
-    case NodeKind::WordNameExpr: return lowerEventTest(state, node);
-    case NodeKind::PrefixedExpr: return lowerTaskStart(state, node);
-    case NodeKind::ComprehensionExpr: return lowerTaskLoop(state, node);
+    case NodeKind::EventTestExpr: return lowerEventTest(state, node);
+    case NodeKind::ParallelExpr: return lowerTaskStart(state, node);
+    case NodeKind::ParallelLoopExpr: return lowerTaskLoop(state, node);
     default: break;
   }
   return borrowed(emitIntConstant(state, intType, 0, location));
@@ -455,7 +455,7 @@ Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
                           SourceLocation location) {
   if (kindOf(state, type) == TypeKind::String) return ownValue(state, value, location);
   // References to value records, and addresses of them, have the text of the record.
-  bool isRecordReference = isPlainDeclType(state.context, type);
+  bool isRecordReference = isValueRecordReference(state.context, type);
   Id<Type> recordType = isRecordReference ? declaredStructTypeOf(state.context, type) : type;
   Id<IrLocal> address{};
   if (isRecordReference) {

@@ -283,7 +283,7 @@ void reportFlowFindings(FlowState& state, const TaskLoop& loop) {
 }
 
 /// Calls that run on other threads.
-void reportMarkedCallFindings(FlowState& state) {
+void reportStartedCallFindings(FlowState& state) {
   Set<Id<Declaration>> receivers;
   for (Id<IrFunction> id : state.program.functions.ids()) {
     const IrFunction& function = state.program.functions[id];
@@ -368,7 +368,7 @@ void reportFlowEffects(FlowState& state) {
   for (const TaskLoop& loop : state.program.taskLoops) {
     if (loop.call) reportFlowFindings(state, loop);
   }
-  reportMarkedCallFindings(state);
+  reportStartedCallFindings(state);
   reportFlaggedOriginFindings(state);
 }
 

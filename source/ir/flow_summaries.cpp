@@ -516,7 +516,7 @@ void transferInnerAddress(FlowState& state, const IrNode& node, Id<IrLocal> base
   if (holder == nullptr || value == nullptr) return;
   Id<Type> type = irLocalType(state.program, state.function, base);
   bool isSharedCell =
-      node.kind == IrNodeKind::FieldAddress && isFlaggedDeclTypeB(state.context, type);
+      node.kind == IrNodeKind::FieldAddress && isSharedCellType(state.context, type);
   if (isSharedCell) {
     merge(state, value->identity, sharedCellOrigin);
     merge(state, value->reach, sharedCellOrigin);
@@ -565,7 +565,7 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
     case IrNodeKind::Field: {
       FlowValue* value = managedValue(state, result);
       if (value != nullptr &&
-          isFlaggedDeclTypeB(state.context, irLocalType(state.program, state.function, first))) {
+          isSharedCellType(state.context, irLocalType(state.program, state.function, first))) {
         merge(state, value->identity, sharedCellOrigin);
         merge(state, value->reach, sharedCellOrigin);
       }

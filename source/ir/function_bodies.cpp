@@ -112,7 +112,7 @@ void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
   for (Id<Function> event : state.context.declarations[declaration].events) {
     clearSlotBinding(state, self, event, location);
   }
-  Id<Type> addressLike = internSpecialProcedureType(state.context);
+  Id<Type> addressLike = eventMemberType(state.context);
   for (Id<NestedBody> id : nestedBodiesOf(state, declaration)) {
     const NestedBody& body = state.context.nestedBodies[id];
     if (!body.hiddenMember) continue;
@@ -302,7 +302,7 @@ void lowerRecordHelper(LoweringState& state, Id<Declaration> id, Id<Type> type) 
     emitOperation(state, BuiltinOperation::TaskReleaseObject, {}, {object, home}, location);
   };
   const std::vector<Id<Member>>& members = declaration.members;
-  bool isParallelObject = state.context.taggedRecords.contains(id);
+  bool isParallelObject = state.context.parallelObjectRecords.contains(id);
   if (state.context.sharedCellRecords.contains(id) && members.size() == 4) {
     Id<IrLocal> number = loadMember(state, self, members[2], location);
     releaseRemote(number, loadMember(state, self, members[1], location));

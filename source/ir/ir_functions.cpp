@@ -154,8 +154,7 @@ Id<IrFunction> lowerProcedureValueFunction(LoweringState& state, Id<Function> id
   row.location = source.location;
   row.resultType = source.resultType;
   row.maySuspend = source.maySuspend;
-  addIrLocal(state.program, function, internSpecialProcedureType(state.context),
-             Text(taskObjectName));
+  addIrLocal(state.program, function, eventMemberType(state.context), Text(taskObjectName));
   addParameters(state, function, id, false);
   closeParameters(state, function);
   return function;
@@ -166,8 +165,8 @@ Id<IrFunction> lowerClosureFunction(LoweringState& state, Id<NestedBody> id) {
   const NestedBody& body = state.context.nestedBodies[id];
   Id<IrFunction> function = newBodyFunction(
       state, id, joinTexts(qualifiedName(state.context, body.declaration), " body ", id.index),
-      displayName(state, body.declaration, "_Body", id.index),
-      internSpecialProcedureType(state.context), taskObjectName);
+      displayName(state, body.declaration, "_Body", id.index), eventMemberType(state.context),
+      taskObjectName);
   for (Id<Local> variable : body.captured) {
     addIrLocal(state.program, function, variableStorageType(state, variable),
                state.context.locals[variable].name);

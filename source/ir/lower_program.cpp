@@ -74,7 +74,8 @@ std::vector<Id<Type>> addReferenceRows(LoweringState& state,
   int32_t count = state.context.types.size();
   for (int32_t i = 0; i < count; i++) {
     Id<Type> type{i};
-    if (!state.context.types[type].declaration || !isPlainDeclType(state.context, type)) continue;
+    if (!state.context.types[type].declaration || !isValueRecordReference(state.context, type))
+      continue;
     Id<Declaration> id = state.context.types[type].declaration;
     const Declaration& declaration = state.context.declarations[id];
     if (!declaration.node) continue;

@@ -69,7 +69,7 @@ IrValue lowerParallelFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
     releaseIfTemporary(state, value, location);
     pinTemporary(state, temporary(copies.back()));
     receiver = copies.back();
-    if (isPlainDeclType(state.context, irLocalType(state, receiver))) {
+    if (isValueRecordReference(state.context, irLocalType(state, receiver))) {
       receiver = payloadAddress(state, receiver, irLocalType(state, receiver), location);
     } else if (isValueRecord) {
       receiver = emitLocalAddress(state, receiver, location);
@@ -98,7 +98,7 @@ IrValue lowerParallelConstruction(LoweringState& state, Id<SyntaxNode> node, Id<
   state.program.parallelConstructions.push_back({lastNodeOfCurrentBlock(state), info.declaration});
   arguments.insert(arguments.begin(), identifier);
   Id<Type> objectType = info.type;
-  bool isValueRecord = isPlainDeclType(state.context, objectType);
+  bool isValueRecord = isValueRecordReference(state.context, objectType);
   Id<IrFunction> constructor = isValueRecord ? lowerAllocatingConstructor(state, info.declaration)
                                              : lowerValueConstructor(state, info.declaration);
   Id<IrLocal> object =

@@ -79,7 +79,7 @@ FreeVariables findFreeVariables(const LoweringState& state, Id<SyntaxNode> loop)
     Id<SyntaxNode> node = pending[next];
     const SyntaxNode& syntax = syntaxOf(state, node);
     const NodeInfo& info = infoOf(state, node);
-    if (syntax.kind == NodeKind::ReceiverExpr) found.usesReceiver = true;
+    if (syntax.kind == NodeKind::SelfExpr) found.usesReceiver = true;
     if (syntax.kind == NodeKind::NameExpr && info.resolution == NodeResolution::Local &&
         info.local != loopInfo.local && info.local != loopInfo.secondLocal &&
         std::find(found.variables.begin(), found.variables.end(), info.local) ==
@@ -132,7 +132,7 @@ LoopSource openPool(LoweringState& state, Id<SyntaxNode> node) {
   Id<IrLocal> pool = ownValue(state, lowerExpressionValue(state, source), location);
   Id<Type> listType = internType(state.context.types, {.kind = TypeKind::List, .first = type});
   Id<IrLocal> list = emitOperation(state, BuiltinOperation::ListNew, listType, {}, location);
-  Id<IrLocal> cursor = emitZeroConstant(state, internSpecialProcedureType(state.context), location);
+  Id<IrLocal> cursor = emitZeroConstant(state, eventMemberType(state.context), location);
   int32_t head = newBlock(state);
   int32_t body = newBlock(state);
   int32_t exit = newBlock(state);

@@ -29,7 +29,7 @@ Id<Type> variableStorageType(const LoweringState& state, Id<Local> variable) {
 }
 
 int32_t boxFieldIndex(const LoweringState& state, Id<Type> boxType) {
-  return isPlainDeclType(state.context, boxType) ? -1 : 0;
+  return isValueRecordReference(state.context, boxType) ? -1 : 0;
 }
 
 Id<IrLocal> emitBoxedVariableAddress(LoweringState& state, Id<Local> variable,
@@ -96,7 +96,7 @@ Id<IrPlace> valuePlace(LoweringState& state, Id<SyntaxNode> node) {
 /// from a variable that only this function's statements change, else it is counted.
 Id<IrLocal> stableReference(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
-  bool isStable = syntax.kind == NodeKind::ReceiverExpr && !state.receiverIsAddress;
+  bool isStable = syntax.kind == NodeKind::SelfExpr && !state.receiverIsAddress;
   if (syntax.kind == NodeKind::NameExpr &&
       infoOf(state, node).resolution == NodeResolution::Local) {
     Id<Local> variable = infoOf(state, node).local;
@@ -185,7 +185,7 @@ Id<IrPlace> placeOf(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   switch (syntax.kind) {
     case NodeKind::NameExpr: return placeOfName(state, node);
-    case NodeKind::ReceiverExpr:
+    case NodeKind::SelfExpr:
       if (!state.receiverIsAddress) return valuePlace(state, node);
       return state.places.add({.kind = IrPlaceKind::AtAddress,
                                .local = state.receiver,
@@ -193,7 +193,7 @@ Id<IrPlace> placeOf(LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::UnaryExpr:
       // What comes out of a shared cell is a copy.
       if (syntax.operation != TokenKind::Star ||
-          isFlaggedDeclTypeB(state.context, infoOf(state, syntax.childA).type)) {
+          isSharedCellType(state.context, infoOf(state, syntax.childA).type)) {
         return valuePlace(state, node);
       }
       return placeOfValue(state, syntax.childA);
@@ -220,7 +220,7 @@ Id<IrPlace> placeOfValue(LoweringState& state, Id<SyntaxNode> node) {
     Id<SyntaxNode> operand = syntax.childA;
     const NodeInfo& operandInfo = infoOf(state, operand);
     if (operandInfo.resolution == NodeResolution::ConstructorCall &&
-        isPlainDeclType(state.context, operandInfo.type)) {
+        isValueRecordReference(state.context, operandInfo.type)) {
       return placeOfConstruction(state, operand, structType);
     }
     if (kindOf(state, operandInfo.type) != TypeKind::Reference) return placeOf(state, operand);
@@ -300,7 +300,7 @@ Id<IrLocal> boxValue(LoweringState& state, Id<Type> referenceType, Id<IrLocal> v
 }
 
 bool isInlineStructOperand(const LoweringState& state, Id<SyntaxNode> node) {
-  if (!node || !isPlainDeclType(state.context, infoOf(state, node).type)) return false;
+  if (!node || !isValueRecordReference(state.context, infoOf(state, node).type)) return false;
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
   if (syntax.kind == NodeKind::NameExpr) {
@@ -322,7 +322,7 @@ bool isSideEffectFree(const LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::BoolExpr:
     case NodeKind::NullExpr:
     case NodeKind::NameExpr:
-    case NodeKind::ReceiverExpr: return true;
+    case NodeKind::SelfExpr: return true;
     case NodeKind::MemberExpr:
       return resolution == NodeResolution::Constant || isSideEffectFree(state, syntax.childA);
     case NodeKind::IndexExpr:
@@ -332,8 +332,8 @@ bool isSideEffectFree(const LoweringState& state, Id<SyntaxNode> node) {
       return resolution != NodeResolution::FunctionCall && isSideEffectFree(state, syntax.childA);
     case NodeKind::BinaryExpr:
       return resolution != NodeResolution::FunctionCall &&
-             syntax.operation != TokenKind::AliasKeyword &&
-             isSideEffectFree(state, syntax.childA) && isSideEffectFree(state, syntax.childB);
+             syntax.operation != TokenKind::AsKeyword && isSideEffectFree(state, syntax.childA) &&
+             isSideEffectFree(state, syntax.childB);
     default: return false;
   }
 }

@@ -145,17 +145,17 @@ void lowerStatement(LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::BreakStmt:
     case NodeKind::ContinueStmt: lowerJumpOut(state, syntax); break;
     case NodeKind::ReturnStmt: lowerReturn(state, syntax); break;
-    case NodeKind::PrefixExpressionStmt: lowerStartCall(state, node); break;
-    case NodeKind::PrefixBlockStmt: lowerStartBlock(state, node); break;
-    case NodeKind::StandaloneStmt:
+    case NodeKind::StartCallStmt: lowerStartCall(state, node); break;
+    case NodeKind::StartBlockStmt: lowerStartBlock(state, node); break;
+    case NodeKind::PauseStmt:
       releaseContextReference(state, syntax.location);
       emitOperation(state, BuiltinOperation::TaskYield, {}, {}, syntax.location);
       reacquireContextReference(state, syntax.location);
       break;
-    case NodeKind::WordCallStmt: lowerSlotCall(state, node); break;
-    case NodeKind::WordCallBlockStmt: lowerSlotBinding(state, node); break;
-    case NodeKind::WordMemberStmt: lowerSlotClearing(state, node); break;
-    case NodeKind::MultiWayStmt: lowerMatch(state, node); break;
+    case NodeKind::EmitStmt: lowerSlotCall(state, node); break;
+    case NodeKind::OnStmt: lowerSlotBinding(state, node); break;
+    case NodeKind::OffStmt: lowerSlotClearing(state, node); break;
+    case NodeKind::MatchStmt: lowerMatch(state, node); break;
     default: break;
   }
   releaseTemporariesTo(state, mark, syntax.location);

@@ -49,7 +49,7 @@ void listMovingAddresses(ElfWriter& writer) {
 }
 
 bool hasThreadBlock(const ElfWriter& writer) {
-  return writer.lir.threadContextMode && !writer.isSharedObject;
+  return writer.lir.usesThreads && !writer.isSharedObject;
 }
 
 /// Each segment starts on pages of its own, at the place in the page that it has in the file.

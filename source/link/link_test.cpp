@@ -153,7 +153,7 @@ TEST(Link, WritesImagesForEveryMachine) {
     for (Form form : {Form::Static, Form::DynamicWithThreads, Form::Shared}) {
       SCOPED_TRACE(testing::Message() << machine << ' ' << int(form));
       LowIrModule lir;
-      lir.threadContextMode = form != Form::Static;
+      lir.usesThreads = form != Form::Static;
       if (form != Form::Static) lirDeclareExternal(lir, Text("libc.so.6"), Text("exit"));
       Id<LirSymbol> symbol = lirAddSymbol(lir, Text("symbol"), LirSymbolKind::Global, -1);
       ObjectModule module = newObjectModule(lir.symbols.size());

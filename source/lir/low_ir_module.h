@@ -312,8 +312,8 @@ struct LowIrModule {
   bool stackChecks = false;  // functions grow their stack when it is short
   Set<Id<LirFunction>> noStackCheck;
   Id<LirSymbol> runtimeBlock{};        // set with `stackChecks`
-  bool threadContextMode = false;      // a register holds the address of this thread's block
-  Id<LirSymbol> mainRuntimeBlock{};    // set with `threadContextMode`: that of the first thread
+  bool usesThreads = false;            // a register holds the address of this thread's block
+  Id<LirSymbol> mainRuntimeBlock{};    // set with `usesThreads`: that of the first thread
   Id<LirSymbol> threadLookup{};        // external that finds the block of a foreign thread
   bool platformThreadPointer = false;  // macOS and Android keep it where the system says
   bool x64PlatformThreadPointer = false;

@@ -338,7 +338,7 @@ struct RuntimeSignature {
 
 const RuntimeSignature& runtimeSignature(RuntimeFunction function);
 
-/// Two more parameters that `TaskCall` has in the extra pass of the web target: the stream function
+/// Two more parameters that `TaskCall` has in the pass of the web target that uses workers: the stream function
 /// (`Address`) and the size of the record (`Int64`).
 constexpr int webTaskCallParameters = 2;
 

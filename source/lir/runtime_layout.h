@@ -94,10 +94,10 @@ struct TypeDescriptorLayout {
   static constexpr int64_t text = 48;      // void(builder, &value)
   static constexpr int64_t keyKind = 56;   // u8, a `KeyKind`
   static constexpr int64_t isObject = 64;  // u8, 1 = values are object pointers
-  static constexpr int64_t write = 72;     // void(&value, writer); only in the web extra pass
-  static constexpr int64_t read = 80;      // void(reader, &value); only in the web extra pass
+  static constexpr int64_t write = 72;     // void(&value, writer); only with workers
+  static constexpr int64_t read = 80;      // void(reader, &value); only with workers
   static constexpr int64_t size = 72;
-  static constexpr int64_t webExtraPassSize = 88;
+  static constexpr int64_t sizeWithWorkers = 88;
 };
 
 /// How a map looks up keys of a type without calling its helpers. `Word` is any other type of the

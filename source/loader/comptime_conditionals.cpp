@@ -11,7 +11,7 @@ struct CaseChoice {
 };
 
 bool isConditional(NodeKind kind) {
-  return kind == NodeKind::CompileTimeIf || kind == NodeKind::CompileTimeMultiWay;
+  return kind == NodeKind::CompileTimeIf || kind == NodeKind::CompileTimeMatch;
 }
 
 CaseChoice chooseBranch(ComptimeState& state, Id<SyntaxNode> conditional) {
@@ -128,7 +128,7 @@ void filterStatement(ComptimeState& state, Id<SyntaxNode> id, std::vector<Id<Syn
   kept.push_back(id);
   switch (statement.kind) {
     case NodeKind::IfStmt:
-    case NodeKind::MultiWayStmt:
+    case NodeKind::MatchStmt:
       for (Id<SyntaxNode> branch : childList(state.tree, id)) {
         filterBodyStatements(state, state.tree.nodes[branch].childB);
       }
@@ -138,8 +138,8 @@ void filterStatement(ComptimeState& state, Id<SyntaxNode> id, std::vector<Id<Syn
       filterBodyStatements(state, state.tree.nodes[statement.childA].childB);
       break;
     case NodeKind::ForStmt:
-    case NodeKind::PrefixBlockStmt:
-    case NodeKind::WordCallBlockStmt: filterBodyStatements(state, statement.childB); break;
+    case NodeKind::StartBlockStmt:
+    case NodeKind::OnStmt: filterBodyStatements(state, statement.childB); break;
     default: break;
   }
 }
@@ -195,10 +195,10 @@ void filterModuleItem(ComptimeState& state, Id<SyntaxNode> item,
 void filterDeclarationMembers(ComptimeState& state, Id<SyntaxNode> item) {
   switch (state.tree.nodes[item].kind) {
     case NodeKind::TypeDecl:
-    case NodeKind::SignatureDecl:
-    case NodeKind::WordDecl: return filterMembers(state, item);
-    case NodeKind::MemberBlockDecl:
-    case NodeKind::OptionBlockDecl:
+    case NodeKind::InterfaceDecl:
+    case NodeKind::ExtendDecl: return filterMembers(state, item);
+    case NodeKind::ForeignBlockDecl:
+    case NodeKind::PublicBlockDecl:
       evaluateBlockOptions(state, item);
       return filterMembers(state, item);
     default: return;

@@ -75,10 +75,10 @@ ComptimeValue comptimeProperty(ComptimeState& state, std::string_view path, Id<S
   if (path == "optimize") return comptimeBool(target.optimize);
   if (path == "debug_names") return comptimeBool(target.debugNames);
   if (path == "extra_pass") {
-    return coreProperty(state, node, path, target.extraPass, threadsNote);
+    return coreProperty(state, node, path, target.usesThreads, threadsNote);
   }
   if (path == "extra_pass_web") {
-    return coreProperty(state, node, path, target.extraPassWeb, threadsNote);
+    return coreProperty(state, node, path, target.usesWorkers, threadsNote);
   }
   if (path == "virtual_machine") {
     return coreProperty(state, node, path, target.useVirtualMachine,

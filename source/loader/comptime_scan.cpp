@@ -73,11 +73,11 @@ void scanNode(ComptimeState& state, Id<SyntaxNode> id, uint8_t uses) {
       return;
     case NodeKind::EnumerationDecl:
     case NodeKind::TypeDecl:
-    case NodeKind::SignatureDecl:
-    case NodeKind::MemberBlockDecl:
-    case NodeKind::OptionBlockDecl:
-    case NodeKind::BlockTypeMember:
-    case NodeKind::BlockBindingMember:
+    case NodeKind::InterfaceDecl:
+    case NodeKind::ForeignBlockDecl:
+    case NodeKind::PublicBlockDecl:
+    case NodeKind::HandleMember:
+    case NodeKind::CallbackMember:
     case NodeKind::NestedDecl:
       if (isNamespace(node.text)) reportReservedName(state, id, "the name of a declaration");
       return;

@@ -49,7 +49,7 @@ struct LoadedFile {
       case NodeKind::FieldDecl: return joinTexts(node.text, '=', describe(node.childA));
       case NodeKind::CallExpr: return joinTexts(describe(node.childA), '(', describeList(id), ')');
       case NodeKind::FunctionDecl: return joinTexts(node.text, '(', describe(node.childB), ')');
-      case NodeKind::PrefixBlockStmt: return joinTexts("start(", describe(node.childB), ')');
+      case NodeKind::StartBlockStmt: return joinTexts("start(", describe(node.childB), ')');
       case NodeKind::ListExpr: return joinTexts('[', describeList(id), ']');
       default: return joinTexts(node.text, '(', describeList(id), ')');
     }

@@ -33,11 +33,11 @@ Id<Diagnostic> reportAt(TableBuilder& builder, Id<SyntaxNode> node, std::string 
 DeclarationKind declarationKind(NodeKind kind) {
   switch (kind) {
     case NodeKind::EnumerationDecl: return DeclarationKind::Enumeration;
-    case NodeKind::SignatureDecl: return DeclarationKind::Interface;
-    case NodeKind::MemberBlockDecl: return DeclarationKind::ForeignBlock;
-    case NodeKind::OptionBlockDecl: return DeclarationKind::PublicBlock;
-    case NodeKind::BlockTypeMember: return DeclarationKind::Handle;
-    case NodeKind::BlockBindingMember: return DeclarationKind::Callback;
+    case NodeKind::InterfaceDecl: return DeclarationKind::Interface;
+    case NodeKind::ForeignBlockDecl: return DeclarationKind::ForeignBlock;
+    case NodeKind::PublicBlockDecl: return DeclarationKind::PublicBlock;
+    case NodeKind::HandleMember: return DeclarationKind::Handle;
+    case NodeKind::CallbackMember: return DeclarationKind::Callback;
     case NodeKind::NestedDecl: return DeclarationKind::ForeignStruct;
     default: return DeclarationKind::Record;
   }
@@ -168,7 +168,7 @@ void declareModule(TableBuilder& builder, Id<Module> module) {
   CompilationContext& context = builder.context;
   int32_t position = 0;
   for (Id<SyntaxNode> item : childList(context.tree, context.modules[module].rootNode)) {
-    if (nodeKind(context, item) == NodeKind::WordDecl) {
+    if (nodeKind(context, item) == NodeKind::ExtendDecl) {
       builder.extensions.push_back({.node = item, .module = module, .position = position});
     } else {
       Id<Declaration> declaration = declareNode(context, item, module, {}, position);
@@ -430,10 +430,11 @@ void reportMissingBody(TableBuilder& builder, const Function& function) {
       reportError(context.diagnostics, function.location,
                   joinTexts("the function '", owner.name, '.', function.name, "' has no body"));
   if (owner.extensionModules.empty()) {
-    addNote(context.diagnostics, error,
-            joinTexts("write ':' behind it and the body below it; when another module has the body, "
-                      "list that module: '",
-                      owner.name, " in module:'"));
+    addNote(
+        context.diagnostics, error,
+        joinTexts("write ':' behind it and the body below it; when another module has the body, "
+                  "list that module: '",
+                  owner.name, " in module:'"));
     return;
   }
   std::string modules;

@@ -42,7 +42,8 @@ void collectDependencies(const SyntaxTree& tree, ItemOrder& order) {
   Map<Text, int32_t> positions;
   for (size_t i = 0; i < order.items.size(); i++) {
     const SyntaxNode& item = tree.nodes[order.items[i]];
-    if (item.kind != NodeKind::WordDecl && !item.text.empty()) positions.add(item.text, int32_t(i));
+    if (item.kind != NodeKind::ExtendDecl && !item.text.empty())
+      positions.add(item.text, int32_t(i));
   }
   std::vector<Id<SyntaxNode>> work;
   for (size_t i = 0; i < order.items.size(); i++) {
@@ -51,12 +52,12 @@ void collectDependencies(const SyntaxTree& tree, ItemOrder& order) {
     collectUsedNames(tree, order.items[i], names, work);
     for (Id<SyntaxNode> child : childList(tree, order.items[i])) {
       const SyntaxNode& member = tree.nodes[child];
-      if (member.kind == NodeKind::BlockTypeMember || member.kind == NodeKind::BlockBindingMember ||
+      if (member.kind == NodeKind::HandleMember || member.kind == NodeKind::CallbackMember ||
           member.kind == NodeKind::NestedDecl) {
         names.remove(member.text);
       }
     }
-    if (item.kind == NodeKind::WordDecl) names.add(item.text);
+    if (item.kind == NodeKind::ExtendDecl) names.add(item.text);
     std::vector<int32_t>& dependencies = order.dependencies.emplace_back();
     for (Text name : names) {
       const int32_t* position = positions.find(name);

@@ -51,27 +51,27 @@ struct CompilationContext {
   NodeInfoTable nodeInfo;
   Table<NestedBody> nestedBodies;
   Map<Id<SyntaxNode>, Id<NestedBody>> nestedBodyByNode;
-  Set<Id<SyntaxNode>> markedCallNodes;  // calls behind "start"
-  Id<Type> specialProcedureType{};      // see `internSpecialProcedureType`
-  bool hasEntryDeclaration = false;     // the program imports the name table of the library
-  bool separateCompilation = false;     // modules are compiled as units of their own
+  Set<Id<SyntaxNode>> startedCalls;  // calls behind "start"
+  Id<Type> eventMemberTypeId{};      // see `eventMemberType`
+  bool hasNameTable = false;         // the program imports the name table of the library
+  bool separateCompilation = false;  // modules are compiled as units of their own
 
   /// Answers of `isRefCountedType` that are final: 1 no, 2 yes. Read and written by it alone.
   mutable Column<Type, uint8_t> refCountedAnswers;
 
   // Records that the compiler makes for types.
-  Map<Id<Type>, Id<Type>> boxTypeByType;           // a value that several owners share
-  Map<Id<Type>, Id<Type>> taggedRecordTypeByType;  // parallel Name
-  Map<Id<Type>, Id<Type>> sharedCellTypeByType;    // shared(T)
-  Set<Id<Declaration>> syntheticRecords;           // all of them
-  Set<Id<Declaration>> taggedRecords;
+  Map<Id<Type>, Id<Type>> boxTypeByType;             // a value that several owners share
+  Map<Id<Type>, Id<Type>> parallelObjectTypeByType;  // parallel Name
+  Map<Id<Type>, Id<Type>> sharedCellTypeByType;      // shared(T)
+  Set<Id<Declaration>> syntheticRecords;             // all of them
+  Set<Id<Declaration>> parallelObjectRecords;
   Set<Id<Declaration>> sharedCellRecords;
   Map<std::string, Id<Type>> tupleTypeByKey;
   std::vector<Id<Declaration>> tupleRecords;
 
-  std::vector<Id<SyntaxNode>> prefixCallNodes;      // operands of "parallel"
-  Set<Id<SyntaxNode>> wrapperCallNodes;             // calls on parallel objects
-  std::vector<Id<SyntaxNode>> perElementCallNodes;  // parallel loops
+  std::vector<Id<SyntaxNode>> parallelCalls;  // operands of "parallel"
+  Set<Id<SyntaxNode>> parallelObjectCalls;    // calls on parallel objects
+  std::vector<Id<SyntaxNode>> parallelLoops;  // parallel loops
 
   // What stands in compile-time branches that were left out: those names count as used.
   Set<Text> discardedCodeNames;

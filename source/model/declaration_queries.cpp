@@ -189,17 +189,17 @@ bool isParameterFlagClear(const CompilationContext& context, Id<Parameter> param
 
 bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node) {
   return anyNode(context, node, [&](const SyntaxNode& next) {
-    return next.kind == NodeKind::PrefixBlockStmt || next.kind == NodeKind::WordCallBlockStmt ||
+    return next.kind == NodeKind::StartBlockStmt || next.kind == NodeKind::OnStmt ||
            (next.kind == NodeKind::UnaryExpr && next.operation == TokenKind::Ampersand &&
-            nodeKind(context, next.childA) == NodeKind::ReceiverExpr);
+            nodeKind(context, next.childA) == NodeKind::SelfExpr);
   });
 }
 
 bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node) {
   return anyNode(context, node, [](const SyntaxNode& next) {
-    return next.kind == NodeKind::ReceiverExpr || next.kind == NodeKind::WordNameExpr ||
-           next.kind == NodeKind::PrefixBlockStmt || next.kind == NodeKind::WordCallStmt ||
-           next.kind == NodeKind::WordCallBlockStmt;
+    return next.kind == NodeKind::SelfExpr || next.kind == NodeKind::EventTestExpr ||
+           next.kind == NodeKind::StartBlockStmt || next.kind == NodeKind::EmitStmt ||
+           next.kind == NodeKind::OnStmt;
   });
 }
 

@@ -44,8 +44,8 @@ struct TargetRecord {
   bool optimize = false;
   bool debugNames = false;
   bool useVirtualMachine = false;
-  bool extraPass = false;        // this pass follows the request for an extra pass: native targets
-  bool extraPassWeb = false;     // the same for the web
+  bool usesThreads = false;      // this pass follows the request for an extra pass: native targets
+  bool usesWorkers = false;      // the same for the web
   Map<Text, Text> defineValues;  // empty for a define without "="
   Map<Text, bool> definedWithValue;  // whether the define had a "="
   Map<Text, bool> definesRead;       // every name that compile-time code asked for

@@ -167,7 +167,8 @@ bool isDisplayable(const CompilationContext& context, Id<Type> type, VisitedDecl
       }
       return hasMethod(context, row.declaration, toTextName);
     case TypeKind::Reference:
-      return isPlainDeclType(context, type) && hasMethod(context, row.declaration, toTextName);
+      return isValueRecordReference(context, type) &&
+             hasMethod(context, row.declaration, toTextName);
     default: return isScalarKind(context, type);
   }
 }
@@ -224,7 +225,7 @@ bool isTransferable(const CompilationContext& context, Id<Type> type, TransferQu
              isTransferable(context, row.first, question, false, depth + 1);
     case TypeKind::Reference:
       return question.allowReferences &&
-             (isFlaggedDeclTypeA(context, type) || isFlaggedDeclTypeB(context, type));
+             (isParallelObjectType(context, type) || isSharedCellType(context, type));
     case TypeKind::Struct: {
       DeclarationKind kind = declarationKindOf(context, row.declaration);
       if (kind != DeclarationKind::Record && kind != DeclarationKind::Tuple) return false;
@@ -417,26 +418,26 @@ bool isTupleType(const CompilationContext& context, Id<Type> type) {
          declarationKindOf(context, context.types[type].declaration) == DeclarationKind::Tuple;
 }
 
-bool isSpecialNamedType(const CompilationContext& context, Id<Type> type) {
+bool isAnyReferenceType(const CompilationContext& context, Id<Type> type) {
   if (!type || typeKindOf(context, type) != TypeKind::Interface) return false;
   const Declaration& declaration = context.declarations[context.types[type].declaration];
   return declaration.name == anyReferenceName && isLibraryModule(context, declaration.module);
 }
 
-bool isFlaggedDeclTypeA(const CompilationContext& context, Id<Type> type) {
+bool isParallelObjectType(const CompilationContext& context, Id<Type> type) {
   return type && typeKindOf(context, type) == TypeKind::Reference &&
-         context.taggedRecords.contains(context.types[type].declaration);
+         context.parallelObjectRecords.contains(context.types[type].declaration);
 }
-bool isFlaggedDeclTypeB(const CompilationContext& context, Id<Type> type) {
+bool isSharedCellType(const CompilationContext& context, Id<Type> type) {
   return type && typeKindOf(context, type) == TypeKind::Reference &&
          context.sharedCellRecords.contains(context.types[type].declaration);
 }
 
-bool isPlainDeclType(const CompilationContext& context, Id<Type> type) {
+bool isValueRecordReference(const CompilationContext& context, Id<Type> type) {
   return type && typeKindOf(context, type) == TypeKind::Reference &&
          declarationKindOf(context, context.types[type].declaration) == DeclarationKind::Record;
 }
-bool isPlainDeclStructType(const CompilationContext& context, Id<Type> type) {
+bool isValueRecordType(const CompilationContext& context, Id<Type> type) {
   return type && typeKindOf(context, type) == TypeKind::Struct &&
          declarationKindOf(context, context.types[type].declaration) == DeclarationKind::Record;
 }
@@ -495,9 +496,9 @@ bool isAssignable(CompilationContext& context, Id<Type> value, Id<Type> expected
   if (to.kind == TypeKind::Nullable) {
     return from.kind == TypeKind::Null || value == to.first ||
            isInterfaceAssignable(context, value, to.first) ||
-           isDeclPrefixTypeOf(context, value, to.first);
+           isWeakReferenceTo(context, value, to.first);
   }
-  if (isDeclPrefixTypeOf(context, value, expected)) return true;
+  if (isWeakReferenceTo(context, value, expected)) return true;
   if (to.kind == TypeKind::Outcome && from.kind == TypeKind::Outcome) return !from.first;
   return isInterfaceAssignable(context, value, expected);
 }
@@ -506,8 +507,8 @@ bool isInterfaceAssignable(const CompilationContext& context, Id<Type> value, Id
   const Type& to = context.types[target];
   if (to.kind != TypeKind::Interface) return false;
   const Type& from = context.types[value];
-  if (isSpecialNamedType(context, target)) {
-    return from.kind == TypeKind::Reference || isSpecialNamedType(context, value);
+  if (isAnyReferenceType(context, target)) {
+    return from.kind == TypeKind::Reference || isAnyReferenceType(context, value);
   }
   // A callback type that stands for a function of an interface takes every object of it.
   Id<Declaration> bound = context.declarations[to.declaration].callbackInterface;
@@ -516,13 +517,13 @@ bool isInterfaceAssignable(const CompilationContext& context, Id<Type> value, Id
     case TypeKind::Interface: return declarationInherits(context, from.declaration, to.declaration);
     case TypeKind::Reference: return anyParentInherits(context, from.declaration, to.declaration);
     case TypeKind::Struct:
-      return isPlainDeclStructType(context, value) &&
+      return isValueRecordType(context, value) &&
              anyParentInherits(context, from.declaration, to.declaration);
     default: return false;
   }
 }
 
-bool isDeclPrefixTypeOf(const CompilationContext& context, Id<Type> reference, Id<Type> weak) {
+bool isWeakReferenceTo(const CompilationContext& context, Id<Type> reference, Id<Type> weak) {
   const Type& row = context.types[weak];
   return row.kind == TypeKind::Weak && row.first == reference;
 }
@@ -652,7 +653,7 @@ Id<Type> declaredStructTypeOf(CompilationContext& context, Id<Type> type) {
   return internType(context.types, {.kind = TypeKind::Struct, .declaration = declaration});
 }
 
-bool derivesFromFixedLibraryType(const CompilationContext& context, Id<Type> type) {
+bool isPortableRecord(const CompilationContext& context, Id<Type> type) {
   if (!type || typeKindOf(context, type) != TypeKind::Reference) return false;
   return std::ranges::any_of(
       context.declarations[context.types[type].declaration].interfaces, [&](Id<Declaration> id) {
@@ -677,11 +678,11 @@ Id<Type> internBoxType(CompilationContext& context, Id<Type> type) {
   return internValueRecord(context, type, context.boxTypeByType, {});
 }
 
-Id<Type> internTaggedRecordType(CompilationContext& context, Id<Type> type) {
-  if (const Id<Type>* known = context.taggedRecordTypeByType.find(type)) return *known;
+Id<Type> internParallelObjectType(CompilationContext& context, Id<Type> type) {
+  if (const Id<Type>* known = context.parallelObjectTypeByType.find(type)) return *known;
   Id<Type> result =
-      internValueRecord(context, type, context.taggedRecordTypeByType, {homeMemberName});
-  context.taggedRecords.add(context.types[result].declaration);
+      internValueRecord(context, type, context.parallelObjectTypeByType, {homeMemberName});
+  context.parallelObjectRecords.add(context.types[result].declaration);
   return result;
 }
 
@@ -695,15 +696,15 @@ Id<Type> internSharedCellType(CompilationContext& context, Id<Type> type) {
   return result;
 }
 
-Id<Type> internSpecialProcedureType(CompilationContext& context) {
-  if (!context.specialProcedureType) {
+Id<Type> eventMemberType(CompilationContext& context) {
+  if (!context.eventMemberTypeId) {
     Id<Declaration> declaration = addDeclaration(context, DeclarationKind::Handle, {}, {}, {}, {0});
-    context.specialProcedureType =
+    context.eventMemberTypeId =
         internType(context.types, {.kind = TypeKind::Handle, .declaration = declaration});
     context.declarations[declaration].checkState = CheckState::Checked;
-    context.declarations[declaration].valueType = context.specialProcedureType;
+    context.declarations[declaration].valueType = context.eventMemberTypeId;
   }
-  return context.specialProcedureType;
+  return context.eventMemberTypeId;
 }
 
 Id<Type> internTupleType(CompilationContext& context, std::span<const Id<Type>> elements) {

@@ -31,15 +31,15 @@ bool isManagedKind(const CompilationContext& context, Id<Type> type);
 bool isRefCountedType(const CompilationContext& context, Id<Type> type);
 bool isTupleType(const CompilationContext& context, Id<Type> type);
 /// &Any.
-bool isSpecialNamedType(const CompilationContext& context, Id<Type> type);
+bool isAnyReferenceType(const CompilationContext& context, Id<Type> type);
 /// parallel Name.
-bool isFlaggedDeclTypeA(const CompilationContext& context, Id<Type> type);
+bool isParallelObjectType(const CompilationContext& context, Id<Type> type);
 /// shared(T).
-bool isFlaggedDeclTypeB(const CompilationContext& context, Id<Type> type);
+bool isSharedCellType(const CompilationContext& context, Id<Type> type);
 /// &Name of a value record.
-bool isPlainDeclType(const CompilationContext& context, Id<Type> type);
+bool isValueRecordReference(const CompilationContext& context, Id<Type> type);
 /// A value record.
-bool isPlainDeclStructType(const CompilationContext& context, Id<Type> type);
+bool isValueRecordType(const CompilationContext& context, Id<Type> type);
 /// A struct of a foreign block.
 bool isForeignStructType(const CompilationContext& context, Id<Type> type);
 bool isCallbackType(const CompilationContext& context, Id<Type> type);
@@ -55,7 +55,7 @@ std::vector<Id<Type>> memberTypesOf(const CompilationContext& context, Id<Type> 
 bool isAssignable(CompilationContext& context, Id<Type> value, Id<Type> expected);
 bool isInterfaceAssignable(const CompilationContext& context, Id<Type> value, Id<Type> target);
 /// Whether `weak` is @Name over the reference type.
-bool isDeclPrefixTypeOf(const CompilationContext& context, Id<Type> reference, Id<Type> weak);
+bool isWeakReferenceTo(const CompilationContext& context, Id<Type> reference, Id<Type> weak);
 /// a is b or names it among its interfaces, directly or through them.
 bool declarationInherits(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
 bool anyParentInherits(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
@@ -97,18 +97,18 @@ Id<Type> internDeclaredType(CompilationContext& context, Id<Type> type);
 /// The struct type for the declaration behind any declared type.
 Id<Type> declaredStructTypeOf(CompilationContext& context, Id<Type> type);
 /// A record that copies itself to other threads: it names the interface `Portable`.
-bool derivesFromFixedLibraryType(const CompilationContext& context, Id<Type> type);
+bool isPortableRecord(const CompilationContext& context, Id<Type> type);
 /// int for pointer-sized integers, also as elements of lists and arrays.
 Id<Type> widenPointerSizedType(CompilationContext& context, Id<Type> type);
 
 /// A record with one value of the type, which several owners can share.
 Id<Type> internBoxType(CompilationContext& context, Id<Type> type);
 /// parallel Name for &Name.
-Id<Type> internTaggedRecordType(CompilationContext& context, Id<Type> type);
+Id<Type> internParallelObjectType(CompilationContext& context, Id<Type> type);
 /// shared(T).
 Id<Type> internSharedCellType(CompilationContext& context, Id<Type> type);
 /// The type of the hidden members of events: the address of code or of an object.
-Id<Type> internSpecialProcedureType(CompilationContext& context);
+Id<Type> eventMemberType(CompilationContext& context);
 Id<Type> internTupleType(CompilationContext& context, std::span<const Id<Type>> elements);
 
 // --- Texts ---

@@ -56,7 +56,7 @@ TEST(Types, ReadAsTheProgramWritesThem) {
       {reference, "&Point"},
       {program.type(TypeKind::Weak, reference), "@Point"},
       {program.type(TypeKind::Pool, reference), "pool(Point)"},
-      {internTaggedRecordType(context, reference), "parallel Point"},
+      {internParallelObjectType(context, reference), "parallel Point"},
       {internSharedCellType(context, program.type(TypeKind::List, intType)), "shared([int])"},
       {{}, "unknown type"},
   };

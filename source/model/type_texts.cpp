@@ -59,11 +59,11 @@ void appendTypeName(const CompilationContext& context, std::string& text, Id<Typ
       appendTypeName(context, text, context.members[declaration.members[i]].type);
     }
     text += declaration.members.size() == 1 ? ",)" : ")";
-  } else if (isSpecialNamedType(context, type)) {
+  } else if (isAnyReferenceType(context, type)) {
     text += joinTexts('&', anyReferenceName);
-  } else if (isFlaggedDeclTypeA(context, type)) {
+  } else if (isParallelObjectType(context, type)) {
     text += joinTexts("parallel ", declared(firstMemberType(context, type)));
-  } else if (isFlaggedDeclTypeB(context, type)) {
+  } else if (isSharedCellType(context, type)) {
     wrap("shared(", firstMemberType(context, type), ")");
   } else {
     if (row.kind == TypeKind::Reference && declaration.node) text += '&';
@@ -105,7 +105,7 @@ std::string typeSymbolText(const CompilationContext& context, Id<Type> type) {
     case TypeKind::Registration: return "holder";
     case TypeKind::Null: return "null";
     case TypeKind::Reference:
-      if (isPlainDeclType(context, type)) {
+      if (isValueRecordReference(context, type)) {
         return joinTexts("ref(", describeDeclaration(context, row.declaration), ')');
       }
       return describeDeclaration(context, row.declaration);
@@ -118,7 +118,7 @@ std::string typeSymbolText(const CompilationContext& context, Id<Type> type) {
 
 std::string describeDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
   const Declaration& row = context.declarations[declaration];
-  if (context.specialProcedureType && row.valueType == context.specialProcedureType) return "code";
+  if (context.eventMemberTypeId && row.valueType == context.eventMemberTypeId) return "code";
   auto memberText = [&](size_t i) {
     return typeSymbolText(context, context.members[row.members[i]].type);
   };
@@ -128,7 +128,7 @@ std::string describeDeclaration(const CompilationContext& context, Id<Declaratio
       text += joinTexts(i > 0 ? "," : "", memberText(i));
     return text + ')';
   }
-  if (context.taggedRecords.contains(declaration))
+  if (context.parallelObjectRecords.contains(declaration))
     return joinTexts("parallel(", memberText(0), ')');
   if (context.sharedCellRecords.contains(declaration))
     return joinTexts("shared(", memberText(0), ')');

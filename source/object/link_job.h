@@ -19,7 +19,7 @@ struct LinkJob {
   std::vector<CompiledUnit> units;  // in the order in which they are linked
   std::string symbolMap;            // filled by the linker
   bool nameTable = false;           // the program carries the name table
-  bool extraPass = false;           // parallel code runs on threads
+  bool usesThreads = false;         // parallel code runs on threads
 };
 
 /// Reads a stored unit and adds it. False, with a text in `errors`, when it is damaged.

@@ -15,7 +15,7 @@ struct Code {
     emitter.alignmentPoints.push_back({emitter.position(), 32});
     emitPadding(object.code, (32 - emitter.position() % 32) % 32);
   }
-  void land(int64_t field) { patchRel32X64(emitter, field, emitter.position()); }
+  void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
   CodeShift relax(int64_t start = 0) {
     return relaxBranches(object, start, emitter.jumpFixups, emitter.alignmentPoints);
   }
@@ -42,10 +42,10 @@ TEST(BranchRelaxation, ShortensJumpsThatReach) {
     SCOPED_TRACE(c.name);
     Code code;
     if (!c.isForward) code.fill(c.between);
-    int64_t field = c.isConditional ? emitJccRel32X64(code.emitter, X64Condition::Less)
-                                    : emitJmpRel32X64(code.emitter);
+    int64_t field = c.isConditional ? emitJccRel32(code.emitter, X64Condition::Less)
+                                    : emitJmpRel32(code.emitter);
     if (c.isForward) code.fill(c.between);
-    patchRel32X64(code.emitter, field, c.isForward ? code.emitter.position() : 0);
+    patchRel32(code.emitter, field, c.isForward ? code.emitter.position() : 0);
     code.relax();
     EXPECT_EQ(code.emitter.position(), c.between + c.size);
   }
@@ -53,8 +53,8 @@ TEST(BranchRelaxation, ShortensJumpsThatReach) {
 
 TEST(BranchRelaxation, ShortJumpsBringOthersIntoReach) {
   Code code;
-  int64_t outer = emitJmpRel32X64(code.emitter);
-  int64_t inner = emitJccRel32X64(code.emitter, X64Condition::Equal);
+  int64_t outer = emitJmpRel32(code.emitter);
+  int64_t inner = emitJccRel32(code.emitter, X64Condition::Equal);
   code.fill(125);
   code.land(inner);
   code.land(outer);
@@ -68,15 +68,15 @@ TEST(BranchRelaxation, LoopsStayAligned) {
   for (int64_t before = 0; before < 40; before++) {
     SCOPED_TRACE(before);
     Code code;
-    int64_t jump = emitJmpRel32X64(code.emitter);
+    int64_t jump = emitJmpRel32(code.emitter);
     code.fill(before);
     code.land(jump);
-    int64_t skip = emitJccRel32X64(code.emitter, X64Condition::Equal);
+    int64_t skip = emitJccRel32(code.emitter, X64Condition::Equal);
     code.alignLoop();
     int64_t loop = code.emitter.position();
     code.land(skip);
     code.object.code.push_back(0xcc);  // marks the loop
-    patchRel32X64(code.emitter, emitJmpRel32X64(code.emitter), loop);
+    patchRel32(code.emitter, emitJmpRel32(code.emitter), loop);
     CodeShift shift = code.relax();
     int64_t moved = loop - shift.beforeTarget(loop);
     EXPECT_EQ(moved % 32, 0);
@@ -89,7 +89,7 @@ TEST(BranchRelaxation, LoopsStayAligned) {
 TEST(BranchRelaxation, CountsPaddingAsLongAsItCanBecome) {
   // The jump would reach, but not if the padding grew to 31 bytes.
   Code code;
-  int64_t jump = emitJmpRel32X64(code.emitter);
+  int64_t jump = emitJmpRel32(code.emitter);
   code.fill(27);
   code.alignLoop();
   code.fill(97);
@@ -104,8 +104,8 @@ TEST(BranchRelaxation, MovesWhatRefersToTheCode) {
   addRelocation(code.object, {.offset = 4, .target = {1}});
   code.object.callSites.push_back({.offset = 8});
   int64_t start = code.emitter.position();
-  int64_t jump = emitJmpRel32X64(code.emitter);
-  emitCallRel32X64(code.emitter, {1});
+  int64_t jump = emitJmpRel32(code.emitter);
+  emitCallRel32(code.emitter, {1});
   code.object.callSites.push_back({.offset = code.emitter.position()});
   code.land(jump);
   code.relax(start);

@@ -59,24 +59,24 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   bool isSigned = compare.code >= LirCompareCode::SignedLess &&
                   compare.code <= LirCompareCode::SignedGreaterOrEqual;
   int a = scratch.take();
-  emitExtendRegX64(emitter, a, integerIn(generator, compare.a, a), 2, isSigned);
+  emitExtendReg(emitter, a, integerIn(generator, compare.a, a), 2, isSigned);
   if (generator.at(compare.b).kind == LirOpKind::IntConstant) {
     auto value = int32_t(constantOf(generator, compare.b, isSigned));
-    return emitAluImmX64(emitter, X64Alu::Compare, a, value, true);
+    return emitAluImm(emitter, X64Alu::Compare, a, value, true);
   }
   int b = scratch.take();
-  emitExtendRegX64(emitter, b, integerIn(generator, compare.b, b), 2, isSigned);
-  emitAluRegRegX64(emitter, X64Alu::Compare, a, b, true);
+  emitExtendReg(emitter, b, integerIn(generator, compare.b, b), 2, isSigned);
+  emitAluRegReg(emitter, X64Alu::Compare, a, b, true);
 }
 
 /// The condition under which the truth value holds, in the flags.
 X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
   const LirNode& node = generator.at(condition);
   if (generator.locations[condition].kind == X64LocationKind::Flags) {
-    return node.kind == LirOpKind::IntCompare ? emitIntegerCompareX64(generator, node)
-                                              : emitFloatCompareX64(generator, node);
+    return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
+                                              : emitFloatCompare(generator, node);
   }
-  emitTestByteRegX64(generator.emitter, integerIn(generator, condition, rax));
+  emitTestByteReg(generator.emitter, integerIn(generator, condition, rax));
   return X64Condition::NotEqual;
 }
 
@@ -106,22 +106,22 @@ void emitPhiMove(X64Emitter& emitter, const PhiMove& move) {
   auto [to, from] = move;
   auto isFloat = [](int place) { return place >= firstFloatPlace && !isSlotPlace(place); };
   if (isSlotPlace(to) && isSlotPlace(from)) {
-    emitLoadX64(emitter, rax, frameSlot(slotOf(from)), 8);
-    emitStoreX64(emitter, rax, frameSlot(slotOf(to)), 8);
+    emitLoad(emitter, rax, frameSlot(slotOf(from)), 8);
+    emitStore(emitter, rax, frameSlot(slotOf(to)), 8);
   } else if (isSlotPlace(to)) {
-    isFloat(from) ? emitSseStoreX64(emitter, from - firstFloatPlace, frameSlot(slotOf(to)), 8)
-                  : emitStoreX64(emitter, from, frameSlot(slotOf(to)), 8);
+    isFloat(from) ? emitSseStore(emitter, from - firstFloatPlace, frameSlot(slotOf(to)), 8)
+                  : emitStore(emitter, from, frameSlot(slotOf(to)), 8);
   } else if (isSlotPlace(from)) {
-    isFloat(to) ? emitSseLoadX64(emitter, to - firstFloatPlace, frameSlot(slotOf(from)), 8)
-                : emitLoadX64(emitter, to, frameSlot(slotOf(from)), 8);
+    isFloat(to) ? emitSseLoad(emitter, to - firstFloatPlace, frameSlot(slotOf(from)), 8)
+                : emitLoad(emitter, to, frameSlot(slotOf(from)), 8);
   } else if (isFloat(to) && isFloat(from)) {
-    emitMovapsX64(emitter, to - firstFloatPlace, from - firstFloatPlace);
+    emitMovaps(emitter, to - firstFloatPlace, from - firstFloatPlace);
   } else if (isFloat(to)) {
-    emitMovGprToXmmX64(emitter, to - firstFloatPlace, from, 8);
+    emitMovGprToXmm(emitter, to - firstFloatPlace, from, 8);
   } else if (isFloat(from)) {
-    emitMovXmmToGprX64(emitter, to, from - firstFloatPlace, 8);
+    emitMovXmmToGpr(emitter, to, from - firstFloatPlace, 8);
   } else {
-    emitMovRegRegX64(emitter, to, from);
+    emitMovRegReg(emitter, to, from);
   }
 }
 
@@ -139,15 +139,15 @@ void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value
 
 }  // namespace
 
-void emitAluValueX64(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value,
-                     bool wide, OperandScratch& scratch) {
+void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value, bool wide,
+                  OperandScratch& scratch) {
   X64Location location = generator.locations[value];
   if (isImmediate(generator, value)) {
-    emitAluImmX64(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);
+    emitAluImm(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);
   } else if (location.kind == X64LocationKind::Slot) {
-    emitAluRegMemX64(generator.emitter, operation, reg, frameSlot(location.data), wide);
+    emitAluRegMem(generator.emitter, operation, reg, frameSlot(location.data), wide);
   } else {
-    emitAluRegRegX64(generator.emitter, operation, reg, integerIn(generator, value, scratch), wide);
+    emitAluRegReg(generator.emitter, operation, reg, integerIn(generator, value, scratch), wide);
   }
 }
 
@@ -162,7 +162,7 @@ IntegerCompare orderedCompare(const X64Generator& generator, const LirNode& comp
   return {compareCode(compare), compare.a, compare.b};
 }
 
-X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compare) {
+X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
   X64Emitter& emitter = generator.emitter;
   IntegerCompare ordered = orderedCompare(generator, compare);
   auto [code, a, b, testsBits] = ordered;
@@ -175,26 +175,26 @@ X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compa
   int reg = integerIn(generator, a, scratch);
   bool isConstant = generator.at(b).kind == LirOpKind::IntConstant;
   if (testsBits) {
-    emitTestImmX64(emitter, reg, int32_t(constantOf(generator, b, size == 8)), size == 8);
+    emitTestImm(emitter, reg, int32_t(constantOf(generator, b, size == 8)), size == 8);
   } else if (size == 1 && isConstant) {
-    emitCompareByteImmX64(emitter, reg, int8_t(generator.at(b).immediate));
+    emitCompareByteImm(emitter, reg, int8_t(generator.at(b).immediate));
   } else if (size == 1) {
-    emitCompareByteX64(emitter, reg, integerIn(generator, b, scratch));
+    emitCompareByte(emitter, reg, integerIn(generator, b, scratch));
   } else if (isConstant && generator.at(b).immediate == 0) {
-    emitTestRegRegX64(emitter, reg, reg, size == 8);
+    emitTestRegReg(emitter, reg, reg, size == 8);
   } else {
-    emitAluValueX64(generator, X64Alu::Compare, reg, b, size == 8, scratch);
+    emitAluValue(generator, X64Alu::Compare, reg, b, size == 8, scratch);
   }
   return conditionOf(code);
 }
 
-X64Condition emitFloatCompareX64(X64Generator& generator, const LirNode& compare) {
+X64Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
   int a = floatIn(generator, compare.a, 0);
   int b = floatIn(generator, compare.b, 1);
   // Written so that the condition fails for NaN, which sets the carry flag.
   bool isLess = compareCode(compare) <= LirCompareCode::FloatLessOrEqual;
   if (isLess) std::swap(a, b);
-  emitUcomisX64(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
+  emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
   bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
                   compareCode(compare) == LirCompareCode::FloatGreater;
   return isStrict ? X64Condition::Above : X64Condition::AboveOrEqual;
@@ -204,16 +204,16 @@ void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target
   generator.branchFixups.push_back({field, generator.redirects[target]});
 }
 
-void emitJumpToBlockX64(X64Generator& generator, Id<LirBlock> target) {
+void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target) {
   if (generator.redirects[target] == generator.nextBlock) return;
-  emitBranchFixup(generator, emitJmpRel32X64(generator.emitter), target);
+  emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
 }
 
-void selectCondBranchX64(X64Generator& generator, const LirNode& node) {
+void selectCondBranch(X64Generator& generator, const LirNode& node) {
   X64Emitter& emitter = generator.emitter;
   if (generator.earlyReturn.test == generator.currentBlock) {
     bool returnedWhenTrue = generator.earlyReturn.block == node.target;
-    return emitJumpToBlockX64(generator, returnedWhenTrue ? node.falseTarget : node.target);
+    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
   }
   X64Condition condition = emitCondition(generator, node.a);
   Id<LirBlock> whenTrue = node.target;
@@ -225,22 +225,22 @@ void selectCondBranchX64(X64Generator& generator, const LirNode& node) {
     condition = opposite(condition);
     std::swap(whenTrue, whenFalse);
   }
-  emitBranchFixup(generator, emitJccRel32X64(emitter, condition), whenTrue);
-  emitJumpToBlockX64(generator, whenFalse);
+  emitBranchFixup(generator, emitJccRel32(emitter, condition), whenTrue);
+  emitJumpToBlock(generator, whenFalse);
 }
 
-void selectSelectX64(X64Generator& generator, Id<LirNode> id) {
+void selectSelect(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (isFloatNode(node)) {
     // There is no conditional move of floats.
     X64Condition condition = emitCondition(generator, node.a);
-    int64_t whenTrue = emitJccRel32X64(emitter, condition);
+    int64_t whenTrue = emitJccRel32(emitter, condition);
     loadFloat(generator, 0, node.c);
-    int64_t done = emitJmpRel32X64(emitter);
-    patchRel32X64(emitter, whenTrue, emitter.position());
+    int64_t done = emitJmpRel32(emitter);
+    patchRel32(emitter, whenTrue, emitter.position());
     loadFloat(generator, 0, node.b);
-    patchRel32X64(emitter, done, emitter.position());
+    patchRel32(emitter, done, emitter.position());
     return storeResult(generator, id, 0);
   }
   // Loads may change the flags, so the compare comes last. It reads registers, of which only the
@@ -260,9 +260,9 @@ void selectSelectX64(X64Generator& generator, Id<LirNode> id) {
   X64Condition condition = emitCondition(generator, node.a);
   if (!movesWhenTrue) condition = opposite(condition);
   if (from < 0) {
-    emitCmovccMemX64(emitter, condition, result, frameSlot(other.data));
+    emitCmovccMem(emitter, condition, result, frameSlot(other.data));
   } else {
-    emitCmovccX64(emitter, condition, result, from);
+    emitCmovcc(emitter, condition, result, from);
   }
   storeResult(generator, id, result);
 }
@@ -278,7 +278,7 @@ bool needsPhiMoves(const X64Generator& generator, Id<LirBlock> from, Id<LirBlock
   return false;
 }
 
-void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
+void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
   std::vector<PhiMove> moves;
   std::vector<std::pair<Id<LirNode>, Id<LirNode>>> constants;
   for (Id<LirNode> phi : lirBlockPhis(generator.module, target)) {

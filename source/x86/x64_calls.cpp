@@ -24,14 +24,14 @@ const LirSignature* signatureOf(const X64Generator& generator, const LirNode& ca
 
 void emitCallOfSymbol(X64Generator& generator, Id<LirSymbol> id) {
   if (generator.module.symbols[id].kind == LirSymbolKind::External) {
-    emitCallMemRipX64(generator.emitter, id);
+    emitCallMemRip(generator.emitter, id);
   } else {
-    emitCallRel32X64(generator.emitter, id);
+    emitCallRel32(generator.emitter, id);
   }
 }
 
 void emitRoutineCall(X64Generator& generator, Id<LirFunction> routine) {
-  emitCallRel32X64(generator.emitter, generator.module.functions[routine].symbol);
+  emitCallRel32(generator.emitter, generator.module.functions[routine].symbol);
 }
 
 void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments) {
@@ -39,11 +39,11 @@ void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> a
   for (size_t i = 4; i < arguments.size(); i++) {
     X64Memory place{.base = rsp, .displacement = int32_t(8 * i)};
     if (isFloatNode(generator.at(arguments[i]))) {
-      emitSseStoreX64(emitter, floatIn(generator, arguments[i], 0), place, 8);
+      emitSseStore(emitter, floatIn(generator, arguments[i], 0), place, 8);
     } else if (isImmediate(generator, arguments[i])) {
-      emitStoreImmX64(emitter, place, 8, int32_t(generator.at(arguments[i]).immediate));
+      emitStoreImm(emitter, place, 8, int32_t(generator.at(arguments[i]).immediate));
     } else {
-      emitStoreX64(emitter, integerIn(generator, arguments[i], rax), place, 8);
+      emitStore(emitter, integerIn(generator, arguments[i], rax), place, 8);
     }
   }
 }
@@ -63,7 +63,7 @@ void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>>
       moves.push_back({x64ArgumentRegisters[i], location.data});
     }
   }
-  emitParallelMovesX64(generator.emitter, std::move(moves), rax, false);
+  emitParallelMoves(generator.emitter, std::move(moves), rax, false);
   for (size_t i = 0; i < arguments.size(); i++) {
     if (isFloatNode(generator.at(arguments[i])) ||
         generator.locations[arguments[i]].kind == X64LocationKind::Register) {
@@ -156,14 +156,14 @@ void storeResultPieces(X64Generator& generator, const LirSignature& signature,
   X64Emitter& emitter = generator.emitter;
   int integers = 0;
   int floats = 0;
-  emitLoadX64(emitter, r11, bufferAddress, 8);
+  emitLoad(emitter, r11, bufferAddress, 8);
   for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
     X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
     int size = sizeOf(signature.pieceTypes[i]);
     if (isFloat(signature.pieceTypes[i])) {
-      emitSseStoreX64(emitter, floats++, place, size);
+      emitSseStore(emitter, floats++, place, size);
     } else {
-      emitStoreX64(emitter, integers++ == 0 ? rax : rdx, place, size);
+      emitStore(emitter, integers++ == 0 ? rax : rdx, place, size);
     }
   }
 }
@@ -175,7 +175,7 @@ int32_t platformAreaSize(const LirNode& call) {
   return (firstArgument + 8 * call.operands.count + 15) & -16;
 }
 
-void selectPlatformCallX64(X64Generator& generator, Id<LirNode> id) {
+void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirNode& node = generator.at(id);
@@ -186,20 +186,20 @@ void selectPlatformCallX64(X64Generator& generator, Id<LirNode> id) {
   };
   for (size_t i = 0; i < operands.size(); i++) {
     if (isFloatNode(generator.at(operands[i]))) {
-      emitSseStoreX64(emitter, floatIn(generator, operands[i], 0), argumentSlot(i), 8);
+      emitSseStore(emitter, floatIn(generator, operands[i], 0), argumentSlot(i), 8);
     } else {
-      emitStoreX64(emitter, integerIn(generator, operands[i], rax), argumentSlot(i), 8);
+      emitStore(emitter, integerIn(generator, operands[i], rax), argumentSlot(i), 8);
     }
   }
   if (node.kind == LirOpKind::CallIndirect) {
-    emitStoreX64(emitter, integerIn(generator, node.a, rax), areaSlot(generator, calleeAddress), 8);
+    emitStore(emitter, integerIn(generator, node.a, rax), areaSlot(generator, calleeAddress), 8);
   }
   forEachSavedRegister(
-      generator, [&](int reg, const X64Memory& slot) { emitStoreX64(emitter, reg, slot, 8); },
-      [&](int xmm, const X64Memory& slot) { emitMovupsStoreX64(emitter, xmm, slot); });
+      generator, [&](int reg, const X64Memory& slot) { emitStore(emitter, reg, slot, 8); },
+      [&](int xmm, const X64Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
   if (module.stackChecks) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
-    emitStoreX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
   }
 
   std::vector<LirValueType> types;
@@ -209,74 +209,74 @@ void selectPlatformCallX64(X64Generator& generator, Id<LirNode> id) {
   int floats = 0;
   for (size_t i = 0; i < places.size(); i++) {
     if (places[i].reg >= 0) continue;
-    emitLoadX64(emitter, rax, argumentSlot(i), 8);
-    emitStoreX64(emitter, rax, {.base = rsp, .displacement = places[i].offset}, 8);
+    emitLoad(emitter, rax, argumentSlot(i), 8);
+    emitStore(emitter, rax, {.base = rsp, .displacement = places[i].offset}, 8);
   }
   for (size_t i = 0; i < places.size(); i++) {
     if (places[i].reg < 0) continue;
     if (places[i].isFloat) {
-      emitSseLoadX64(emitter, places[i].reg, argumentSlot(i), 8);
+      emitSseLoad(emitter, places[i].reg, argumentSlot(i), 8);
       floats++;
     } else {
-      emitLoadX64(emitter, places[i].reg, argumentSlot(i), 8);
+      emitLoad(emitter, places[i].reg, argumentSlot(i), 8);
     }
   }
-  emitMovImmX64(emitter, rax, floats);  // functions with a variable number of arguments look here
+  emitMovImm(emitter, rax, floats);  // functions with a variable number of arguments look here
   if (node.kind == LirOpKind::CallIndirect) {
-    emitLoadX64(emitter, r10, areaSlot(generator, calleeAddress), 8);
-    emitCallRegX64(emitter, r10);
+    emitLoad(emitter, r10, areaSlot(generator, calleeAddress), 8);
+    emitCallReg(emitter, r10);
   } else {
     emitCallOfSymbol(generator, node.symbol);
   }
   recordCallSite(generator, id);
   if (module.stackChecks) {
-    emitLoadX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
   forEachSavedRegister(
-      generator, [&](int reg, const X64Memory& slot) { emitLoadX64(emitter, reg, slot, 8); },
-      [&](int xmm, const X64Memory& slot) { emitMovupsLoadX64(emitter, xmm, slot); });
+      generator, [&](int reg, const X64Memory& slot) { emitLoad(emitter, reg, slot, 8); },
+      [&](int xmm, const X64Memory& slot) { emitMovupsLoad(emitter, xmm, slot); });
   if (argumentCount < operands.size()) {
     storeResultPieces(generator, *signature, argumentSlot(argumentCount));
   }
   storeCallResult(generator, id);
 }
 
-void selectCallX64(X64Generator& generator, Id<LirNode> id) {
+void selectCall(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirNode& node = generator.at(id);
-  if (isForeignCall(generator, node)) return selectPlatformCallX64(generator, id);
+  if (isForeignCall(generator, node)) return selectPlatformCall(generator, id);
   std::span<const Id<LirNode>> arguments = lirOperands(module, node);
   // On Windows foreign functions take their arguments the same way, but need a large stack.
   bool switchesStack = module.stackChecks && LirCallConvention(node.code) != LirCallConvention::Own;
   if (switchesStack) {
     // The switch moves the stack, but not the frame.
     emitRoutineCall(generator, module.toSystemStackRoutine);
-    emitStoreX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
   }
   storeStackArguments(generator, arguments);
   loadRegisterArguments(generator, arguments, node.a);
   if (canReturnByJump(generator, id)) {
-    emitEpilogueX64(generator);
+    emitEpilogue(generator);
     generator.returnsByJump = true;
-    return node.kind == LirOpKind::CallIndirect ? emitJmpRegX64(emitter, r10)
-                                                : emitJmpSymbolX64(emitter, node.symbol);
+    return node.kind == LirOpKind::CallIndirect ? emitJmpReg(emitter, r10)
+                                                : emitJmpSymbol(emitter, node.symbol);
   }
   if (node.kind == LirOpKind::CallIndirect) {
-    emitCallRegX64(emitter, r10);
+    emitCallReg(emitter, r10);
   } else {
     emitCallOfSymbol(generator, node.symbol);
   }
   recordCallSite(generator, id);
   if (switchesStack) {
-    emitLoadX64(emitter, r11, areaSlot(generator, stackToken), 8);
+    emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
   storeCallResult(generator, id);
 }
 
-void selectReturnX64(X64Generator& generator, const LirNode& node) {
+void selectReturn(X64Generator& generator, const LirNode& node) {
   if (std::exchange(generator.returnsByJump, false)) return;
   X64Emitter& emitter = generator.emitter;
   const LirFunction& function = generator.module.functions[generator.function];
@@ -290,9 +290,9 @@ void selectReturnX64(X64Generator& generator, const LirNode& node) {
     for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
       X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
       if (isFloat(signature.pieceTypes[i])) {
-        emitSseLoadX64(emitter, floats++, place, 8);
+        emitSseLoad(emitter, floats++, place, 8);
       } else {
-        emitLoadX64(emitter, integers++ == 0 ? rax : rdx, place, 8);
+        emitLoad(emitter, integers++ == 0 ? rax : rdx, place, 8);
       }
     }
   } else if (node.a) {
@@ -301,14 +301,14 @@ void selectReturnX64(X64Generator& generator, const LirNode& node) {
   }
   if (generator.epilogue < 0) {
     generator.epilogue = emitter.position();
-    emitEpilogueX64(generator);
-    emitRetX64(emitter);
+    emitEpilogue(generator);
+    emitRet(emitter);
   } else {
-    patchRel32X64(emitter, emitJmpRel32X64(emitter), generator.epilogue);
+    patchRel32(emitter, emitJmpRel32(emitter), generator.epilogue);
   }
 }
 
-void emitPlatformParametersX64(X64Generator& generator) {
+void emitPlatformParameters(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirFunction& function = module.functions[generator.function];
@@ -321,12 +321,12 @@ void emitPlatformParametersX64(X64Generator& generator) {
   for (size_t i = 0; i < places.size(); i++) {
     const PlatformPlace& place = places[i];
     if (place.reg < 0) {
-      emitLoadX64(emitter, rax, frameSlot(16 + place.offset), 8);
-      emitStoreX64(emitter, rax, slotOfParameter(int64_t(i)), 8);
+      emitLoad(emitter, rax, frameSlot(16 + place.offset), 8);
+      emitStore(emitter, rax, slotOfParameter(int64_t(i)), 8);
     } else if (place.isFloat) {
-      emitSseStoreX64(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
+      emitSseStore(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
     } else {
-      emitStoreX64(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
+      emitStore(emitter, place.reg, slotOfParameter(int64_t(i)), 8);
     }
   }
   for (Id<LirNode> id : module.blocks[function.blocks[0]].nodes) {
@@ -337,11 +337,11 @@ void emitPlatformParametersX64(X64Generator& generator) {
     }
     if (isFloatNode(node)) {
       int place = resultRegister(generator, id, 0);
-      emitSseLoadX64(emitter, place, slotOfParameter(node.immediate), 8);
+      emitSseLoad(emitter, place, slotOfParameter(node.immediate), 8);
       storeResult(generator, id, place);
     } else {
       int place = resultRegister(generator, id, rax);
-      emitLoadX64(emitter, place, slotOfParameter(node.immediate), 8);
+      emitLoad(emitter, place, slotOfParameter(node.immediate), 8);
       storeResult(generator, id, place);
     }
   }

@@ -84,7 +84,7 @@ auto emitBeforeFrame(X64Generator& generator, Emit emit) {
 
 }  // namespace
 
-void emitEarlyTestX64(X64Generator& generator) {
+void emitEarlyTest(X64Generator& generator) {
   generator.earlyReturn = {};
   const LirFunction& function = generator.module.functions[generator.function];
   if (generator.frame.usesPlatformConvention || function.signature) return;
@@ -98,16 +98,16 @@ void emitEarlyTestX64(X64Generator& generator) {
   Id<LirBlock> block = returnsWhenTrue ? branch.target : branch.falseTarget;
   generator.earlyReturn = {test, block, onlyComesFrom(generator, block, test)};
   emitBeforeFrame(generator, [&] {
-    X64Condition condition = emitIntegerCompareX64(generator, generator.at(branch.a));
+    X64Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
     if (!returnsWhenTrue) condition = opposite(condition);
-    generator.earlyReturn.jump = emitJccRel32X64(generator.emitter, condition);
+    generator.earlyReturn.jump = emitJccRel32(generator.emitter, condition);
   });
 }
 
-void emitEarlyReturnX64(X64Generator& generator) {
+void emitEarlyReturn(X64Generator& generator) {
   if (!generator.earlyReturn.block) return;
   X64Emitter& emitter = generator.emitter;
-  patchRel32X64(emitter, generator.earlyReturn.jump, emitter.position());
+  patchRel32(emitter, generator.earlyReturn.jump, emitter.position());
   Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
   Id<LirNode> value = generator.at(last).a;
   emitBeforeFrame(generator, [&] {
@@ -115,7 +115,7 @@ void emitEarlyReturnX64(X64Generator& generator) {
     isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value)
                                      : loadInteger(generator, rax, value);
   });
-  emitRetX64(emitter);
+  emitRet(emitter);
 }
 
 }  // namespace rung

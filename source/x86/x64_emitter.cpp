@@ -87,7 +87,7 @@ void emitWord32(X64Emitter& emitter, int64_t value) {
 
 void emitImm64(X64Emitter& emitter, int64_t value) { appendRecord(emitter.object.code, value); }
 
-void patchRel32X64(X64Emitter& emitter, int64_t position, int64_t target) {
+void patchRel32(X64Emitter& emitter, int64_t position, int64_t target) {
   patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
 }
 
@@ -115,23 +115,23 @@ void emitPadding(Bytes& code, int64_t count) {
   }
 }
 
-void emitAluRegRegX64(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide) {
+void emitAluRegReg(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 1}}, from, to);
 }
 
-void emitAluImmX64(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide) {
+void emitAluImm(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide) {
   bool isByte = value == int8_t(value);
   emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
 
-void emitAluRegMemX64(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from,
-                      bool wide) {
+void emitAluRegMem(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from,
+                   bool wide) {
   emitMemOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 3}}, to, from);
 }
 
-void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
-                      int size) {
+void emitAluMemImm(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
+                   int size) {
   bool isByte = value == int8_t(value);
   int prefix = size == 2 ? 0x66 : 0;
   int opcode = size == 1 ? 0x80 : isByte ? 0x83 : 0x81;
@@ -140,28 +140,28 @@ void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to
   for (int i = 0; i < trailing; i++) emitByte(emitter, value >> i * 8);
 }
 
-void emitCompareByteX64(X64Emitter& emitter, int a, int b) {
+void emitCompareByte(X64Emitter& emitter, int a, int b) {
   emitRegOperand(emitter, {.bytes = {0x38}, .byteRegister = std::max(a, b)}, b, a);
 }
 
-void emitCompareByteImmX64(X64Emitter& emitter, int reg, int8_t value) {
+void emitCompareByteImm(X64Emitter& emitter, int reg, int8_t value) {
   emitRegOperand(emitter, {.bytes = {0x80}, .byteRegister = reg}, int(X64Alu::Compare), reg);
   emitByte(emitter, value);
 }
 
-void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide) {
+void emitTestRegReg(X64Emitter& emitter, int a, int b, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0x85}}, b, a);
 }
 
-void emitTestByteRegX64(X64Emitter& emitter, int reg) {
+void emitTestByteReg(X64Emitter& emitter, int reg) {
   emitRegOperand(emitter, {.bytes = {0x84}, .byteRegister = reg}, reg, reg);
 }
 
-void emitTestMemRegX64(X64Emitter& emitter, const X64Memory& a, int b) {
+void emitTestMemReg(X64Emitter& emitter, const X64Memory& a, int b) {
   emitMemOperand(emitter, {.wide = true, .bytes = {0x85}}, b, a);
 }
 
-void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide) {
+void emitTestImm(X64Emitter& emitter, int reg, int32_t value, bool wide) {
   bool isByte = value >= 0 && value < 256;
   emitRegOperand(
       emitter,
@@ -170,40 +170,40 @@ void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide) {
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
 
-void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide) {
+void emitGroup3(X64Emitter& emitter, X64Group3 operation, int reg, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xf7}}, int(operation), reg);
 }
 
-void emitCqoX64(X64Emitter& emitter) { emitBytes(emitter, {0x48, 0x99}); }
+void emitCqo(X64Emitter& emitter) { emitBytes(emitter, {0x48, 0x99}); }
 
-void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide) {
+void emitShiftImm(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xc1}}, int(operation), reg);
   emitByte(emitter, count);
 }
 
-void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide) {
+void emitShiftCl(X64Emitter& emitter, X64Shift operation, int reg, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xd3}}, int(operation), reg);
 }
 
-void emitImulRegRegX64(X64Emitter& emitter, int to, int from) {
+void emitImulRegReg(X64Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
 }
 
-void emitImulRegMemX64(X64Emitter& emitter, int to, const X64Memory& from) {
+void emitImulRegMem(X64Emitter& emitter, int to, const X64Memory& from) {
   emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
 }
 
-void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value) {
+void emitImulImm(X64Emitter& emitter, int to, int from, int32_t value) {
   bool isByte = value == int8_t(value);
   emitRegOperand(emitter, {.wide = true, .bytes = {isByte ? 0x6b : 0x69}}, to, from);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
 
-void emitMovRegRegX64(X64Emitter& emitter, int to, int from) {
+void emitMovRegReg(X64Emitter& emitter, int to, int from) {
   if (to != from) emitRegOperand(emitter, {.wide = true, .bytes = {0x89}}, from, to);
 }
 
-void emitMovImmX64(X64Emitter& emitter, int to, int64_t value) {
+void emitMovImm(X64Emitter& emitter, int to, int64_t value) {
   if (value == 0) {
     emitRegOperand(emitter, {.bytes = {0x31}}, to, to);
   } else if (value == int64_t(uint32_t(value))) {
@@ -218,7 +218,7 @@ void emitMovImmX64(X64Emitter& emitter, int to, int64_t value) {
   }
 }
 
-void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSigned) {
+void emitExtendReg(X64Emitter& emitter, int to, int from, int size, bool isSigned) {
   switch (size) {
     case 1:
       return emitRegOperand(
@@ -231,23 +231,23 @@ void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSi
     case 4:
       if (isSigned) return emitRegOperand(emitter, {.wide = true, .bytes = {0x63}}, to, from);
       return emitRegOperand(emitter, {.bytes = {0x89}}, from, to);
-    default: return emitMovRegRegX64(emitter, to, from);
+    default: return emitMovRegReg(emitter, to, from);
   }
 }
 
-void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from) {
+void emitCmovcc(X64Emitter& emitter, X64Condition condition, int to, int from) {
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
 }
 
-void emitCmovccMemX64(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from) {
+void emitCmovccMem(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from) {
   emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
 }
 
-void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg) {
+void emitSetcc(X64Emitter& emitter, X64Condition condition, int reg) {
   emitRegOperand(emitter, {.bytes = {0x0f, 0x90 + int(condition)}, .byteRegister = reg}, 0, reg);
 }
 
-void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size, bool isSigned) {
+void emitLoad(X64Emitter& emitter, int to, const X64Memory& from, int size, bool isSigned) {
   switch (size) {
     case 1:
       return emitMemOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}},
@@ -262,7 +262,7 @@ void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size, b
   }
 }
 
-void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) {
+void emitStore(X64Emitter& emitter, int from, const X64Memory& to, int size) {
   if (size == 1) {
     emitMemOperand(emitter, {.bytes = {0x88}, .byteRegister = from}, from, to);
   } else {
@@ -270,75 +270,75 @@ void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) 
   }
 }
 
-void emitStoreImmX64(X64Emitter& emitter, const X64Memory& to, int size, int32_t value) {
+void emitStoreImm(X64Emitter& emitter, const X64Memory& to, int size, int32_t value) {
   int trailing = std::min(size, 4);
   emitMemOperand(emitter, {size == 2 ? 0x66 : 0, size == 8, {size == 1 ? 0xc6 : 0xc7}}, 0, to,
                  trailing);
   for (int i = 0; i < trailing; i++) emitByte(emitter, value >> i * 8);
 }
 
-void emitLeaX64(X64Emitter& emitter, int to, const X64Memory& address) {
+void emitLea(X64Emitter& emitter, int to, const X64Memory& address) {
   emitMemOperand(emitter, {.wide = true, .bytes = {0x8d}}, to, address);
 }
 
-void emitPushX64(X64Emitter& emitter, int reg) {
+void emitPush(X64Emitter& emitter, int reg) {
   emitRex(emitter, {.bytes = {0x50 + (reg & 7)}}, 0, -1, reg);
 }
 
-void emitPopX64(X64Emitter& emitter, int reg) {
+void emitPop(X64Emitter& emitter, int reg) {
   emitRex(emitter, {.bytes = {0x58 + (reg & 7)}}, 0, -1, reg);
 }
 
-void emitPushImmX64(X64Emitter& emitter, int8_t value) { emitBytes(emitter, {0x6a, value}); }
+void emitPushImm(X64Emitter& emitter, int8_t value) { emitBytes(emitter, {0x6a, value}); }
 
-void emitSegmentLoadX64(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement) {
+void emitSegmentLoad(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement) {
   emitSegmentOperand(emitter, segment, 0x8b, to, displacement);
 }
 
-void emitSegmentStoreX64(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement) {
+void emitSegmentStore(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement) {
   emitSegmentOperand(emitter, segment, 0x89, from, displacement);
 }
 
-void emitRepMovsbX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xa4}); }
-void emitRepStosbX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xaa}); }
+void emitRepMovsb(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xa4}); }
+void emitRepStosb(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0xaa}); }
 
-void emitLockXaddX64(X64Emitter& emitter, const X64Memory& to, int reg) {
+void emitLockXadd(X64Emitter& emitter, const X64Memory& to, int reg) {
   emitMemOperand(emitter, {0xf0, true, {0x0f, 0xc1}}, reg, to);
 }
 
-void emitLockCmpxchgX64(X64Emitter& emitter, const X64Memory& to, int reg) {
+void emitLockCmpxchg(X64Emitter& emitter, const X64Memory& to, int reg) {
   emitMemOperand(emitter, {0xf0, true, {0x0f, 0xb1}}, reg, to);
 }
 
-void emitMfenceX64(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0xae, 0xf0}); }
-void emitPauseX64(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0x90}); }
-void emitSyscallX64(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0x05}); }
+void emitMfence(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0xae, 0xf0}); }
+void emitPause(X64Emitter& emitter) { emitBytes(emitter, {0xf3, 0x90}); }
+void emitSyscall(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0x05}); }
 
-void emitCallRel32X64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+void emitCallRel32(X64Emitter& emitter, Id<LirSymbol> symbol) {
   emitByte(emitter, 0xe8);
   emitRelocatedField(emitter, symbol);
 }
 
-void emitCallMemRipX64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+void emitCallMemRip(X64Emitter& emitter, Id<LirSymbol> symbol) {
   emitMemOperand(emitter, {.bytes = {0xff}}, 2, {.symbol = symbol});
 }
 
-void emitCallRegX64(X64Emitter& emitter, int reg) {
+void emitCallReg(X64Emitter& emitter, int reg) {
   emitRegOperand(emitter, {.bytes = {0xff}}, 2, reg);
 }
 
-void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol) {
+void emitJmpSymbol(X64Emitter& emitter, Id<LirSymbol> symbol) {
   emitByte(emitter, 0xe9);
   emitRelocatedField(emitter, symbol);
 }
 
-void emitJmpRegX64(X64Emitter& emitter, int reg) {
+void emitJmpReg(X64Emitter& emitter, int reg) {
   emitRegOperand(emitter, {.bytes = {0xff}}, 4, reg);
 }
 
-void emitRetX64(X64Emitter& emitter) { emitByte(emitter, 0xc3); }
+void emitRet(X64Emitter& emitter) { emitByte(emitter, 0xc3); }
 
-int64_t emitLeaRel32X64(X64Emitter& emitter, int to) {
+int64_t emitLeaRel32(X64Emitter& emitter, int to) {
   emitRex(emitter, {.wide = true, .bytes = {0x8d}}, to, -1, 0);
   emitByte(emitter, (to & 7) << 3 | 5);
   int64_t field = emitter.position();
@@ -346,82 +346,82 @@ int64_t emitLeaRel32X64(X64Emitter& emitter, int to) {
   return field;
 }
 
-int64_t emitJmpRel32X64(X64Emitter& emitter) {
+int64_t emitJmpRel32(X64Emitter& emitter) {
   emitByte(emitter, 0xe9);
   return emitJumpField(emitter);
 }
 
-int64_t emitJccRel32X64(X64Emitter& emitter, X64Condition condition) {
+int64_t emitJccRel32(X64Emitter& emitter, X64Condition condition) {
   emitBytes(emitter, {0x0f, 0x80 + int(condition)});
   return emitJumpField(emitter);
 }
 
 void emitUd2(X64Emitter& emitter) { emitBytes(emitter, {0x0f, 0x0b}); }
 
-void emitSseLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size) {
+void emitSseLoad(X64Emitter& emitter, int to, const X64Memory& from, int size) {
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x10}}, to, from);
 }
 
-void emitSseStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size) {
+void emitSseStore(X64Emitter& emitter, int from, const X64Memory& to, int size) {
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x11}}, from, to);
 }
 
-void emitSseArithX64(X64Emitter& emitter, X64Sse operation, int to, int from, int size) {
+void emitSseArith(X64Emitter& emitter, X64Sse operation, int to, int from, int size) {
   emitRegOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
 }
 
-void emitSseArithMemX64(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
-                        int size) {
+void emitSseArithMem(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
+                     int size) {
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
 }
 
-void emitUcomisX64(X64Emitter& emitter, int a, int b, int size) {
+void emitUcomis(X64Emitter& emitter, int a, int b, int size) {
   emitRegOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
 }
 
-void emitCvtIntToFloatX64(X64Emitter& emitter, int to, int from, int size) {
+void emitCvtIntToFloat(X64Emitter& emitter, int to, int from, int size) {
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2a}}, to, from);
 }
 
-void emitCvttFloatToIntX64(X64Emitter& emitter, int to, int from, int size) {
+void emitCvttFloatToInt(X64Emitter& emitter, int to, int from, int size) {
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2c}}, to, from);
 }
 
-void emitMovapsX64(X64Emitter& emitter, int to, int from) {
+void emitMovaps(X64Emitter& emitter, int to, int from) {
   if (to != from) emitRegOperand(emitter, {.bytes = {0x0f, 0x28}}, to, from);
 }
 
-void emitXorpsX64(X64Emitter& emitter, int to, int from) {
+void emitXorps(X64Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
 }
 
-void emitPcmpeqdX64(X64Emitter& emitter, int to, int from) {
+void emitPcmpeqd(X64Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {0x66, false, {0x0f, 0x76}}, to, from);
 }
 
-void emitShiftXmmX64(X64Emitter& emitter, int xmm, int count, int size) {
+void emitShiftXmm(X64Emitter& emitter, int xmm, int count, int size) {
   emitRegOperand(emitter, {0x66, false, {0x0f, size == 4 ? 0x72 : 0x73}}, 6, xmm);
   emitByte(emitter, count);
 }
 
-void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size) {
+void emitMovGprToXmm(X64Emitter& emitter, int xmm, int reg, int size) {
   emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x6e}}, xmm, reg);
 }
 
-void emitMovXmmToGprX64(X64Emitter& emitter, int reg, int xmm, int size) {
+void emitMovXmmToGpr(X64Emitter& emitter, int reg, int xmm, int size) {
   emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x7e}}, xmm, reg);
 }
 
-void emitRoundX64(X64Emitter& emitter, int to, int from, int size, int mode) {
+void emitRound(X64Emitter& emitter, int to, int from, int size, int mode) {
   emitRegOperand(emitter, {0x66, false, {0x0f, 0x3a, size == 4 ? 0x0a : 0x0b}}, to, from);
   emitByte(emitter, mode);
 }
 
-void emitMovupsLoadX64(X64Emitter& emitter, int to, const X64Memory& from) {
+void emitMovupsLoad(X64Emitter& emitter, int to, const X64Memory& from) {
   emitMemOperand(emitter, {.bytes = {0x0f, 0x10}}, to, from);
 }
 
-void emitMovupsStoreX64(X64Emitter& emitter, int from, const X64Memory& to) {
+void emitMovupsStore(X64Emitter& emitter, int from, const X64Memory& to) {
   emitMemOperand(emitter, {.bytes = {0x0f, 0x11}}, from, to);
 }
 

@@ -109,105 +109,103 @@ void emitBytes(X64Emitter& emitter, std::initializer_list<int> bytes);
 void emitWord32(X64Emitter& emitter, int64_t value);
 void emitImm64(X64Emitter& emitter, int64_t value);
 /// Lets the 32-bit field of a jump or call at `position` lead to `target`.
-void patchRel32X64(X64Emitter& emitter, int64_t position, int64_t target);
+void patchRel32(X64Emitter& emitter, int64_t position, int64_t target);
 /// Appends instructions that do nothing; from 16 bytes on a jump over them. At most 127 bytes.
 void emitPadding(Bytes& code, int64_t count);
 
 // --- Integers ---
 
-void emitAluRegRegX64(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide);
-void emitAluImmX64(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide);
-void emitAluRegMemX64(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from,
-                      bool wide);
-void emitAluMemImmX64(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
-                      int size);
-void emitCompareByteX64(X64Emitter& emitter, int a, int b);
-void emitCompareByteImmX64(X64Emitter& emitter, int reg, int8_t value);
-void emitTestRegRegX64(X64Emitter& emitter, int a, int b, bool wide);
-void emitTestByteRegX64(X64Emitter& emitter, int reg);
-void emitTestMemRegX64(X64Emitter& emitter, const X64Memory& a, int b);
-void emitTestImmX64(X64Emitter& emitter, int reg, int32_t value, bool wide);
-void emitGroup3X64(X64Emitter& emitter, X64Group3 operation, int reg, bool wide);
+void emitAluRegReg(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide);
+void emitAluImm(X64Emitter& emitter, X64Alu operation, int to, int32_t value, bool wide);
+void emitAluRegMem(X64Emitter& emitter, X64Alu operation, int to, const X64Memory& from, bool wide);
+void emitAluMemImm(X64Emitter& emitter, X64Alu operation, const X64Memory& to, int32_t value,
+                   int size);
+void emitCompareByte(X64Emitter& emitter, int a, int b);
+void emitCompareByteImm(X64Emitter& emitter, int reg, int8_t value);
+void emitTestRegReg(X64Emitter& emitter, int a, int b, bool wide);
+void emitTestByteReg(X64Emitter& emitter, int reg);
+void emitTestMemReg(X64Emitter& emitter, const X64Memory& a, int b);
+void emitTestImm(X64Emitter& emitter, int reg, int32_t value, bool wide);
+void emitGroup3(X64Emitter& emitter, X64Group3 operation, int reg, bool wide);
 /// Fills rdx with the sign of rax.
-void emitCqoX64(X64Emitter& emitter);
-void emitShiftImmX64(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide = true);
+void emitCqo(X64Emitter& emitter);
+void emitShiftImm(X64Emitter& emitter, X64Shift operation, int reg, int count, bool wide = true);
 /// By the low bits of rcx.
-void emitShiftClX64(X64Emitter& emitter, X64Shift operation, int reg, bool wide);
-void emitImulRegRegX64(X64Emitter& emitter, int to, int from);
-void emitImulRegMemX64(X64Emitter& emitter, int to, const X64Memory& from);
-void emitImulImmX64(X64Emitter& emitter, int to, int from, int32_t value);
-void emitMovRegRegX64(X64Emitter& emitter, int to, int from);
-void emitMovImmX64(X64Emitter& emitter, int to, int64_t value);
+void emitShiftCl(X64Emitter& emitter, X64Shift operation, int reg, bool wide);
+void emitImulRegReg(X64Emitter& emitter, int to, int from);
+void emitImulRegMem(X64Emitter& emitter, int to, const X64Memory& from);
+void emitImulImm(X64Emitter& emitter, int to, int from, int32_t value);
+void emitMovRegReg(X64Emitter& emitter, int to, int from);
+void emitMovImm(X64Emitter& emitter, int to, int64_t value);
 /// Extends the low `size` bytes of `from`.
-void emitExtendRegX64(X64Emitter& emitter, int to, int from, int size, bool isSigned);
-void emitCmovccX64(X64Emitter& emitter, X64Condition condition, int to, int from);
-void emitCmovccMemX64(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from);
-void emitSetccX64(X64Emitter& emitter, X64Condition condition, int reg);
+void emitExtendReg(X64Emitter& emitter, int to, int from, int size, bool isSigned);
+void emitCmovcc(X64Emitter& emitter, X64Condition condition, int to, int from);
+void emitCmovccMem(X64Emitter& emitter, X64Condition condition, int to, const X64Memory& from);
+void emitSetcc(X64Emitter& emitter, X64Condition condition, int reg);
 
-void emitLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size,
-                 bool isSigned = false);
-void emitStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size);
-void emitStoreImmX64(X64Emitter& emitter, const X64Memory& to, int size, int32_t value);
-void emitLeaX64(X64Emitter& emitter, int to, const X64Memory& address);
-void emitPushX64(X64Emitter& emitter, int reg);
-void emitPopX64(X64Emitter& emitter, int reg);
-void emitPushImmX64(X64Emitter& emitter, int8_t value);
+void emitLoad(X64Emitter& emitter, int to, const X64Memory& from, int size, bool isSigned = false);
+void emitStore(X64Emitter& emitter, int from, const X64Memory& to, int size);
+void emitStoreImm(X64Emitter& emitter, const X64Memory& to, int size, int32_t value);
+void emitLea(X64Emitter& emitter, int to, const X64Memory& address);
+void emitPush(X64Emitter& emitter, int reg);
+void emitPop(X64Emitter& emitter, int reg);
+void emitPushImm(X64Emitter& emitter, int8_t value);
 /// A word of the thread, at a displacement from the start of its segment.
-void emitSegmentLoadX64(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement);
-void emitSegmentStoreX64(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement);
+void emitSegmentLoad(X64Emitter& emitter, int to, X64Segment segment, int32_t displacement);
+void emitSegmentStore(X64Emitter& emitter, int from, X64Segment segment, int32_t displacement);
 /// Copies or fills rcx bytes at rdi, from rsi or with al.
-void emitRepMovsbX64(X64Emitter& emitter);
-void emitRepStosbX64(X64Emitter& emitter);
+void emitRepMovsb(X64Emitter& emitter);
+void emitRepStosb(X64Emitter& emitter);
 
 // --- Threads and the system ---
 
 /// These two leave the value before in a register: `reg`, or rax, which also holds the value that
 /// memory has to have for the exchange.
-void emitLockXaddX64(X64Emitter& emitter, const X64Memory& to, int reg);
-void emitLockCmpxchgX64(X64Emitter& emitter, const X64Memory& to, int reg);
-void emitMfenceX64(X64Emitter& emitter);
-void emitPauseX64(X64Emitter& emitter);
+void emitLockXadd(X64Emitter& emitter, const X64Memory& to, int reg);
+void emitLockCmpxchg(X64Emitter& emitter, const X64Memory& to, int reg);
+void emitMfence(X64Emitter& emitter);
+void emitPause(X64Emitter& emitter);
 /// Changes rcx and r11.
-void emitSyscallX64(X64Emitter& emitter);
+void emitSyscall(X64Emitter& emitter);
 
 // --- Calls and jumps ---
 
-void emitCallRel32X64(X64Emitter& emitter, Id<LirSymbol> symbol);
+void emitCallRel32(X64Emitter& emitter, Id<LirSymbol> symbol);
 /// Through the address that stands at the symbol.
-void emitCallMemRipX64(X64Emitter& emitter, Id<LirSymbol> symbol);
-void emitCallRegX64(X64Emitter& emitter, int reg);
-void emitJmpSymbolX64(X64Emitter& emitter, Id<LirSymbol> symbol);
-void emitJmpRegX64(X64Emitter& emitter, int reg);
-void emitRetX64(X64Emitter& emitter);
-/// The address of a place in this code. Returns its field, for `patchRel32X64`.
-int64_t emitLeaRel32X64(X64Emitter& emitter, int to);
-/// These two return the place of their field, for `patchRel32X64`. They may become shorter.
-int64_t emitJmpRel32X64(X64Emitter& emitter);
-int64_t emitJccRel32X64(X64Emitter& emitter, X64Condition condition);
+void emitCallMemRip(X64Emitter& emitter, Id<LirSymbol> symbol);
+void emitCallReg(X64Emitter& emitter, int reg);
+void emitJmpSymbol(X64Emitter& emitter, Id<LirSymbol> symbol);
+void emitJmpReg(X64Emitter& emitter, int reg);
+void emitRet(X64Emitter& emitter);
+/// The address of a place in this code. Returns its field, for `patchRel32`.
+int64_t emitLeaRel32(X64Emitter& emitter, int to);
+/// These two return the place of their field, for `patchRel32`. They may become shorter.
+int64_t emitJmpRel32(X64Emitter& emitter);
+int64_t emitJccRel32(X64Emitter& emitter, X64Condition condition);
 void emitUd2(X64Emitter& emitter);
 
 // --- Floats, of 4 or 8 bytes ---
 
-void emitSseLoadX64(X64Emitter& emitter, int to, const X64Memory& from, int size);
-void emitSseStoreX64(X64Emitter& emitter, int from, const X64Memory& to, int size);
-void emitSseArithX64(X64Emitter& emitter, X64Sse operation, int to, int from, int size);
-void emitSseArithMemX64(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
-                        int size);
-void emitUcomisX64(X64Emitter& emitter, int a, int b, int size);
-void emitCvtIntToFloatX64(X64Emitter& emitter, int to, int from, int size);
-void emitCvttFloatToIntX64(X64Emitter& emitter, int to, int from, int size);
-void emitMovapsX64(X64Emitter& emitter, int to, int from);
-void emitXorpsX64(X64Emitter& emitter, int to, int from);
+void emitSseLoad(X64Emitter& emitter, int to, const X64Memory& from, int size);
+void emitSseStore(X64Emitter& emitter, int from, const X64Memory& to, int size);
+void emitSseArith(X64Emitter& emitter, X64Sse operation, int to, int from, int size);
+void emitSseArithMem(X64Emitter& emitter, X64Sse operation, int to, const X64Memory& from,
+                     int size);
+void emitUcomis(X64Emitter& emitter, int a, int b, int size);
+void emitCvtIntToFloat(X64Emitter& emitter, int to, int from, int size);
+void emitCvttFloatToInt(X64Emitter& emitter, int to, int from, int size);
+void emitMovaps(X64Emitter& emitter, int to, int from);
+void emitXorps(X64Emitter& emitter, int to, int from);
 /// Sets every bit when both are the same register.
-void emitPcmpeqdX64(X64Emitter& emitter, int to, int from);
+void emitPcmpeqd(X64Emitter& emitter, int to, int from);
 /// Shifts each piece of `size` bytes to the left.
-void emitShiftXmmX64(X64Emitter& emitter, int xmm, int count, int size);
-void emitMovGprToXmmX64(X64Emitter& emitter, int xmm, int reg, int size);
-void emitMovXmmToGprX64(X64Emitter& emitter, int reg, int xmm, int size);
+void emitShiftXmm(X64Emitter& emitter, int xmm, int count, int size);
+void emitMovGprToXmm(X64Emitter& emitter, int xmm, int reg, int size);
+void emitMovXmmToGpr(X64Emitter& emitter, int reg, int xmm, int size);
 /// Rounds downwards (9), upwards (10) or towards zero (11).
-void emitRoundX64(X64Emitter& emitter, int to, int from, int size, int mode);
+void emitRound(X64Emitter& emitter, int to, int from, int size, int mode);
 /// All 16 bytes of a register.
-void emitMovupsLoadX64(X64Emitter& emitter, int to, const X64Memory& from);
-void emitMovupsStoreX64(X64Emitter& emitter, int from, const X64Memory& to);
+void emitMovupsLoad(X64Emitter& emitter, int to, const X64Memory& from);
+void emitMovupsStore(X64Emitter& emitter, int from, const X64Memory& to);
 
 }  // namespace rung

@@ -108,179 +108,174 @@ constexpr std::pair<X64Sse, const char*> sseOperations[] = {{X64Sse::SquareRoot,
 
 std::vector<Form> registerForms() {
   std::vector<Form> forms = {
-      {"test %aq,%bq", [](auto& e, int a, int b) { emitTestRegRegX64(e, a, b, true); }},
-      {"test %ad,%bd", [](auto& e, int a, int b) { emitTestRegRegX64(e, a, b, false); }},
-      {"test %ab,%ab", [](auto& e, int a, int) { emitTestByteRegX64(e, a); }},
-      {"test %ab,0x80", [](auto& e, int a, int) { emitTestImmX64(e, a, 128, true); }},
-      {"test %aq,0x100", [](auto& e, int a, int) { emitTestImmX64(e, a, 256, true); }},
-      {"test %ad,0xfffffffe", [](auto& e, int a, int) { emitTestImmX64(e, a, -2, false); }},
-      {"cmp %ab,%bb", [](auto& e, int a, int b) { emitCompareByteX64(e, a, b); }},
-      {"cmp %ab,0xfe", [](auto& e, int a, int) { emitCompareByteImmX64(e, a, -2); }},
-      {"cqo", [](auto& e, int, int) { emitCqoX64(e); }},
-      {"imul %aq,%bq", [](auto& e, int a, int b) { emitImulRegRegX64(e, a, b); }},
-      {"imul %aq,%bq,0x3e8", [](auto& e, int a, int b) { emitImulImmX64(e, a, b, 1000); }},
-      {"imul %aq,%bq,0xfffffffffffffffd",
-       [](auto& e, int a, int b) { emitImulImmX64(e, a, b, -3); }},
-      {"mov %aq,%bq", [](auto& e, int a, int b) { emitMovRegRegX64(e, a, b); }},
-      {"xor %ad,%ad", [](auto& e, int a, int) { emitMovImmX64(e, a, 0); }},
-      {"mov %ad,0xffffffff", [](auto& e, int a, int) { emitMovImmX64(e, a, 0xffffffff); }},
-      {"mov %aq,0xffffffff80000000", [](auto& e, int a, int) { emitMovImmX64(e, a, INT32_MIN); }},
-      {"movabs %aq,0x100000000", [](auto& e, int a, int) { emitMovImmX64(e, a, 0x100000000); }},
+      {"test %aq,%bq", [](auto& e, int a, int b) { emitTestRegReg(e, a, b, true); }},
+      {"test %ad,%bd", [](auto& e, int a, int b) { emitTestRegReg(e, a, b, false); }},
+      {"test %ab,%ab", [](auto& e, int a, int) { emitTestByteReg(e, a); }},
+      {"test %ab,0x80", [](auto& e, int a, int) { emitTestImm(e, a, 128, true); }},
+      {"test %aq,0x100", [](auto& e, int a, int) { emitTestImm(e, a, 256, true); }},
+      {"test %ad,0xfffffffe", [](auto& e, int a, int) { emitTestImm(e, a, -2, false); }},
+      {"cmp %ab,%bb", [](auto& e, int a, int b) { emitCompareByte(e, a, b); }},
+      {"cmp %ab,0xfe", [](auto& e, int a, int) { emitCompareByteImm(e, a, -2); }},
+      {"cqo", [](auto& e, int, int) { emitCqo(e); }},
+      {"imul %aq,%bq", [](auto& e, int a, int b) { emitImulRegReg(e, a, b); }},
+      {"imul %aq,%bq,0x3e8", [](auto& e, int a, int b) { emitImulImm(e, a, b, 1000); }},
+      {"imul %aq,%bq,0xfffffffffffffffd", [](auto& e, int a, int b) { emitImulImm(e, a, b, -3); }},
+      {"mov %aq,%bq", [](auto& e, int a, int b) { emitMovRegReg(e, a, b); }},
+      {"xor %ad,%ad", [](auto& e, int a, int) { emitMovImm(e, a, 0); }},
+      {"mov %ad,0xffffffff", [](auto& e, int a, int) { emitMovImm(e, a, 0xffffffff); }},
+      {"mov %aq,0xffffffff80000000", [](auto& e, int a, int) { emitMovImm(e, a, INT32_MIN); }},
+      {"movabs %aq,0x100000000", [](auto& e, int a, int) { emitMovImm(e, a, 0x100000000); }},
       {"movabs %aq,0xffffffff7fffffff",
-       [](auto& e, int a, int) { emitMovImmX64(e, a, int64_t(INT32_MIN) - 1); }},
-      {"movsx %aq,%bb", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 1, true); }},
-      {"movzx %ad,%bb", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 1, false); }},
-      {"movsx %aq,%bw", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 2, true); }},
-      {"movzx %ad,%bw", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 2, false); }},
-      {"movsxd %aq,%bd", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 4, true); }},
-      {"mov %ad,%bd", [](auto& e, int a, int b) { emitExtendRegX64(e, a, b, 4, false); }},
-      {"push %aq", [](auto& e, int a, int) { emitPushX64(e, a); }},
-      {"pop %aq", [](auto& e, int a, int) { emitPopX64(e, a); }},
-      {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImmX64(e, -1); }},
+       [](auto& e, int a, int) { emitMovImm(e, a, int64_t(INT32_MIN) - 1); }},
+      {"movsx %aq,%bb", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 1, true); }},
+      {"movzx %ad,%bb", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 1, false); }},
+      {"movsx %aq,%bw", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 2, true); }},
+      {"movzx %ad,%bw", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 2, false); }},
+      {"movsxd %aq,%bd", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 4, true); }},
+      {"mov %ad,%bd", [](auto& e, int a, int b) { emitExtendReg(e, a, b, 4, false); }},
+      {"push %aq", [](auto& e, int a, int) { emitPush(e, a); }},
+      {"pop %aq", [](auto& e, int a, int) { emitPop(e, a); }},
+      {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImm(e, -1); }},
       {"mov %aq,QWORD PTR fs:0xfffffffffffffff8",
-       [](auto& e, int a, int) { emitSegmentLoadX64(e, a, X64Segment::Fs, -8); }},
+       [](auto& e, int a, int) { emitSegmentLoad(e, a, X64Segment::Fs, -8); }},
       {"mov QWORD PTR gs:0x28,%aq",
-       [](auto& e, int a, int) { emitSegmentStoreX64(e, a, X64Segment::Gs, 0x28); }},
-      {"rep movs BYTE PTR es:[rdi],BYTE PTR ds:[rsi]",
-       [](auto& e, int, int) { emitRepMovsbX64(e); }},
-      {"rep stos BYTE PTR es:[rdi],al", [](auto& e, int, int) { emitRepStosbX64(e); }},
-      {"mfence", [](auto& e, int, int) { emitMfenceX64(e); }},
-      {"pause", [](auto& e, int, int) { emitPauseX64(e); }},
-      {"syscall", [](auto& e, int, int) { emitSyscallX64(e); }},
-      {"call %n", [](auto& e, int, int) { emitCallRel32X64(e, {1}); }},
-      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallMemRipX64(e, {1}); }},
-      {"call %aq", [](auto& e, int a, int) { emitCallRegX64(e, a); }},
-      {"jmp %n", [](auto& e, int, int) { emitJmpSymbolX64(e, {1}); }},
-      {"jmp %n", [](auto& e, int, int) { emitJmpRel32X64(e); }},
-      {"jmp %aq", [](auto& e, int a, int) { emitJmpRegX64(e, a); }},
-      {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32X64(e, a); }},
-      {"ret", [](auto& e, int, int) { emitRetX64(e); }},
+       [](auto& e, int a, int) { emitSegmentStore(e, a, X64Segment::Gs, 0x28); }},
+      {"rep movs BYTE PTR es:[rdi],BYTE PTR ds:[rsi]", [](auto& e, int, int) { emitRepMovsb(e); }},
+      {"rep stos BYTE PTR es:[rdi],al", [](auto& e, int, int) { emitRepStosb(e); }},
+      {"mfence", [](auto& e, int, int) { emitMfence(e); }},
+      {"pause", [](auto& e, int, int) { emitPause(e); }},
+      {"syscall", [](auto& e, int, int) { emitSyscall(e); }},
+      {"call %n", [](auto& e, int, int) { emitCallRel32(e, {1}); }},
+      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallMemRip(e, {1}); }},
+      {"call %aq", [](auto& e, int a, int) { emitCallReg(e, a); }},
+      {"jmp %n", [](auto& e, int, int) { emitJmpSymbol(e, {1}); }},
+      {"jmp %n", [](auto& e, int, int) { emitJmpRel32(e); }},
+      {"jmp %aq", [](auto& e, int a, int) { emitJmpReg(e, a); }},
+      {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32(e, a); }},
+      {"ret", [](auto& e, int, int) { emitRet(e); }},
       {"ud2", [](auto& e, int, int) { emitUd2(e); }},
       {"cvtss2sd %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArithX64(e, X64Sse::Convert, a, b, 4); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 4); }},
       {"cvtsd2ss %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArithX64(e, X64Sse::Convert, a, b, 8); }},
-      {"ucomiss %ax,%bx", [](auto& e, int a, int b) { emitUcomisX64(e, a, b, 4); }},
-      {"ucomisd %ax,%bx", [](auto& e, int a, int b) { emitUcomisX64(e, a, b, 8); }},
-      {"cvtsi2ss %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloatX64(e, a, b, 4); }},
-      {"cvtsi2sd %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloatX64(e, a, b, 8); }},
-      {"cvttss2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToIntX64(e, a, b, 4); }},
-      {"cvttsd2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToIntX64(e, a, b, 8); }},
-      {"movaps %ax,%bx", [](auto& e, int a, int b) { emitMovapsX64(e, a, b); }},
-      {"xorps %ax,%bx", [](auto& e, int a, int b) { emitXorpsX64(e, a, b); }},
-      {"pcmpeqd %ax,%bx", [](auto& e, int a, int b) { emitPcmpeqdX64(e, a, b); }},
-      {"pslld %ax,0x1f", [](auto& e, int a, int) { emitShiftXmmX64(e, a, 31, 4); }},
-      {"psllq %ax,0x3f", [](auto& e, int a, int) { emitShiftXmmX64(e, a, 63, 8); }},
-      {"movd %ax,%bd", [](auto& e, int a, int b) { emitMovGprToXmmX64(e, a, b, 4); }},
-      {"movq %ax,%bq", [](auto& e, int a, int b) { emitMovGprToXmmX64(e, a, b, 8); }},
-      {"movd %ad,%bx", [](auto& e, int a, int b) { emitMovXmmToGprX64(e, a, b, 4); }},
-      {"movq %aq,%bx", [](auto& e, int a, int b) { emitMovXmmToGprX64(e, a, b, 8); }},
-      {"roundss %ax,%bx,0xa", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 4, 10); }},
-      {"roundsd %ax,%bx,0xb", [](auto& e, int a, int b) { emitRoundX64(e, a, b, 8, 11); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 8); }},
+      {"ucomiss %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 4); }},
+      {"ucomisd %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 8); }},
+      {"cvtsi2ss %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloat(e, a, b, 4); }},
+      {"cvtsi2sd %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloat(e, a, b, 8); }},
+      {"cvttss2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToInt(e, a, b, 4); }},
+      {"cvttsd2si %aq,%bx", [](auto& e, int a, int b) { emitCvttFloatToInt(e, a, b, 8); }},
+      {"movaps %ax,%bx", [](auto& e, int a, int b) { emitMovaps(e, a, b); }},
+      {"xorps %ax,%bx", [](auto& e, int a, int b) { emitXorps(e, a, b); }},
+      {"pcmpeqd %ax,%bx", [](auto& e, int a, int b) { emitPcmpeqd(e, a, b); }},
+      {"pslld %ax,0x1f", [](auto& e, int a, int) { emitShiftXmm(e, a, 31, 4); }},
+      {"psllq %ax,0x3f", [](auto& e, int a, int) { emitShiftXmm(e, a, 63, 8); }},
+      {"movd %ax,%bd", [](auto& e, int a, int b) { emitMovGprToXmm(e, a, b, 4); }},
+      {"movq %ax,%bq", [](auto& e, int a, int b) { emitMovGprToXmm(e, a, b, 8); }},
+      {"movd %ad,%bx", [](auto& e, int a, int b) { emitMovXmmToGpr(e, a, b, 4); }},
+      {"movq %aq,%bx", [](auto& e, int a, int b) { emitMovXmmToGpr(e, a, b, 8); }},
+      {"roundss %ax,%bx,0xa", [](auto& e, int a, int b) { emitRound(e, a, b, 4, 10); }},
+      {"roundsd %ax,%bx,0xb", [](auto& e, int a, int b) { emitRound(e, a, b, 8, 11); }},
   };
   for (const auto& [operation, operationName] : aluOperations) {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
     X64Alu op = operation;
-    add("%aq,%bq", [op](auto& e, int a, int b) { emitAluRegRegX64(e, op, a, b, true); });
-    add("%ad,%bd", [op](auto& e, int a, int b) { emitAluRegRegX64(e, op, a, b, false); });
-    add("%aq,0x7f", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 127, true); });
-    add("%ad,0x7f", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 127, false); });
+    add("%aq,%bq", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, true); });
+    add("%ad,%bd", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, false); });
+    add("%aq,0x7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, 127, true); });
+    add("%ad,0x7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, 127, false); });
     // rax has a shorter form with a large constant, which is read as the same text.
-    add("%aq,0x80", [op](auto& e, int a, int) { emitAluImmX64(e, op, a, 128, true); });
-    add("%aq,0xffffffffffffff7f",
-        [op](auto& e, int a, int) { emitAluImmX64(e, op, a, -129, true); });
+    add("%aq,0x80", [op](auto& e, int a, int) { emitAluImm(e, op, a, 128, true); });
+    add("%aq,0xffffffffffffff7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, -129, true); });
   }
   for (const auto& [shift, name] : shifts) {
     X64Shift op = shift;
     forms.push_back(
-        {joinTexts(name, " %aq,0x3"), [op](auto& e, int a, int) { emitShiftImmX64(e, op, a, 3); }});
-    forms.push_back({joinTexts(name, " %ad,cl"),
-                     [op](auto& e, int a, int) { emitShiftClX64(e, op, a, false); }});
-    forms.push_back({joinTexts(name, " %aq,cl"),
-                     [op](auto& e, int a, int) { emitShiftClX64(e, op, a, true); }});
+        {joinTexts(name, " %aq,0x3"), [op](auto& e, int a, int) { emitShiftImm(e, op, a, 3); }});
+    forms.push_back(
+        {joinTexts(name, " %ad,cl"), [op](auto& e, int a, int) { emitShiftCl(e, op, a, false); }});
+    forms.push_back(
+        {joinTexts(name, " %aq,cl"), [op](auto& e, int a, int) { emitShiftCl(e, op, a, true); }});
   }
   for (const auto& [operation, name] : group3Operations) {
     X64Group3 op = operation;
     forms.push_back(
-        {joinTexts(name, " %aq"), [op](auto& e, int a, int) { emitGroup3X64(e, op, a, true); }});
+        {joinTexts(name, " %aq"), [op](auto& e, int a, int) { emitGroup3(e, op, a, true); }});
     forms.push_back(
-        {joinTexts(name, " %ad"), [op](auto& e, int a, int) { emitGroup3X64(e, op, a, false); }});
+        {joinTexts(name, " %ad"), [op](auto& e, int a, int) { emitGroup3(e, op, a, false); }});
   }
   for (const auto& [condition, name] : conditions) {
     X64Condition cc = condition;
     forms.push_back({joinTexts("cmov", name, " %aq,%bq"),
-                     [cc](auto& e, int a, int b) { emitCmovccX64(e, cc, a, b); }});
+                     [cc](auto& e, int a, int b) { emitCmovcc(e, cc, a, b); }});
     forms.push_back(
-        {joinTexts("set", name, " %ab"), [cc](auto& e, int a, int) { emitSetccX64(e, cc, a); }});
+        {joinTexts("set", name, " %ab"), [cc](auto& e, int a, int) { emitSetcc(e, cc, a); }});
     forms.push_back(
-        {joinTexts('j', name, " %n"), [cc](auto& e, int, int) { emitJccRel32X64(e, cc); }});
+        {joinTexts('j', name, " %n"), [cc](auto& e, int, int) { emitJccRel32(e, cc); }});
   }
   for (const auto& [operation, name] : sseOperations) {
     X64Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,%bx"),
-                     [op](auto& e, int a, int b) { emitSseArithX64(e, op, a, b, 4); }});
+                     [op](auto& e, int a, int b) { emitSseArith(e, op, a, b, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,%bx"),
-                     [op](auto& e, int a, int b) { emitSseArithX64(e, op, a, b, 8); }});
+                     [op](auto& e, int a, int b) { emitSseArith(e, op, a, b, 8); }});
   }
   return forms;
 }
 
 std::vector<MemoryForm> memoryForms() {
   std::vector<MemoryForm> forms = {
-      {"lea %aq,%m", [](auto& e, int a, auto& m) { emitLeaX64(e, a, m); }},
-      {"movzx %ad,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 1); }},
-      {"movsx %aq,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 1, true); }},
-      {"movzx %ad,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 2); }},
-      {"movsx %aq,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 2, true); }},
-      {"mov %ad,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 4); }},
-      {"movsxd %aq,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 4, true); }},
-      {"mov %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitLoadX64(e, a, m, 8); }},
-      {"mov BYTE PTR %m,%ab", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 1); }},
-      {"mov WORD PTR %m,%aw", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 2); }},
-      {"mov DWORD PTR %m,%ad", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 4); }},
-      {"mov QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitStoreX64(e, a, m, 8); }},
-      {"mov BYTE PTR %m,0xfe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 1, -2); }},
-      {"mov WORD PTR %m,0xfffe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 2, -2); }},
-      {"mov DWORD PTR %m,0xfffffffe", [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 4, -2); }},
+      {"lea %aq,%m", [](auto& e, int a, auto& m) { emitLea(e, a, m); }},
+      {"movzx %ad,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 1); }},
+      {"movsx %aq,BYTE PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 1, true); }},
+      {"movzx %ad,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 2); }},
+      {"movsx %aq,WORD PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 2, true); }},
+      {"mov %ad,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 4); }},
+      {"movsxd %aq,DWORD PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 4, true); }},
+      {"mov %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitLoad(e, a, m, 8); }},
+      {"mov BYTE PTR %m,%ab", [](auto& e, int a, auto& m) { emitStore(e, a, m, 1); }},
+      {"mov WORD PTR %m,%aw", [](auto& e, int a, auto& m) { emitStore(e, a, m, 2); }},
+      {"mov DWORD PTR %m,%ad", [](auto& e, int a, auto& m) { emitStore(e, a, m, 4); }},
+      {"mov QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitStore(e, a, m, 8); }},
+      {"mov BYTE PTR %m,0xfe", [](auto& e, int, auto& m) { emitStoreImm(e, m, 1, -2); }},
+      {"mov WORD PTR %m,0xfffe", [](auto& e, int, auto& m) { emitStoreImm(e, m, 2, -2); }},
+      {"mov DWORD PTR %m,0xfffffffe", [](auto& e, int, auto& m) { emitStoreImm(e, m, 4, -2); }},
       {"mov QWORD PTR %m,0xfffffffffffffffe",
-       [](auto& e, int, auto& m) { emitStoreImmX64(e, m, 8, -2); }},
-      {"imul %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitImulRegMemX64(e, a, m); }},
+       [](auto& e, int, auto& m) { emitStoreImm(e, m, 8, -2); }},
+      {"imul %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitImulRegMem(e, a, m); }},
       {"cmovle %aq,QWORD PTR %m",
-       [](auto& e, int a, auto& m) { emitCmovccMemX64(e, X64Condition::LessOrEqual, a, m); }},
-      {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemRegX64(e, m, a); }},
-      {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXaddX64(e, m, a); }},
-      {"lock cmpxchg QWORD PTR %m,%aq",
-       [](auto& e, int a, auto& m) { emitLockCmpxchgX64(e, m, a); }},
-      {"movss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoadX64(e, a, m, 4); }},
-      {"movsd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoadX64(e, a, m, 8); }},
-      {"movss DWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStoreX64(e, a, m, 4); }},
-      {"movsd QWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStoreX64(e, a, m, 8); }},
-      {"movups %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitMovupsLoadX64(e, a, m); }},
-      {"movups XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitMovupsStoreX64(e, a, m); }},
+       [](auto& e, int a, auto& m) { emitCmovccMem(e, X64Condition::LessOrEqual, a, m); }},
+      {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a); }},
+      {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXadd(e, m, a); }},
+      {"lock cmpxchg QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockCmpxchg(e, m, a); }},
+      {"movss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 4); }},
+      {"movsd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 8); }},
+      {"movss DWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStore(e, a, m, 4); }},
+      {"movsd QWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStore(e, a, m, 8); }},
+      {"movups %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitMovupsLoad(e, a, m); }},
+      {"movups XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitMovupsStore(e, a, m); }},
   };
   for (const auto& [operation, operationName] : aluOperations) {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
     X64Alu op = operation;
-    add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMemX64(e, op, a, m, true); });
-    add("%ad,DWORD PTR %m",
-        [op](auto& e, int a, auto& m) { emitAluRegMemX64(e, op, a, m, false); });
-    add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 1); });
-    add("WORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 2); });
-    add("WORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 2); });
-    add("DWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 4); });
-    add("QWORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 127, 8); });
-    add("QWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImmX64(e, op, m, 128, 8); });
+    add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, true); });
+    add("%ad,DWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, false); });
+    add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 1); });
+    add("WORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 2); });
+    add("WORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 2); });
+    add("DWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 4); });
+    add("QWORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 8); });
+    add("QWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 8); });
   }
   for (const auto& [operation, name] : sseOperations) {
     X64Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,DWORD PTR %m"),
-                     [op](auto& e, int a, auto& m) { emitSseArithMemX64(e, op, a, m, 4); }});
+                     [op](auto& e, int a, auto& m) { emitSseArithMem(e, op, a, m, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,QWORD PTR %m"),
-                     [op](auto& e, int a, auto& m) { emitSseArithMemX64(e, op, a, m, 8); }});
+                     [op](auto& e, int a, auto& m) { emitSseArithMem(e, op, a, m, 8); }});
   }
   return forms;
 }
@@ -368,8 +363,8 @@ TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
 TEST(X64Emitter, RefersToSymbols) {
   ObjectModule object;
   X64Emitter emitter{object};
-  emitStoreImmX64(emitter, {.displacement = 600, .symbol = {7}}, 8, 1);
-  emitCallRel32X64(emitter, {3});
+  emitStoreImm(emitter, {.displacement = 600, .symbol = {7}}, 8, 1);
+  emitCallRel32(emitter, {3});
   EXPECT_EQ(object.code, (Bytes{0x48, 0xc7, 0x05, 0, 0, 0, 0, 1, 0, 0, 0, 0xe8, 0, 0, 0, 0}));
   ASSERT_EQ(object.relocations.size(), 2u);
   EXPECT_EQ(object.relocations[0], (ObjectRelocation{.offset = 3, .target = {7}, .addend = 596}));

@@ -135,7 +135,7 @@ bool isImmediate(const X64Generator& generator, Id<LirNode> value) {
          fitsInt32(generator.at(value).immediate);
 }
 
-void planFrameX64(X64Generator& generator) {
+void planFrame(X64Generator& generator) {
   const LirFunction& function = generator.module.functions[generator.function];
   X64Frame& frame = generator.frame = {};
   frame.usesPlatformConvention =

@@ -45,16 +45,16 @@ void emitOverflowingFunction(X64Generator& generator) {
   const LirFunction& function = module.functions[generator.function];
   int64_t start = emitter.position();
   defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
-  emitPushX64(emitter, rbp);
-  emitMovRegRegX64(emitter, rbp, rsp);
+  emitPush(emitter, rbp);
+  emitMovRegReg(emitter, rbp, rsp);
   int64_t loop = emitter.position();
-  emitAluImmX64(emitter, X64Alu::Subtract, rsp, 32, true);
+  emitAluImm(emitter, X64Alu::Subtract, rsp, 32, true);
   if (module.stackOverflowFunction) {
-    emitCallRel32X64(emitter, module.functions[module.stackOverflowFunction].symbol);
+    emitCallRel32(emitter, module.functions[module.stackOverflowFunction].symbol);
   } else {
     // Runs into the page below the stack, as other functions do.
-    emitTestMemRegX64(emitter, {.base = rsp}, rax);
-    patchRel32X64(emitter, emitJmpRel32X64(emitter), loop);
+    emitTestMemReg(emitter, {.base = rsp}, rax);
+    patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
   emitUd2(emitter);
   emitter.object.functions.push_back(
@@ -91,9 +91,9 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   const LirFunction& function = generator.module.functions[generator.function];
   int64_t stackArguments = std::max<int64_t>(int64_t(function.parameterTypes.size()) - 4, 0);
   Id<LirFunction> thunk = growthThunk(generator, generator.frame.size + 8, stackArguments * 8);
-  emitCallRel32X64(emitter, generator.module.functions[thunk].symbol);
-  emitRetX64(emitter);
-  resumeJump = emitJmpRel32X64(emitter);
+  emitCallRel32(emitter, generator.module.functions[thunk].symbol);
+  emitRet(emitter);
+  resumeJump = emitJmpRel32(emitter);
 }
 
 void emitBlocks(X64Generator& generator) {
@@ -117,7 +117,7 @@ void emitBlocks(X64Generator& generator) {
     const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
     for (size_t at = 0; at < nodes.size(); at++) {
       generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
-      selectInstructionX64(generator, nodes[at]);
+      selectInstruction(generator, nodes[at]);
     }
     if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
   }
@@ -144,7 +144,7 @@ void relaxFunction(X64Generator& generator, int64_t start) {
   CodeShift shift =
       relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
   auto moved = [&shift](int64_t position) { return position - shift.before(position); };
-  for (auto [field, target] : tables) patchRel32X64(emitter, moved(field), moved(target));
+  for (auto [field, target] : tables) patchRel32(emitter, moved(field), moved(target));
   for (const TableFixup& fixup : generator.tableFixups) {
     int64_t target = offsetOf(generator, fixup.target);
     patchU32(emitter.object.code, moved(fixup.field),
@@ -154,7 +154,7 @@ void relaxFunction(X64Generator& generator, int64_t start) {
 
 }  // namespace
 
-void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
+void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   LowIrModule& module = generator.module;
   const LirFunction& row = module.functions[function];
   if (row.blocks.empty()) return;
@@ -172,7 +172,7 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
     generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
     hasLoops |= generator.shape.loopDepth[i] > 0;
   }
-  planFrameX64(generator);
+  planFrame(generator);
   threadJumps(generator);
   generator.branchFixups.clear();
   generator.tableFixups.clear();
@@ -190,17 +190,17 @@ void compileFunctionX64(X64Generator& generator, Id<LirFunction> function) {
   int64_t start = emitter.position();
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
-  emitEarlyTestX64(generator);
-  emitPrologueX64(generator);
+  emitEarlyTest(generator);
+  emitPrologue(generator);
   emitBlocks(generator);
-  emitEarlyReturnX64(generator);
+  emitEarlyReturn(generator);
 
   for (auto [field, target] : generator.branchFixups) {
-    patchRel32X64(emitter, field, offsetOf(generator, target));
+    patchRel32(emitter, field, offsetOf(generator, target));
   }
   if (hasStub) {
-    patchRel32X64(emitter, generator.checkJump, start);
-    patchRel32X64(emitter, resumeJump, generator.checkResume);
+    patchRel32(emitter, generator.checkJump, start);
+    patchRel32(emitter, resumeJump, generator.checkResume);
   }
   relaxFunction(generator, start);
   int64_t entry = start;

@@ -135,7 +135,7 @@ struct X64Generator {
   bool isWindows() const { return platform == Platform::Windows; }
   /// r15 holds the address of the `RuntimeBlock`.
   bool keepsBlockInRegister() const {
-    return module.threadContextMode && module.x64PlatformThreadPointer;
+    return module.usesThreads && module.x64PlatformThreadPointer;
   }
   const LirNode& at(Id<LirNode> node) const { return module.nodes[node]; }
 };
@@ -156,7 +156,7 @@ inline X64Memory frameSlot(int32_t displacement) {
 // --- Frame ---
 
 /// Decides where each value lives and lays out the frame.
-void planFrameX64(X64Generator& generator);
+void planFrame(X64Generator& generator);
 /// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
 void foldValues(X64Generator& generator);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
@@ -164,17 +164,17 @@ void foldValues(X64Generator& generator);
 void planClobbers(X64Generator& generator);
 bool needsStackCheck(const X64Generator& generator);
 /// At the start of the function, and behind its last block.
-void emitEarlyTestX64(X64Generator& generator);
-void emitEarlyReturnX64(X64Generator& generator);
-void emitPrologueX64(X64Generator& generator);
+void emitEarlyTest(X64Generator& generator);
+void emitEarlyReturn(X64Generator& generator);
+void emitPrologue(X64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
-void emitEpilogueX64(X64Generator& generator);
+void emitEpilogue(X64Generator& generator);
 /// The thunk that grows the stack for the current function.
 Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes);
-void loadRuntimeBlockAddressX64(X64Generator& generator, int reg);
+void loadRuntimeBlockAddress(X64Generator& generator, int reg);
 /// The thread's word for the address of its block.
-void loadThreadSlotX64(X64Generator& generator, int to);
-void storeThreadSlotX64(X64Generator& generator, int from);
+void loadThreadSlot(X64Generator& generator, int to);
+void storeThreadSlot(X64Generator& generator, int from);
 
 // --- Values ---
 
@@ -208,29 +208,29 @@ IntegerCompare orderedCompare(const X64Generator& generator, const LirNode& comp
 
 // --- Instructions ---
 
-void selectInstructionX64(X64Generator& generator, Id<LirNode> node);
+void selectInstruction(X64Generator& generator, Id<LirNode> node);
 /// Emits the compare and returns the condition under which it holds.
-X64Condition emitIntegerCompareX64(X64Generator& generator, const LirNode& compare);
-X64Condition emitFloatCompareX64(X64Generator& generator, const LirNode& compare);
+X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare);
+X64Condition emitFloatCompare(X64Generator& generator, const LirNode& compare);
 /// The second operand wherever it lives.
-void emitAluValueX64(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value,
-                     bool wide, OperandScratch& scratch);
-void selectCondBranchX64(X64Generator& generator, const LirNode& node);
-void selectSelectX64(X64Generator& generator, Id<LirNode> node);
-void selectIntrinsicX64(X64Generator& generator, Id<LirNode> node);
+void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value, bool wide,
+                  OperandScratch& scratch);
+void selectCondBranch(X64Generator& generator, const LirNode& node);
+void selectSelect(X64Generator& generator, Id<LirNode> node);
+void selectIntrinsic(X64Generator& generator, Id<LirNode> node);
 /// Makes r10 the `RuntimeBlock` of this thread.
-void emitSetContextX64(X64Generator& generator);
-void selectCallX64(X64Generator& generator, Id<LirNode> node);
-void selectReturnX64(X64Generator& generator, const LirNode& node);
+void emitSetContext(X64Generator& generator);
+void selectCall(X64Generator& generator, Id<LirNode> node);
+void selectReturn(X64Generator& generator, const LirNode& node);
 /// To foreign code on systems with a convention of its own.
-void selectPlatformCallX64(X64Generator& generator, Id<LirNode> node);
-void emitPlatformParametersX64(X64Generator& generator);
+void selectPlatformCall(X64Generator& generator, Id<LirNode> node);
+void emitPlatformParameters(X64Generator& generator);
 /// Bytes of the frame that a foreign call needs besides the area for its arguments.
 int32_t platformAreaSize(const LirNode& call);
-void emitJumpToBlockX64(X64Generator& generator, Id<LirBlock> target);
+void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target);
 void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target);
 /// Moves what the phis of the target take from the current block.
-void emitPhiMovesX64(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 bool needsPhiMoves(const X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 /// r10: destination, r11: source or byte, rcx: count.
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine);
@@ -241,14 +241,14 @@ void recordCallSite(X64Generator& generator, Id<LirNode> call);
 
 using RegisterMove = ParallelMove<int>;
 /// `spare` may be changed; no move reads or writes it.
-void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
-                          bool isFloat);
+void emitParallelMoves(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+                       bool isFloat);
 
 // --- Code behind and after the functions ---
 
-void emitRuntimeRoutinesX64(X64Generator& generator);
+void emitRuntimeRoutines(X64Generator& generator);
 Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine);
 
-void compileFunctionX64(X64Generator& generator, Id<LirFunction> function);
+void generateFunction(X64Generator& generator, Id<LirFunction> function);
 
 }  // namespace rung

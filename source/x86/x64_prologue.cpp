@@ -25,35 +25,35 @@ void emitStackLimitCheck(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   int32_t needed = generator.frame.size + 8;
   X64Memory limit{.displacement = stackLimitOffset, .symbol = generator.module.runtimeBlock};
-  if (generator.module.threadContextMode) {
-    loadRuntimeBlockAddressX64(generator, r11);
+  if (generator.module.usesThreads) {
+    loadRuntimeBlockAddress(generator, r11);
     limit = {.base = r11, .displacement = stackLimitOffset};
   }
   if (needed <= smallFrame) {
-    emitAluRegMemX64(emitter, X64Alu::Compare, rsp, limit, true);
-  } else if (generator.module.threadContextMode) {
-    emitLoadX64(emitter, r11, limit, 8);
-    emitLeaX64(emitter, r11, {.base = r11, .displacement = needed});
-    emitAluRegRegX64(emitter, X64Alu::Compare, rsp, r11, true);
+    emitAluRegMem(emitter, X64Alu::Compare, rsp, limit, true);
+  } else if (generator.module.usesThreads) {
+    emitLoad(emitter, r11, limit, 8);
+    emitLea(emitter, r11, {.base = r11, .displacement = needed});
+    emitAluRegReg(emitter, X64Alu::Compare, rsp, r11, true);
   } else {
-    emitLeaX64(emitter, r11, {.base = rsp, .displacement = -needed});
-    emitAluRegMemX64(emitter, X64Alu::Compare, r11, limit, true);
+    emitLea(emitter, r11, {.base = rsp, .displacement = -needed});
+    emitAluRegMem(emitter, X64Alu::Compare, r11, limit, true);
   }
-  generator.checkJump = emitJccRel32X64(emitter, X64Condition::Below);
+  generator.checkJump = emitJccRel32(emitter, X64Condition::Below);
 }
 
 /// Touches each new page in order, so that the system can put memory there.
 void emitFrameAllocation(X64Emitter& emitter, int32_t size) {
   if (size >= pageSize) {
-    emitMovImmX64(emitter, r11, size / pageSize);
+    emitMovImm(emitter, r11, size / pageSize);
     int64_t loop = emitter.position();
-    emitAluImmX64(emitter, X64Alu::Subtract, rsp, pageSize, true);
-    emitTestMemRegX64(emitter, {.base = rsp}, rax);
-    emitAluImmX64(emitter, X64Alu::Add, r11, -1, true);
-    patchRel32X64(emitter, emitJccRel32X64(emitter, X64Condition::NotEqual), loop);
+    emitAluImm(emitter, X64Alu::Subtract, rsp, pageSize, true);
+    emitTestMemReg(emitter, {.base = rsp}, rax);
+    emitAluImm(emitter, X64Alu::Add, r11, -1, true);
+    patchRel32(emitter, emitJccRel32(emitter, X64Condition::NotEqual), loop);
     size %= pageSize;
   }
-  if (size > 0) emitAluImmX64(emitter, X64Alu::Subtract, rsp, size, true);
+  if (size > 0) emitAluImm(emitter, X64Alu::Subtract, rsp, size, true);
 }
 
 struct IncomingParameter {
@@ -86,45 +86,45 @@ void placeParameters(X64Generator& generator) {
       int from = isFloat ? int(index) : x64ArgumentRegisters[index];
       (isFloat ? floats : integers).push_back({location.data, from});
     } else if (isFloat) {
-      emitSseStoreX64(emitter, int(index), frameSlot(location.data), 8);
+      emitSseStore(emitter, int(index), frameSlot(location.data), 8);
     } else {
-      emitStoreX64(emitter, x64ArgumentRegisters[index], frameSlot(location.data), 8);
+      emitStore(emitter, x64ArgumentRegisters[index], frameSlot(location.data), 8);
     }
   }
-  emitParallelMovesX64(emitter, std::move(integers), rax, false);
-  emitParallelMovesX64(emitter, std::move(floats), 4, true);
+  emitParallelMoves(emitter, std::move(integers), rax, false);
+  emitParallelMoves(emitter, std::move(floats), 4, true);
   for (const auto& [id, index] : parameters) {
     X64Location location = generator.locations[id];
     if (index < 4 || location.kind != X64LocationKind::Register) continue;
     const LirNode& node = generator.at(id);
     X64Memory home = frameSlot(int32_t(16 + 8 * index));
     if (isFloatNode(node)) {
-      emitSseLoadX64(emitter, location.data, home, sizeOf(node.type));
+      emitSseLoad(emitter, location.data, home, sizeOf(node.type));
     } else {
-      emitLoadX64(emitter, location.data, home, 8);
+      emitLoad(emitter, location.data, home, 8);
     }
   }
 }
 
 }  // namespace
 
-void loadThreadSlotX64(X64Generator& generator, int to) {
+void loadThreadSlot(X64Generator& generator, int to) {
   ThreadSlot slot = threadSlot(generator);
-  emitSegmentLoadX64(generator.emitter, to, slot.segment, slot.displacement);
+  emitSegmentLoad(generator.emitter, to, slot.segment, slot.displacement);
 }
 
-void storeThreadSlotX64(X64Generator& generator, int from) {
+void storeThreadSlot(X64Generator& generator, int from) {
   ThreadSlot slot = threadSlot(generator);
-  emitSegmentStoreX64(generator.emitter, from, slot.segment, slot.displacement);
+  emitSegmentStore(generator.emitter, from, slot.segment, slot.displacement);
 }
 
-void loadRuntimeBlockAddressX64(X64Generator& generator, int reg) {
-  if (!generator.module.threadContextMode) {
-    emitLeaX64(generator.emitter, reg, {.symbol = generator.module.runtimeBlock});
+void loadRuntimeBlockAddress(X64Generator& generator, int reg) {
+  if (!generator.module.usesThreads) {
+    emitLea(generator.emitter, reg, {.symbol = generator.module.runtimeBlock});
   } else if (generator.keepsBlockInRegister()) {
-    emitMovRegRegX64(generator.emitter, reg, r15);
+    emitMovRegReg(generator.emitter, reg, r15);
   } else {
-    loadThreadSlotX64(generator, reg);
+    loadThreadSlot(generator, reg);
   }
 }
 
@@ -145,49 +145,48 @@ Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t
   return thunk;
 }
 
-void emitPrologueX64(X64Generator& generator) {
+void emitPrologue(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   const X64Frame& frame = generator.frame;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
-  emitPushX64(emitter, rbp);
-  emitMovRegRegX64(emitter, rbp, rsp);
-  for (int reg : frame.pushed) emitPushX64(emitter, reg);
+  emitPush(emitter, rbp);
+  emitMovRegReg(emitter, rbp, rsp);
+  for (int reg : frame.pushed) emitPush(emitter, reg);
   int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
   if (frame.usesPlatformConvention) {
-    emitAluImmX64(emitter, X64Alu::Subtract, rsp, rest, true);
+    emitAluImm(emitter, X64Alu::Subtract, rsp, rest, true);
   } else {
     emitFrameAllocation(emitter, rest);
   }
   for (const SavedRegister& saved : frame.savedFloats) {
-    emitMovupsStoreX64(emitter, saved.number, frameSlot(saved.displacement));
+    emitMovupsStore(emitter, saved.number, frameSlot(saved.displacement));
   }
   if (frame.usesPlatformConvention) {
-    emitPlatformParametersX64(generator);
+    emitPlatformParameters(generator);
   } else {
     placeParameters(generator);
   }
 }
 
-void emitEpilogueX64(X64Generator& generator) {
+void emitEpilogue(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   const X64Frame& frame = generator.frame;
   for (const SavedRegister& saved : frame.savedFloats) {
-    emitMovupsLoadX64(emitter, saved.number, frameSlot(saved.displacement));
+    emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
   }
   int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
-  emitAluImmX64(emitter, X64Alu::Add, rsp, rest, true);
+  emitAluImm(emitter, X64Alu::Add, rsp, rest, true);
   std::for_each(frame.pushed.rbegin(), frame.pushed.rend(),
-                [&emitter](int reg) { emitPopX64(emitter, reg); });
-  emitPopX64(emitter, rbp);
+                [&emitter](int reg) { emitPop(emitter, reg); });
+  emitPop(emitter, rbp);
 }
 
-void emitParallelMovesX64(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
-                          bool isFloat) {
+void emitParallelMoves(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+                       bool isFloat) {
   emitInOrder(std::move(moves), spare, [&emitter, isFloat](const RegisterMove& move) {
-    isFloat ? emitMovapsX64(emitter, move.to, move.from)
-            : emitMovRegRegX64(emitter, move.to, move.from);
+    isFloat ? emitMovaps(emitter, move.to, move.from) : emitMovRegReg(emitter, move.to, move.from);
   });
 }
 

@@ -43,33 +43,31 @@ struct Routine {
   X64Generator& generator;
   X64Emitter& emitter;
 
-  void load(int to, const X64Memory& from) { emitLoadX64(emitter, to, from, 8); }
-  void store(const X64Memory& to, int from) { emitStoreX64(emitter, from, to, 8); }
-  void clear(const X64Memory& to) { emitStoreImmX64(emitter, to, 8, 0); }
+  void load(int to, const X64Memory& from) { emitLoad(emitter, to, from, 8); }
+  void store(const X64Memory& to, int from) { emitStore(emitter, from, to, 8); }
+  void clear(const X64Memory& to) { emitStoreImm(emitter, to, 8, 0); }
   void copyWord(const X64Memory& to, const X64Memory& from, int scratch) {
     load(scratch, from);
     store(to, scratch);
   }
   void alu(X64Alu operation, int to, int from) {
-    emitAluRegRegX64(emitter, operation, to, from, true);
+    emitAluRegReg(emitter, operation, to, from, true);
   }
-  void add(int reg, int32_t value) { emitAluImmX64(emitter, X64Alu::Add, reg, value, true); }
-  void subtract(int reg, int32_t value) {
-    emitAluImmX64(emitter, X64Alu::Subtract, reg, value, true);
-  }
-  void move(int to, int from) { emitMovRegRegX64(emitter, to, from); }
-  void loadBlock(int reg) { loadRuntimeBlockAddressX64(generator, reg); }
+  void add(int reg, int32_t value) { emitAluImm(emitter, X64Alu::Add, reg, value, true); }
+  void subtract(int reg, int32_t value) { emitAluImm(emitter, X64Alu::Subtract, reg, value, true); }
+  void move(int to, int from) { emitMovRegReg(emitter, to, from); }
+  void loadBlock(int reg) { loadRuntimeBlockAddress(generator, reg); }
   /// These two return the field for `land`.
-  int64_t jumpIf(X64Condition condition) { return emitJccRel32X64(emitter, condition); }
-  int64_t jump() { return emitJmpRel32X64(emitter); }
-  void land(int64_t field) { patchRel32X64(emitter, field, emitter.position()); }
-  void jumpBack(int64_t field, int64_t target) { patchRel32X64(emitter, field, target); }
+  int64_t jumpIf(X64Condition condition) { return emitJccRel32(emitter, condition); }
+  int64_t jump() { return emitJmpRel32(emitter); }
+  void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
+  void jumpBack(int64_t field, int64_t target) { patchRel32(emitter, field, target); }
   void call(Id<LirFunction> function) {
-    emitCallRel32X64(emitter, generator.module.functions[function].symbol);
+    emitCallRel32(emitter, generator.module.functions[function].symbol);
   }
-  void ret() { emitRetX64(emitter); }
+  void ret() { emitRet(emitter); }
   void alignStack() {
-    emitAluImmX64(emitter, X64Alu::And, rsp, -16, true);
+    emitAluImm(emitter, X64Alu::And, rsp, -16, true);
     subtract(rsp, 32);
   }
 };
@@ -105,9 +103,9 @@ constexpr int keptRegisters[] = {rbp, rbx, rsi, rdi, r12, r13, r14, r15};
 
 /// rcx: the record of the fiber that stops, rdx: of the one that goes on.
 void emitFiberSwitch(Routine r) {
-  for (int reg : keptRegisters) emitPushX64(r.emitter, reg);
+  for (int reg : keptRegisters) emitPush(r.emitter, reg);
   r.subtract(rsp, 168);
-  for (int i = 0; i < 10; i++) emitMovupsStoreX64(r.emitter, 6 + i, at(rsp, 16 * i));
+  for (int i = 0; i < 10; i++) emitMovupsStore(r.emitter, 6 + i, at(rsp, 16 * i));
   r.store(at(rcx), rsp);
   r.loadBlock(r11);
   constexpr int32_t words[][2] = {
@@ -117,20 +115,20 @@ void emitFiberSwitch(Routine r) {
     r.copyWord(at(r11, blockWord), at(rdx, fiberWord), rax);
   }
   r.load(rsp, at(rdx));
-  for (int i = 0; i < 10; i++) emitMovupsLoadX64(r.emitter, 6 + i, at(rsp, 16 * i));
+  for (int i = 0; i < 10; i++) emitMovupsLoad(r.emitter, 6 + i, at(rsp, 16 * i));
   r.add(rsp, 168);
   if (r.generator.keepsBlockInRegister()) {
     r.add(rsp, 8);
   } else {
-    emitPopX64(r.emitter, r15);
+    emitPop(r.emitter, r15);
   }
-  for (int reg : {r14, r13, r12, rdi, rsi, rbx, rbp}) emitPopX64(r.emitter, reg);
+  for (int reg : {r14, r13, r12, rdi, rsi, rbx, rbp}) emitPop(r.emitter, reg);
   r.ret();
 }
 
 /// Calls a function that never returns, on a fresh stack.
 void emitFirstCall(Routine r, Id<LirFunction> function) {
-  emitMovImmX64(r.emitter, rbp, 0);
+  emitMovImm(r.emitter, rbp, 0);
   r.alignStack();
   r.call(function);
   emitUd2(r.emitter);
@@ -138,20 +136,20 @@ void emitFirstCall(Routine r, Id<LirFunction> function) {
 
 /// rcx: top of the new stack, rdx: the `RuntimeBlock` of the thread.
 void emitCloneStart(Routine r) {
-  emitPushX64(r.emitter, rdi);
-  emitPushX64(r.emitter, rsi);
+  emitPush(r.emitter, rdi);
+  emitPush(r.emitter, rsi);
   r.move(rsi, rcx);
   r.move(r9, rdx);
-  emitLeaX64(r.emitter, r8, at(rdx, threadPointerTarget));
-  emitMovImmX64(r.emitter, rdi, cloneFlags);
-  emitMovImmX64(r.emitter, rdx, 0);
-  emitMovImmX64(r.emitter, r10, 0);
-  emitMovImmX64(r.emitter, rax, cloneCall);
-  emitSyscallX64(r.emitter);
-  emitTestRegRegX64(r.emitter, rax, rax, true);
+  emitLea(r.emitter, r8, at(rdx, threadPointerTarget));
+  emitMovImm(r.emitter, rdi, cloneFlags);
+  emitMovImm(r.emitter, rdx, 0);
+  emitMovImm(r.emitter, r10, 0);
+  emitMovImm(r.emitter, rax, cloneCall);
+  emitSyscall(r.emitter);
+  emitTestRegReg(r.emitter, rax, rax, true);
   int64_t child = r.jumpIf(X64Condition::Equal);
-  emitPopX64(r.emitter, rsi);
-  emitPopX64(r.emitter, rdi);
+  emitPop(r.emitter, rsi);
+  emitPop(r.emitter, rdi);
   r.ret();
   r.land(child);
   r.move(rcx, r9);
@@ -161,7 +159,7 @@ void emitCloneStart(Routine r) {
 /// Where a thread of the C library or of Windows begins, with its `RuntimeBlock` as argument.
 void emitThreadStart(Routine r) {
   r.move(r10, r.generator.isWindows() ? rcx : rdi);
-  emitSetContextX64(r.generator);
+  emitSetContext(r.generator);
   r.move(rcx, r10);
   emitFirstCall(r, r.generator.module.threadEntryFunction);
 }
@@ -176,22 +174,22 @@ constexpr int32_t argumentSaveArea = 96;
 void emitStackGrowth(Routine r) {
   const LowIrModule& module = r.generator.module;
   X64Emitter& emitter = r.emitter;
-  emitPushX64(emitter, rbp);
+  emitPush(emitter, rbp);
   r.loadBlock(rax);
-  emitAluRegMemX64(emitter, X64Alu::Compare, rsp, at(rax, segmentStart), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, segmentStart), true);
   int64_t below = r.jumpIf(X64Condition::Below);
-  emitAluRegMemX64(emitter, X64Alu::Compare, rsp, at(rax, segmentEnd), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, segmentEnd), true);
   int64_t above = r.jumpIf(X64Condition::AboveOrEqual);
   r.move(rbp, rsp);
-  emitLeaX64(emitter, r10, {.base = r10, .displacement = growthReserve, .index = r11});
-  emitPushX64(emitter, r11);
+  emitLea(emitter, r10, {.base = r10, .displacement = growthReserve, .index = r11});
+  emitPush(emitter, r11);
 
   // The segment that served the last growth from here is used again when it is large enough.
   r.load(r11, at(rax, segmentStart));
   r.load(r11, at(r11, nextSegment));
-  emitTestRegRegX64(emitter, r11, r11, true);
+  emitTestRegReg(emitter, r11, r11, true);
   int64_t noSegment = r.jumpIf(X64Condition::Equal);
-  emitAluRegMemX64(emitter, X64Alu::Compare, r10, at(r11, segmentSize), true);
+  emitAluRegMem(emitter, X64Alu::Compare, r10, at(r11, segmentSize), true);
   int64_t tooSmall = r.jumpIf(X64Condition::Above);
   r.copyWord(at(r11, savedLimit), at(rax, stackLimit), r10);
   r.copyWord(at(r11, savedEnd), at(rax, segmentEnd), r10);
@@ -210,9 +208,9 @@ void emitStackGrowth(Routine r) {
   r.subtract(rsp, argumentSaveArea);
   for (int i = 0; i < 4; i++) {
     r.store(at(rsp, 8 * i), argumentRegisters[i]);
-    emitMovupsStoreX64(emitter, i, at(rsp, 32 + 16 * i));
+    emitMovupsStore(emitter, i, at(rsp, 32 + 16 * i));
   }
-  emitLeaX64(emitter, rcx, at(r10, -growthReserve));
+  emitLea(emitter, rcx, at(r10, -growthReserve));
   r.load(rdx, at(rax, stackLimit));
   r.load(r8, at(rax, segmentStart));
   r.load(r9, at(rax, segmentEnd));
@@ -221,7 +219,7 @@ void emitStackGrowth(Routine r) {
   r.clear(at(rax, segmentEnd));
   r.move(r11, rsp);
   r.load(rsp, at(rax, systemStackTop));
-  emitPushX64(emitter, r11);
+  emitPush(emitter, r11);
   r.subtract(rsp, 40);
   r.call(module.segmentAllocFunction);
   r.load(rsp, at(rsp, 40));
@@ -232,18 +230,18 @@ void emitStackGrowth(Routine r) {
   r.copyWord(at(r11, returnAddress), at(rbp, 16), rcx);
   for (int i = 0; i < 4; i++) {
     r.load(argumentRegisters[i], at(rsp, 8 * i));
-    emitMovupsLoadX64(emitter, i, at(rsp, 32 + 16 * i));
+    emitMovupsLoad(emitter, i, at(rsp, 32 + 16 * i));
   }
   r.add(rsp, argumentSaveArea);
 
   // r10: the end of the segment. The arguments on the stack follow the function there.
   r.land(enter);
-  emitPopX64(emitter, r11);
+  emitPop(emitter, r11);
   r.alu(X64Alu::Subtract, r10, r11);
   r.subtract(r10, 40);
-  emitAluImmX64(emitter, X64Alu::And, r10, -16, true);
+  emitAluImm(emitter, X64Alu::And, r10, -16, true);
   r.subtract(r10, 8);
-  emitTestRegRegX64(emitter, r11, r11, true);
+  emitTestRegReg(emitter, r11, r11, true);
   int64_t noArguments = r.jumpIf(X64Condition::Equal);
   int64_t copy = emitter.position();
   r.copyWord({.base = r10, .displacement = 32, .index = r11},
@@ -253,9 +251,9 @@ void emitStackGrowth(Routine r) {
   r.land(noArguments);
   r.load(rax, at(rbp, 8));
   r.add(rax, 1);  // behind the return of the stub stands its jump to the function
-  emitLeaX64(emitter, rsp, at(r10, 8));
+  emitLea(emitter, rsp, at(r10, 8));
   r.load(rbp, at(rbp));
-  emitCallRegX64(emitter, rax);
+  emitCallReg(emitter, rax);
 
   // The function has returned.
   defineHere(r.generator, module.growthReturnRoutine);
@@ -265,15 +263,15 @@ void emitStackGrowth(Routine r) {
   r.copyWord(at(r11, segmentEnd), at(r10, savedEnd), rcx);
   r.copyWord(at(r11, segmentStart), at(r10, previousSegment), rcx);
   r.load(rsp, at(r10, savedStackPointer));
-  emitPopX64(emitter, rbp);
+  emitPop(emitter, rbp);
   r.ret();
 
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  emitAluRegMemX64(emitter, X64Alu::Compare, rsp, at(rax, mainStackLow), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, mainStackLow), true);
   int64_t foreignBelow = r.jumpIf(X64Condition::Below);
-  emitAluRegMemX64(emitter, X64Alu::Compare, rsp, at(rax, mainStackHigh), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, mainStackHigh), true);
   int64_t foreignAbove = r.jumpIf(X64Condition::AboveOrEqual);
   r.copyWord(at(rax, stackLimit), at(rax, mainStackLow), r11);
   r.alignStack();
@@ -281,41 +279,41 @@ void emitStackGrowth(Routine r) {
   emitUd2(emitter);
   r.land(foreignBelow);
   r.land(foreignAbove);
-  emitPopX64(emitter, rbp);
-  emitPopX64(emitter, r11);
+  emitPop(emitter, rbp);
+  emitPop(emitter, r11);
   r.add(r11, 1);
-  emitJmpRegX64(emitter, r11);
+  emitJmpReg(emitter, r11);
 }
 
 constexpr int32_t savedWords[][2] = {{stackLimit, -16}, {segmentStart, -24}, {segmentEnd, -32}};
 
 /// Leaves in r11 what `emitFromSystemStack` needs; 0 when the system stack was in use already.
 void emitToSystemStack(Routine r) {
-  emitMovImmX64(r.emitter, r11, 0);
+  emitMovImm(r.emitter, r11, 0);
   r.loadBlock(rax);
-  emitAluMemImmX64(r.emitter, X64Alu::Compare, at(rax, segmentStart), 0, 8);
+  emitAluMemImm(r.emitter, X64Alu::Compare, at(rax, segmentStart), 0, 8);
   int64_t done = r.jumpIf(X64Condition::Equal);
-  emitPopX64(r.emitter, r10);
+  emitPop(r.emitter, r10);
   r.load(r11, at(rax, systemStackTop));
   r.store(at(r11, -8), rsp);
   for (auto [blockWord, place] : savedWords) r.copyWord(at(r11, place), at(rax, blockWord), rcx);
   r.copyWord(at(rax, stackLimit), at(rax, systemStackLimit), rcx);
   r.clear(at(rax, segmentStart));
   r.clear(at(rax, segmentEnd));
-  emitLeaX64(r.emitter, rsp, at(r11, -segmentReserve));
-  emitJmpRegX64(r.emitter, r10);
+  emitLea(r.emitter, rsp, at(r11, -segmentReserve));
+  emitJmpReg(r.emitter, r10);
   r.land(done);
   r.ret();
 }
 
 /// Keeps the results of the foreign function: rax, rdx, xmm0 and xmm1.
 void emitFromSystemStack(Routine r) {
-  emitTestRegRegX64(r.emitter, r11, r11, true);
+  emitTestRegReg(r.emitter, r11, r11, true);
   int64_t done = r.jumpIf(X64Condition::Equal);
-  emitPopX64(r.emitter, r10);
+  emitPop(r.emitter, r10);
   r.load(rsp, at(r11, -8));
   r.loadBlock(rcx);
-  emitPushX64(r.emitter, r10);
+  emitPush(r.emitter, r10);
   for (auto [blockWord, place] : savedWords) r.copyWord(at(rcx, blockWord), at(r11, place), r10);
   r.ret();
   r.land(done);
@@ -328,15 +326,15 @@ constexpr int32_t largeBlock = 256;  // from here on the processor's own loop is
 
 /// rep movsb or rep stosb with the byte in al.
 void emitProcessorLoop(Routine r, bool copies) {
-  emitPushX64(r.emitter, rdi);
+  emitPush(r.emitter, rdi);
   r.move(rdi, r10);
   if (copies) {
-    emitPushX64(r.emitter, rsi);
+    emitPush(r.emitter, rsi);
     r.move(rsi, r11);
   }
-  copies ? emitRepMovsbX64(r.emitter) : emitRepStosbX64(r.emitter);
-  if (copies) emitPopX64(r.emitter, rsi);
-  emitPopX64(r.emitter, rdi);
+  copies ? emitRepMovsb(r.emitter) : emitRepStosb(r.emitter);
+  if (copies) emitPop(r.emitter, rsi);
+  emitPop(r.emitter, rdi);
   r.ret();
 }
 
@@ -344,7 +342,7 @@ void emitProcessorLoop(Routine r, bool copies) {
 template <typename Step>
 void emitPieces(Routine r, int32_t size, Step step) {
   int64_t loop = r.emitter.position();
-  emitAluImmX64(r.emitter, X64Alu::Compare, rcx, size, true);
+  emitAluImm(r.emitter, X64Alu::Compare, rcx, size, true);
   int64_t done = r.jumpIf(X64Condition::Below);
   step(size);
   r.subtract(rcx, size);
@@ -353,14 +351,14 @@ void emitPieces(Routine r, int32_t size, Step step) {
 }
 
 void emitForwardCopy(Routine r) {
-  emitAluImmX64(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
+  emitAluImm(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
   int64_t small = r.jumpIf(X64Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
   for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
-      emitLoadX64(r.emitter, rax, at(r11), bytes);
-      emitStoreX64(r.emitter, rax, at(r10), bytes);
+      emitLoad(r.emitter, rax, at(r11), bytes);
+      emitStore(r.emitter, rax, at(r10), bytes);
       r.add(r10, bytes);
       r.add(r11, bytes);
     });
@@ -375,15 +373,15 @@ void emitBackwardCopy(Routine r) {
     emitPieces(r, size, [&r](int32_t bytes) {
       r.subtract(r10, bytes);
       r.subtract(r11, bytes);
-      emitLoadX64(r.emitter, rax, at(r11), bytes);
-      emitStoreX64(r.emitter, rax, at(r10), bytes);
+      emitLoad(r.emitter, rax, at(r11), bytes);
+      emitStore(r.emitter, rax, at(r10), bytes);
     });
   }
   r.ret();
 }
 
 void emitSingleWordCopy(Routine r) {
-  emitAluImmX64(r.emitter, X64Alu::Compare, rcx, 8, true);
+  emitAluImm(r.emitter, X64Alu::Compare, rcx, 8, true);
   int64_t other = r.jumpIf(X64Condition::NotEqual);
   r.copyWord(at(r10), at(r11), rax);
   r.ret();
@@ -400,16 +398,16 @@ void emitOverlappingCopy(Routine r) {
 }
 
 void emitFill(Routine r) {
-  emitExtendRegX64(r.emitter, r11, r11, 1, false);
-  emitMovImmX64(r.emitter, rax, 0x0101010101010101);
-  emitImulRegRegX64(r.emitter, rax, r11);
-  emitAluImmX64(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
+  emitExtendReg(r.emitter, r11, r11, 1, false);
+  emitMovImm(r.emitter, rax, 0x0101010101010101);
+  emitImulRegReg(r.emitter, rax, r11);
+  emitAluImm(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
   int64_t small = r.jumpIf(X64Condition::Below);
   emitProcessorLoop(r, false);
   r.land(small);
   for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
-      emitStoreX64(r.emitter, rax, at(r10), bytes);
+      emitStore(r.emitter, rax, at(r10), bytes);
       r.add(r10, bytes);
     });
   }
@@ -420,10 +418,10 @@ void emitGrowthThunks(X64Generator& generator) {
   for (const auto& entry : generator.growthThunks) {
     int64_t key = entry.key;
     emitRoutine(generator, entry.value, [&generator, key](Routine r) {
-      emitMovImmX64(r.emitter, r10, key >> 16);
-      emitMovImmX64(r.emitter, r11, key & 0xffff);
+      emitMovImm(r.emitter, r10, key >> 16);
+      emitMovImm(r.emitter, r11, key & 0xffff);
       Id<LirFunction> growth = generator.module.growthRoutine;
-      emitJmpSymbolX64(r.emitter, generator.module.functions[growth].symbol);
+      emitJmpSymbol(r.emitter, generator.module.functions[growth].symbol);
     });
   }
 }
@@ -440,7 +438,7 @@ Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine) {
   return function;
 }
 
-void emitRuntimeRoutinesX64(X64Generator& generator) {
+void emitRuntimeRoutines(X64Generator& generator) {
   const LowIrModule& module = generator.module;
   generator.emitter.jumpFixups.clear();
   emitRoutine(generator, module.fiberSwitchRoutine, emitFiberSwitch);

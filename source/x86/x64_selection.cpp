@@ -56,17 +56,17 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   if (isSum && base != place) {
     if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
       auto value = int32_t(generator.at(b).immediate);
-      emitLeaX64(emitter, place,
-                 {.base = base, .displacement = operation == X64Alu::Add ? value : -value});
+      emitLea(emitter, place,
+              {.base = base, .displacement = operation == X64Alu::Add ? value : -value});
       return storeResult(generator, id, place);
     }
     if (operation == X64Alu::Add && generator.locations[b].kind == X64LocationKind::Register) {
-      emitLeaX64(emitter, place, {.base = base, .index = generator.locations[b].data});
+      emitLea(emitter, place, {.base = base, .index = generator.locations[b].data});
       return storeResult(generator, id, place);
     }
   }
   loadInteger(generator, place, a);
-  emitAluValueX64(generator, operation, place, b, sizeOf(node.type) == 8, scratch);
+  emitAluValue(generator, operation, place, b, sizeOf(node.type) == 8, scratch);
   storeResult(generator, id, place);
 }
 
@@ -77,8 +77,7 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   if (isBetterFirst(generator, a, b)) std::swap(a, b);
   if (isImmediate(generator, b)) {
     int place = resultRegister(generator, id, rax);
-    emitImulImmX64(emitter, place, integerIn(generator, a, place),
-                   int32_t(generator.at(b).immediate));
+    emitImulImm(emitter, place, integerIn(generator, a, place), int32_t(generator.at(b).immediate));
     return storeResult(generator, id, place);
   }
   OperandScratch scratch;
@@ -86,9 +85,9 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   loadInteger(generator, place, a);
   X64Location second = generator.locations[b];
   if (second.kind == X64LocationKind::Slot) {
-    emitImulRegMemX64(emitter, place, frameSlot(second.data));
+    emitImulRegMem(emitter, place, frameSlot(second.data));
   } else {
-    emitImulRegRegX64(emitter, place, integerIn(generator, b, scratch));
+    emitImulRegReg(emitter, place, integerIn(generator, b, scratch));
   }
   storeResult(generator, id, place);
 }
@@ -97,7 +96,7 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
 void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
   int size = sizeOf(generator.at(value).type);
   if (size == 8) return loadInteger(generator, reg, value);
-  emitExtendRegX64(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
+  emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
 void selectShift(X64Generator& generator, Id<LirNode> id) {
@@ -115,9 +114,9 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
     loadExtended(generator, place, node.a, shift == X64Shift::ArithmeticRight);
   }
   if (isConstant) {
-    emitShiftImmX64(emitter, shift, place, int(generator.at(node.b).immediate & 63));
+    emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63));
   } else {
-    emitShiftClX64(emitter, shift, place, true);
+    emitShiftCl(emitter, shift, place, true);
   }
   storeResult(generator, id, place);
 }
@@ -147,26 +146,26 @@ void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNever
   X64Emitter& emitter = generator.emitter;
   auto addSign = [&](int to) {
     if (isNeverNegative) return;
-    emitMovRegRegX64(emitter, rax, rcx);
-    emitShiftImmX64(emitter, X64Shift::LogicalRight, rax, 63);
-    emitAluRegRegX64(emitter, X64Alu::Add, to, rax, true);
+    emitMovRegReg(emitter, rax, rcx);
+    emitShiftImm(emitter, X64Shift::LogicalRight, rax, 63);
+    emitAluRegReg(emitter, X64Alu::Add, to, rax, true);
   };
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
-    emitMovRegRegX64(emitter, rdx, rcx);
+    emitMovRegReg(emitter, rdx, rcx);
     if (!isNeverNegative) {
       // Rounds towards zero: negative numbers first grow by divisor - 1.
-      emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, 63);
-      emitShiftImmX64(emitter, X64Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegRegX64(emitter, X64Alu::Add, rdx, rcx, true);
+      emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, 63);
+      emitShiftImm(emitter, X64Shift::LogicalRight, rdx, 64 - exponent);
+      emitAluRegReg(emitter, X64Alu::Add, rdx, rcx, true);
     }
-    return emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, exponent);
+    return emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
-  emitMovImmX64(emitter, rax, numbers.factor);
-  emitGroup3X64(emitter, X64Group3::SignedMultiply, rcx, true);
-  if (numbers.factor < 0) emitAluRegRegX64(emitter, X64Alu::Add, rdx, rcx, true);
-  if (numbers.shift > 0) emitShiftImmX64(emitter, X64Shift::ArithmeticRight, rdx, numbers.shift);
+  emitMovImm(emitter, rax, numbers.factor);
+  emitGroup3(emitter, X64Group3::SignedMultiply, rcx, true);
+  if (numbers.factor < 0) emitAluRegReg(emitter, X64Alu::Add, rdx, rcx, true);
+  if (numbers.shift > 0) emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, numbers.shift);
   addSign(rdx);
 }
 
@@ -189,22 +188,22 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
     emitConstantDivision(generator, divisor, isNeverNegative);
     if (!isRemainder) return storeResult(generator, id, rdx);
     if (fitsInt32(divisor)) {
-      emitImulImmX64(emitter, rdx, rdx, int32_t(divisor));
+      emitImulImm(emitter, rdx, rdx, int32_t(divisor));
     } else {
-      emitMovImmX64(emitter, rax, divisor);
-      emitImulRegRegX64(emitter, rdx, rax);
+      emitMovImm(emitter, rax, divisor);
+      emitImulRegReg(emitter, rdx, rax);
     }
-    emitAluRegRegX64(emitter, X64Alu::Subtract, rcx, rdx, true);
+    emitAluRegReg(emitter, X64Alu::Subtract, rcx, rdx, true);
     return storeResult(generator, id, rcx);
   }
   loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {
-    emitCqoX64(emitter);
-    emitGroup3X64(emitter, X64Group3::SignedDivide, rcx, true);
+    emitCqo(emitter);
+    emitGroup3(emitter, X64Group3::SignedDivide, rcx, true);
   } else {
-    emitMovImmX64(emitter, rdx, 0);
-    emitGroup3X64(emitter, X64Group3::Divide, rcx, true);
+    emitMovImm(emitter, rdx, 0);
+    emitGroup3(emitter, X64Group3::Divide, rcx, true);
   }
   storeResult(generator, id, isRemainder ? rdx : rax);
 }
@@ -213,8 +212,8 @@ void selectUnary(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, rax);
   loadInteger(generator, place, node.a);
-  emitGroup3X64(generator.emitter,
-                node.kind == LirOpKind::Negate ? X64Group3::Negate : X64Group3::Not, place, true);
+  emitGroup3(generator.emitter, node.kind == LirOpKind::Negate ? X64Group3::Negate : X64Group3::Not,
+             place, true);
   storeResult(generator, id, place);
 }
 
@@ -242,12 +241,12 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
   loadFloat(generator, place, a);
   X64Location location = generator.locations[b];
   if (location.kind == X64LocationKind::Slot) {
-    emitSseArithMemX64(emitter, operation, place, frameSlot(location.data), size);
+    emitSseArithMem(emitter, operation, place, frameSlot(location.data), size);
   } else if (location.kind == X64LocationKind::Constant && generator.at(b).immediate != 0) {
-    emitSseArithMemX64(emitter, operation, place,
-                       floatConstant(generator, floatConstantBits(generator.at(b))), size);
+    emitSseArithMem(emitter, operation, place,
+                    floatConstant(generator, floatConstantBits(generator.at(b))), size);
   } else {
-    emitSseArithX64(emitter, operation, place, floatIn(generator, b, 1), size);
+    emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
   }
   storeResult(generator, id, place);
 }
@@ -258,9 +257,9 @@ void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
   int size = sizeOf(node.type);
-  emitPcmpeqdX64(emitter, 1, 1);
-  emitShiftXmmX64(emitter, 1, size * 8 - 1, size);
-  emitXorpsX64(emitter, place, 1);
+  emitPcmpeqd(emitter, 1, 1);
+  emitShiftXmm(emitter, 1, size * 8 - 1, size);
+  emitXorps(emitter, place, 1);
   storeResult(generator, id, place);
 }
 
@@ -269,17 +268,17 @@ void selectFloatCompare(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   LirCompareCode code = compareCode(node);
   if (code >= LirCompareCode::FloatLess) {
-    emitSetccX64(emitter, emitFloatCompareX64(generator, node), rax);
+    emitSetcc(emitter, emitFloatCompare(generator, node), rax);
   } else {
     // Only numbers can be equal: the parity flag is set for NaN.
     bool isEqual = code == LirCompareCode::FloatEqual;
     int a = floatIn(generator, node.a, 0);
-    emitUcomisX64(emitter, a, floatIn(generator, node.b, 1), sizeOf(generator.at(node.a).type));
-    emitSetccX64(emitter, isEqual ? X64Condition::Equal : X64Condition::NotEqual, rax);
-    emitSetccX64(emitter, isEqual ? X64Condition::NoParity : X64Condition::Parity, rcx);
-    emitAluRegRegX64(emitter, isEqual ? X64Alu::And : X64Alu::Or, rax, rcx, false);
+    emitUcomis(emitter, a, floatIn(generator, node.b, 1), sizeOf(generator.at(node.a).type));
+    emitSetcc(emitter, isEqual ? X64Condition::Equal : X64Condition::NotEqual, rax);
+    emitSetcc(emitter, isEqual ? X64Condition::NoParity : X64Condition::Parity, rcx);
+    emitAluRegReg(emitter, isEqual ? X64Alu::And : X64Alu::Or, rax, rcx, false);
   }
-  emitExtendRegX64(emitter, rax, rax, 1, false);
+  emitExtendReg(emitter, rax, rax, 1, false);
   storeResult(generator, id, rax);
 }
 
@@ -290,23 +289,23 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   bool needsUpperHalf = node.kind == LirOpKind::FloatToUnsigned && sizeOf(node.type) == 8;
   if (!needsUpperHalf) {
     int place = resultRegister(generator, id, rax);
-    emitCvttFloatToIntX64(emitter, place, floatIn(generator, node.a, 0), size);
+    emitCvttFloatToInt(emitter, place, floatIn(generator, node.a, 0), size);
     return storeResult(generator, id, place);
   }
   // Numbers from 2^63 on are converted below it, and their top bit is set afterwards.
   loadFloat(generator, 0, node.a);
-  emitMovImmX64(emitter, r11, size == 4 ? 0x5f000000 : 0x43e0000000000000);
-  emitMovGprToXmmX64(emitter, 1, r11, size);
-  emitUcomisX64(emitter, 0, 1, size);
-  int64_t small = emitJccRel32X64(emitter, X64Condition::Below);
-  emitSseArithX64(emitter, X64Sse::Subtract, 0, 1, size);
-  emitCvttFloatToIntX64(emitter, rax, 0, size);
-  emitMovImmX64(emitter, rcx, INT64_MIN);
-  emitAluRegRegX64(emitter, X64Alu::Xor, rax, rcx, true);
-  int64_t done = emitJmpRel32X64(emitter);
-  patchRel32X64(emitter, small, emitter.position());
-  emitCvttFloatToIntX64(emitter, rax, 0, size);
-  patchRel32X64(emitter, done, emitter.position());
+  emitMovImm(emitter, r11, size == 4 ? 0x5f000000 : 0x43e0000000000000);
+  emitMovGprToXmm(emitter, 1, r11, size);
+  emitUcomis(emitter, 0, 1, size);
+  int64_t small = emitJccRel32(emitter, X64Condition::Below);
+  emitSseArith(emitter, X64Sse::Subtract, 0, 1, size);
+  emitCvttFloatToInt(emitter, rax, 0, size);
+  emitMovImm(emitter, rcx, INT64_MIN);
+  emitAluRegReg(emitter, X64Alu::Xor, rax, rcx, true);
+  int64_t done = emitJmpRel32(emitter);
+  patchRel32(emitter, small, emitter.position());
+  emitCvttFloatToInt(emitter, rax, 0, size);
+  patchRel32(emitter, done, emitter.position());
   storeResult(generator, id, rax);
 }
 
@@ -317,24 +316,24 @@ void selectIntegerToFloat(X64Generator& generator, Id<LirNode> id) {
   bool isSigned = node.kind == LirOpKind::SignedToFloat;
   loadExtended(generator, rax, node.a, isSigned);
   int place = resultRegister(generator, id, 0);
-  emitXorpsX64(emitter, place, place);
+  emitXorps(emitter, place, place);
   if (isSigned || sizeOf(generator.at(node.a).type) < 8) {
-    emitCvtIntToFloatX64(emitter, place, rax, size);
+    emitCvtIntToFloat(emitter, place, rax, size);
     return storeResult(generator, id, place);
   }
   // Numbers from 2^63 on are halved first; the lowest bit stays in play for the rounding.
-  emitTestRegRegX64(emitter, rax, rax, true);
-  int64_t large = emitJccRel32X64(emitter, X64Condition::Sign);
-  emitCvtIntToFloatX64(emitter, place, rax, size);
-  int64_t done = emitJmpRel32X64(emitter);
-  patchRel32X64(emitter, large, emitter.position());
-  emitMovRegRegX64(emitter, rcx, rax);
-  emitShiftImmX64(emitter, X64Shift::LogicalRight, rcx, 1);
-  emitAluImmX64(emitter, X64Alu::And, rax, 1, true);
-  emitAluRegRegX64(emitter, X64Alu::Or, rcx, rax, true);
-  emitCvtIntToFloatX64(emitter, place, rcx, size);
-  emitSseArithX64(emitter, X64Sse::Add, place, place, size);
-  patchRel32X64(emitter, done, emitter.position());
+  emitTestRegReg(emitter, rax, rax, true);
+  int64_t large = emitJccRel32(emitter, X64Condition::Sign);
+  emitCvtIntToFloat(emitter, place, rax, size);
+  int64_t done = emitJmpRel32(emitter);
+  patchRel32(emitter, large, emitter.position());
+  emitMovRegReg(emitter, rcx, rax);
+  emitShiftImm(emitter, X64Shift::LogicalRight, rcx, 1);
+  emitAluImm(emitter, X64Alu::And, rax, 1, true);
+  emitAluRegReg(emitter, X64Alu::Or, rcx, rax, true);
+  emitCvtIntToFloat(emitter, place, rcx, size);
+  emitSseArith(emitter, X64Sse::Add, place, place, size);
+  patchRel32(emitter, done, emitter.position());
   storeResult(generator, id, place);
 }
 
@@ -348,11 +347,11 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
     storeResult(generator, id, floatIn(generator, node.a, 0));
   } else if (fromFloat) {
     int place = resultRegister(generator, id, rax);
-    emitMovXmmToGprX64(emitter, place, floatIn(generator, node.a, 0), size);
+    emitMovXmmToGpr(emitter, place, floatIn(generator, node.a, 0), size);
     storeResult(generator, id, place);
   } else if (toFloat) {
     int place = resultRegister(generator, id, 0);
-    emitMovGprToXmmX64(emitter, place, integerIn(generator, node.a, rax), size);
+    emitMovGprToXmm(emitter, place, integerIn(generator, node.a, rax), size);
     storeResult(generator, id, place);
   } else {
     storeResult(generator, id, integerIn(generator, node.a, rax));
@@ -369,11 +368,11 @@ void selectLoad(X64Generator& generator, Id<LirNode> id) {
   X64Memory memory = memoryOperand(generator, node.a, scratch);
   if (isFloatNode(node)) {
     int place = resultRegister(generator, id, 0);
-    emitSseLoadX64(emitter, place, memory, sizeOf(node.type));
+    emitSseLoad(emitter, place, memory, sizeOf(node.type));
     return storeResult(generator, id, place);
   }
   int place = resultRegister(generator, id, rax);
-  emitLoadX64(emitter, place, memory, sizeOf(node.type));
+  emitLoad(emitter, place, memory, sizeOf(node.type));
   storeResult(generator, id, place);
 }
 
@@ -388,16 +387,16 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   X64Memory memory = memoryOperand(generator, node.b, scratch);
   if (generator.locations[node.a].kind == X64LocationKind::None) {
     // A sum that frame planning left to this instruction.
-    return emitAluMemImmX64(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
-                            size);
+    return emitAluMemImm(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
+                         size);
   }
   if (isFloatNode(node)) {
-    return emitSseStoreX64(emitter, floatIn(generator, node.a, 0), memory, size);
+    return emitSseStore(emitter, floatIn(generator, node.a, 0), memory, size);
   }
   if (isImmediate(generator, node.a)) {
-    return emitStoreImmX64(emitter, memory, size, int32_t(value.immediate));
+    return emitStoreImm(emitter, memory, size, int32_t(value.immediate));
   }
-  emitStoreX64(emitter, from, memory, size);
+  emitStore(emitter, from, memory, size);
 }
 
 /// Calls `visit` with the offset and size of each piece of at most 8 bytes.
@@ -420,15 +419,15 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
   if (node.immediate > limit) {
     loadInteger(generator, r10, node.a);
     loadInteger(generator, r11, node.b);
-    emitMovImmX64(emitter, rcx, node.immediate);
+    emitMovImm(emitter, rcx, node.immediate);
     return emitBlockRoutineCall(generator, BlockRoutine::CopyForward);
   }
   OperandScratch scratch{.taken = 1};  // rax moves the data
   X64Memory to = memoryOperand(generator, node.a, scratch);
   X64Memory from = memoryOperand(generator, node.b, scratch);
   forEachPiece(node.immediate, [&](int32_t offset, int size) {
-    emitLoadX64(emitter, rax, withOffset(from, offset), size);
-    emitStoreX64(emitter, rax, withOffset(to, offset), size);
+    emitLoad(emitter, rax, withOffset(from, offset), size);
+    emitStore(emitter, rax, withOffset(to, offset), size);
   });
 }
 
@@ -438,22 +437,22 @@ void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
   auto count = int32_t(node.immediate);
   if (node.immediate > limit) {
     loadInteger(generator, r10, node.a);
-    emitMovImmX64(emitter, r11, byte);
-    emitMovImmX64(emitter, rcx, node.immediate);
+    emitMovImm(emitter, r11, byte);
+    emitMovImm(emitter, rcx, node.immediate);
     return emitBlockRoutineCall(generator, BlockRoutine::Fill);
   }
   OperandScratch scratch{.taken = 1};
   X64Memory to = memoryOperand(generator, node.a, scratch);
   if (byte == 0 && count > 15) {
-    emitXorpsX64(emitter, 0, 0);
+    emitXorps(emitter, 0, 0);
     for (int32_t offset = 0; offset < count; offset += 16) {
-      emitMovupsStoreX64(emitter, 0, withOffset(to, std::min(offset, count - 16)));
+      emitMovupsStore(emitter, 0, withOffset(to, std::min(offset, count - 16)));
     }
     return;
   }
-  emitMovImmX64(emitter, rax, byte * 0x0101010101010101);
+  emitMovImm(emitter, rax, byte * 0x0101010101010101);
   forEachPiece(count, [&](int32_t offset, int size) {
-    emitStoreX64(emitter, rax, withOffset(to, offset), size);
+    emitStore(emitter, rax, withOffset(to, offset), size);
   });
 }
 
@@ -465,20 +464,20 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
   loadExtended(generator, rax, node.a, true);
   if (fitsInt32(node.immediate)) {
     if (node.immediate != 0) {
-      emitAluImmX64(emitter, X64Alu::Subtract, rax, int32_t(node.immediate), true);
+      emitAluImm(emitter, X64Alu::Subtract, rax, int32_t(node.immediate), true);
     }
   } else {
-    emitMovImmX64(emitter, r11, node.immediate);
-    emitAluRegRegX64(emitter, X64Alu::Subtract, rax, r11, true);
+    emitMovImm(emitter, r11, node.immediate);
+    emitAluRegReg(emitter, X64Alu::Subtract, rax, r11, true);
   }
-  emitAluImmX64(emitter, X64Alu::Compare, rax, int32_t(cases.size()), true);
-  emitBranchFixup(generator, emitJccRel32X64(emitter, X64Condition::AboveOrEqual), node.target);
-  int64_t field = emitLeaRel32X64(emitter, r11);
-  emitLoadX64(emitter, rax, {.base = r11, .index = rax, .scale = 2}, 4, true);
-  emitAluRegRegX64(emitter, X64Alu::Add, rax, r11, true);
-  emitJmpRegX64(emitter, rax);
+  emitAluImm(emitter, X64Alu::Compare, rax, int32_t(cases.size()), true);
+  emitBranchFixup(generator, emitJccRel32(emitter, X64Condition::AboveOrEqual), node.target);
+  int64_t field = emitLeaRel32(emitter, r11);
+  emitLoad(emitter, rax, {.base = r11, .index = rax, .scale = 2}, 4, true);
+  emitAluRegReg(emitter, X64Alu::Add, rax, r11, true);
+  emitJmpReg(emitter, rax);
   int64_t table = emitter.position();
-  patchRel32X64(emitter, field, table);
+  patchRel32(emitter, field, table);
   generator.tableAddressFields.push_back(field);
   for (Id<LirBlock> block : cases) {
     generator.tableFixups.push_back({emitter.position(), table, generator.redirects[block]});
@@ -490,10 +489,10 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
 
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
   Id<LirFunction> function = blockRoutine(generator, routine);
-  emitCallRel32X64(generator.emitter, generator.module.functions[function].symbol);
+  emitCallRel32(generator.emitter, generator.module.functions[function].symbol);
 }
 
-void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
+void selectInstruction(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int64_t limit =
       generator.loopDepth[generator.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
@@ -540,10 +539,10 @@ void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
     case LirOpKind::IntCompare: {
       if (generator.locations[id].kind == X64LocationKind::Flags) return;
-      X64Condition condition = emitIntegerCompareX64(generator, node);
+      X64Condition condition = emitIntegerCompare(generator, node);
       int place = resultRegister(generator, id, rax);
-      emitSetccX64(generator.emitter, condition, place);
-      emitExtendRegX64(generator.emitter, place, place, 1, false);
+      emitSetcc(generator.emitter, condition, place);
+      emitExtendReg(generator.emitter, place, place, 1, false);
       return storeResult(generator, id, place);
     }
     case LirOpKind::FloatCompare:
@@ -559,20 +558,20 @@ void selectInstructionX64(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::FloatExtend:
     case LirOpKind::FloatTruncate: {
       int place = resultRegister(generator, id, 0);
-      emitSseArithX64(generator.emitter, X64Sse::Convert, place, floatIn(generator, node.a, 0),
-                      node.kind == LirOpKind::FloatExtend ? 4 : 8);
+      emitSseArith(generator.emitter, X64Sse::Convert, place, floatIn(generator, node.a, 0),
+                   node.kind == LirOpKind::FloatExtend ? 4 : 8);
       return storeResult(generator, id, place);
     }
     case LirOpKind::BitCast: return selectBitCast(generator, id);
-    case LirOpKind::Select: return selectSelectX64(generator, id);
+    case LirOpKind::Select: return selectSelect(generator, id);
     case LirOpKind::Call:
-    case LirOpKind::CallIndirect: return selectCallX64(generator, id);
-    case LirOpKind::Intrinsic: return selectIntrinsicX64(generator, id);
+    case LirOpKind::CallIndirect: return selectCall(generator, id);
+    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
     case LirOpKind::Branch:
-      emitPhiMovesX64(generator, generator.currentBlock, node.target);
-      return emitJumpToBlockX64(generator, node.target);
-    case LirOpKind::ConditionalBranch: return selectCondBranchX64(generator, node);
-    case LirOpKind::Return: return selectReturnX64(generator, node);
+      emitPhiMoves(generator, generator.currentBlock, node.target);
+      return emitJumpToBlock(generator, node.target);
+    case LirOpKind::ConditionalBranch: return selectCondBranch(generator, node);
+    case LirOpKind::Return: return selectReturn(generator, node);
     case LirOpKind::Unreachable: return emitUd2(generator.emitter);
     case LirOpKind::Switch: return selectSwitch(generator, node);
   }

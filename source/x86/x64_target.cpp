@@ -40,18 +40,18 @@ class X64Target final : public CodeTarget {
       : generator_{module, platform, {object}} {}
 
   void compileFunction(Id<LirFunction> function) override {
-    compileFunctionX64(generator_, function);
+    generateFunction(generator_, function);
   }
-  void finishCode() override { emitRuntimeRoutinesX64(generator_); }
+  void finishCode() override { emitRuntimeRoutines(generator_); }
   int64_t emitEntryThunk(Id<LirFunction> function) override {
     X64Emitter& emitter = generator_.emitter;
     padCode(16, 0);
     int64_t start = emitter.position();
-    emitMovRegRegX64(emitter, rcx, rsp);
-    emitMovImmX64(emitter, rbp, 0);  // walks over the stack end here
-    emitAluImmX64(emitter, X64Alu::And, rsp, -16, true);
-    emitAluImmX64(emitter, X64Alu::Subtract, rsp, 32, true);
-    emitCallRel32X64(emitter, generator_.module.functions[function].symbol);
+    emitMovRegReg(emitter, rcx, rsp);
+    emitMovImm(emitter, rbp, 0);  // walks over the stack end here
+    emitAluImm(emitter, X64Alu::And, rsp, -16, true);
+    emitAluImm(emitter, X64Alu::Subtract, rsp, 32, true);
+    emitCallRel32(emitter, generator_.module.functions[function].symbol);
     emitUd2(emitter);
     return start;
   }

@@ -50,15 +50,15 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   X64Location location = generator.locations[value];
   switch (location.kind) {
-    case X64LocationKind::Register: return emitMovRegRegX64(emitter, reg, location.data);
-    case X64LocationKind::Result: return emitMovRegRegX64(emitter, reg, rax);
-    case X64LocationKind::Slot: return emitLoadX64(emitter, reg, frameSlot(location.data), 8);
-    case X64LocationKind::StackObject: return emitLeaX64(emitter, reg, frameSlot(location.data));
+    case X64LocationKind::Register: return emitMovRegReg(emitter, reg, location.data);
+    case X64LocationKind::Result: return emitMovRegReg(emitter, reg, rax);
+    case X64LocationKind::Slot: return emitLoad(emitter, reg, frameSlot(location.data), 8);
+    case X64LocationKind::StackObject: return emitLea(emitter, reg, frameSlot(location.data));
     case X64LocationKind::Constant:
       if (node.kind == LirOpKind::SymbolAddress) {
-        return emitLeaX64(emitter, reg, {.symbol = node.symbol});
+        return emitLea(emitter, reg, {.symbol = node.symbol});
       }
-      return emitMovImmX64(emitter, reg, node.immediate);
+      return emitMovImm(emitter, reg, node.immediate);
     case X64LocationKind::None:
     case X64LocationKind::Flags:
     case X64LocationKind::Address: failCheck("the value has a place");
@@ -85,13 +85,13 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   X64Location location = generator.locations[value];
   switch (location.kind) {
-    case X64LocationKind::Register: return emitMovapsX64(emitter, xmm, location.data);
-    case X64LocationKind::Result: return emitMovapsX64(emitter, xmm, 0);
-    case X64LocationKind::Slot: return emitSseLoadX64(emitter, xmm, frameSlot(location.data), 8);
+    case X64LocationKind::Register: return emitMovaps(emitter, xmm, location.data);
+    case X64LocationKind::Result: return emitMovaps(emitter, xmm, 0);
+    case X64LocationKind::Slot: return emitSseLoad(emitter, xmm, frameSlot(location.data), 8);
     case X64LocationKind::Constant:
-      if (isPositiveZero(node)) return emitXorpsX64(emitter, xmm, xmm);
-      return emitSseLoadX64(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
-                            sizeOf(node.type));
+      if (isPositiveZero(node)) return emitXorps(emitter, xmm, xmm);
+      return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
+                         sizeOf(node.type));
     default: failCheck("the float has a place");
   }
 }
@@ -120,11 +120,11 @@ void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   bool isFloat = isFloatNode(generator.at(value));
   if (location.kind == X64LocationKind::Register || location.kind == X64LocationKind::Result) {
     int place = location.kind == X64LocationKind::Register ? location.data : 0;
-    return isFloat ? emitMovapsX64(emitter, place, reg) : emitMovRegRegX64(emitter, place, reg);
+    return isFloat ? emitMovaps(emitter, place, reg) : emitMovRegReg(emitter, place, reg);
   }
   if (location.kind != X64LocationKind::Slot) return;
-  isFloat ? emitSseStoreX64(emitter, reg, frameSlot(location.data), 8)
-          : emitStoreX64(emitter, reg, frameSlot(location.data), 8);
+  isFloat ? emitSseStore(emitter, reg, frameSlot(location.data), 8)
+          : emitStore(emitter, reg, frameSlot(location.data), 8);
 }
 
 X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {
@@ -142,7 +142,7 @@ X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScr
   }
   if (memory.symbol) {
     int base = scratch.take();
-    emitLeaX64(generator.emitter, base, memory);
+    emitLea(generator.emitter, base, memory);
     memory = {.base = base};
   }
   Id<LirNode> index = location.data > 0 ? generator.at(node.b).a : node.b;

@@ -206,7 +206,7 @@ void declareThreadLookup(CodegenState& state) {
 Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback, int64_t slot) {
   LowIrModule& module = state.module;
   CallbackFunction function = describeCallback(state, callback, slot);
-  bool usesContext = module.threadContextMode && !isWeb(state);
+  bool usesContext = module.usesThreads && !isWeb(state);
   Id<LirFunction> inner{};
   if (usesContext) {
     inner = innerFunction(state, function);

@@ -66,9 +66,9 @@ void callInitializers(CodegenState& state) {
   lirCallFunction(state.module, state.initializerFunction, {});
 }
 
-/// In the extra pass of the web target: tells the library how to move jobs between threads.
+/// In the pass of the web target that uses workers: tells the library how to move jobs between threads.
 void installTransferHooks(CodegenState& state) {
-  if (!state.context.target.extraPassWeb) return;
+  if (!state.context.target.usesWorkers) return;
   const std::pair<int64_t, RuntimeFunction> hooks[] = {
       {RuntimeBlockLayout::transferHook1, RuntimeFunction::TransferHook1},
       {RuntimeBlockLayout::transferHook2, RuntimeFunction::TransferHook2},
@@ -87,7 +87,7 @@ void writeEntryFunction(CodegenState& state) {
                               : lirNewFunction(module, Text(programEntryName), {Int64}, None);
   lirSetFunction(module, state.entryFunction);
   Id<LirNode> argumentPointer = isWeb ? lirIntConst(module, Int64, 0) : lirParam(module, 0, Int64);
-  if (module.threadContextMode) {
+  if (module.usesThreads) {
     lirExemptFromStackCheck(module, state.entryFunction);
     lirIntrinsic(module, LirIntrinsicKind::SetContext, None,
                  {lirGlobalAddress(module, module.mainRuntimeBlock)});
@@ -108,7 +108,7 @@ void writeEntryFunction(CodegenState& state) {
   }
   callInitializers(state);
   installTransferHooks(state);
-  if (state.context.hasEntryDeclaration) {
+  if (state.context.hasNameTable) {
     storeInRuntimeBlock(state, RuntimeBlockLayout::mainHook,
                         findRuntimeFunction(state, RuntimeFunction::MainHook));
   }
@@ -124,7 +124,7 @@ void writeEntryFunction(CodegenState& state) {
 
 /// In a function that the platform calls: gives the thread its context back, where it has one.
 void prepareThreadEntry(CodegenState& state, Id<LirFunction> function) {
-  if (!state.module.threadContextMode) return;
+  if (!state.module.usesThreads) return;
   lirExemptFromStackCheck(state.module, function);
   lirIntrinsic(state.module, LirIntrinsicKind::EnterContext, None, {});
 }
@@ -202,7 +202,7 @@ void generateEntryFunction(CodegenState& state) {
   if (state.moduleIndex >= 0 && !state.isMainModule) return;
   writeEntryFunction(state);
   if (state.context.target.platform == Platform::Android) writeAndroidBridge(state);
-  if (state.context.target.extraPassWeb) writeWorkerEntry(state);
+  if (state.context.target.usesWorkers) writeWorkerEntry(state);
 }
 
 }  // namespace rung

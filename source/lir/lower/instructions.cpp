@@ -219,9 +219,9 @@ void lowerIdentityComparison(CodegenState& state, const IrNode& node) {
   Id<Type> type = operandType(state, node, 0);
   Id<LirNode> left = loadPointer(state, operandSlot(state, node, 0));
   Id<LirNode> right = loadPointer(state, operandSlot(state, node, 1));
-  bool isShared = isFlaggedDeclTypeB(state.context, type);
+  bool isShared = isSharedCellType(state.context, type);
   Id<LirNode> result;
-  if (state.context.target.extraPassWeb && (isShared || isFlaggedDeclTypeA(state.context, type))) {
+  if (state.context.target.usesWorkers && (isShared || isParallelObjectType(state.context, type))) {
     // Several objects may stand for one object of another thread.
     Id<LirNode> same = callRuntimeFunction(
         state, RuntimeFunction::SameRecord,

@@ -20,7 +20,7 @@ using enum LirValueType;
 Id<LirNode> lookupInterfaceTable(CodegenState& state, Id<IrInterface> interface,
                                  Id<LirNode> table) {
   // Any has no functions: every table serves it.
-  if (isSpecialNamedType(state.context, state.program.interfaces[interface].type)) return table;
+  if (isAnyReferenceType(state.context, state.program.interfaces[interface].type)) return table;
   Id<LirNode> identity = lirGlobalAddress(state.module, interfaceIdentityGlobal(state, interface));
   return callRuntimeFunction(state, RuntimeFunction::InterfaceTable, {table, identity});
 }
@@ -150,7 +150,7 @@ void lowerDispatchCall(CodegenState& state, const IrNode& node) {
   Id<LirNode> call = lirCallIndirect(module, callee, type, arguments, node.location);
 
   bool isHidden =
-      state.context.hasEntryDeclaration && isLibraryDeclaration(state.context, row.declaration);
+      state.context.hasNameTable && isLibraryDeclaration(state.context, row.declaration);
   if (state.context.target.optimize && state.moduleIndex < 0 && !isHidden) {
     module.dispatches[call] = {.interface = interface.index, .slot = node.target};
   }

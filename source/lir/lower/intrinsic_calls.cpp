@@ -153,7 +153,7 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
     case Intrinsic::NameTable: return symbolAddress(nameTableGlobal(state));
     case Intrinsic::ObjectAddress:
       // Of an interface value the first word.
-      return isSpecialNamedType(state.context, operandType(state, node, 0))
+      return isAnyReferenceType(state.context, operandType(state, node, 0))
                  ? lirLoad(module, Pointer, operandSlot(state, node, 0))
                  : value(0);
     case Intrinsic::DataImageHeader:

@@ -35,8 +35,7 @@ bool needsStackChecks(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
   bool isGuarded =
       target.useVirtualMachine || (target.optimize && target.platform == Platform::Linux);
-  if (!isGuarded || state.moduleIndex >= 0 || target.extraPass ||
-      state.context.hasEntryDeclaration) {
+  if (!isGuarded || state.moduleIndex >= 0 || target.usesThreads || state.context.hasNameTable) {
     return true;
   }
   return std::any_of(
@@ -49,7 +48,7 @@ bool needsStackChecks(const CodegenState& state) {
 void setUpThreadContext(CodegenState& state) {
   LowIrModule& module = state.module;
   const TargetRecord& target = state.context.target;
-  module.threadContextMode = true;
+  module.usesThreads = true;
   module.mainRuntimeBlock = runtimeBlockGlobal(state);
   module.platformThreadPointer =
       target.platform == Platform::MacOs || target.platform == Platform::Android;
@@ -122,7 +121,7 @@ void generateLirModule(CodegenState& state) {
   bool isWhole = state.moduleIndex < 0;
   bool isWeb = target.platform == Platform::Web;
 
-  if (target.extraPass) setUpThreadContext(state);
+  if (target.usesThreads) setUpThreadContext(state);
   if (!state.libraryBuild && needsStackChecks(state)) setUpStackChecks(state);
   Id<LirFunction> compactTarget{};
   if (target.optimize && isWhole) {
@@ -140,7 +139,7 @@ void generateLirModule(CodegenState& state) {
     Bytes hash;
     appendRecord(hash, layoutHash(state));
     lirNewGlobal(module, Text(layoutHashName), std::move(hash), 0, 8, true);
-  } else if (state.context.hasEntryDeclaration) {
+  } else if (state.context.hasNameTable) {
     writeNameTable(state);
   }
   lowerQueuedFunctions(state);

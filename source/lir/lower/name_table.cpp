@@ -56,7 +56,7 @@ uint64_t layoutHash(CodegenState& state) {
 }
 
 void rememberLayoutHash(CodegenState& state, Text name, uint64_t hash) {
-  if (!state.context.hasEntryDeclaration && !state.context.separateCompilation) return;
+  if (!state.context.hasNameTable && !state.context.separateCompilation) return;
   state.nameTableEntries[name] = hash;
   if (state.moduleIndex < 0) return;
   Bytes bytes;

@@ -78,7 +78,7 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
 }
 
 Id<LirNode> runtimeBlockAddress(CodegenState& state) {
-  if (state.module.threadContextMode) {
+  if (state.module.usesThreads) {
     return lirIntrinsic(state.module, LirIntrinsicKind::ReadContext, Pointer, {});
   }
   return lirGlobalAddress(state.module,

@@ -35,7 +35,7 @@ bool leadsToList(const CodegenState& state, Id<Type> type, Id<Type> list, Set<Id
   if (row.kind == TypeKind::Interface) return true;
   if (leadsToList(state, row.first, list, visited)) return true;
   if (leadsToList(state, row.second, list, visited)) return true;
-  if (!row.declaration || isFlaggedDeclTypeA(context, type) || isFlaggedDeclTypeB(context, type)) {
+  if (!row.declaration || isParallelObjectType(context, type) || isSharedCellType(context, type)) {
     return false;
   }
   for (Id<Member> member : context.declarations[row.declaration].members) {
@@ -217,7 +217,7 @@ void runLoop(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const TaskLoop& loop = state.program.taskLoops[{int32_t(node.integer)}];
   Id<LirNode> handler{};
-  if (state.context.target.extraPassWeb) {
+  if (state.context.target.usesWorkers) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
     if (function) handler = functionAddress(state, function);
   }

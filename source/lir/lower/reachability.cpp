@@ -65,7 +65,7 @@ int64_t fieldLocationKey(const ReachabilityState& state, Id<IrFunction> function
   bool isRecord = declaration.kind == DeclarationKind::Record ||
                   declaration.kind == DeclarationKind::ReferenceRecord;
   if (!isRecord || isLibraryModule(context, declaration.module) ||
-      (context.hasEntryDeclaration && isLibraryDeclaration(context, owner->declaration)) ||
+      (context.hasNameTable && isLibraryDeclaration(context, owner->declaration)) ||
       size_t(field) >= declaration.members.size()) {
     return -1;
   }

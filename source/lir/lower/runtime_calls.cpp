@@ -26,7 +26,7 @@ Id<LirFunction> findRuntimeFunction(CodegenState& state, RuntimeFunction functio
 Id<LirNode> callRuntimeFunction(CodegenState& state, RuntimeFunction function, LirValues arguments,
                                 SourceLocation location) {
   const RuntimeSignature& signature = runtimeSignature(function);
-  bool isWebTaskCall = function == RuntimeFunction::TaskCall && state.context.target.extraPassWeb;
+  bool isWebTaskCall = function == RuntimeFunction::TaskCall && state.context.target.usesWorkers;
   check(arguments.size() ==
             size_t(signature.parameterCount) + (isWebTaskCall ? webTaskCallParameters : 0),
         "a run-time function gets its arguments");

@@ -162,7 +162,7 @@ Id<LirFunction> getCallTrampoline(CodegenState& state, const TaskCall& call) {
 
 void lowerTaskCall(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  bool isWeb = state.context.target.extraPassWeb;
+  bool isWeb = state.context.target.usesWorkers;
   TaskCall call{.function = {node.target}, .mode = TaskCallMode(node.integer)};
   int64_t end = TaskRecordLayout::arguments;
   for (int i = 1; i < node.operands.count; i++) {

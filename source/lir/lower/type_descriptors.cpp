@@ -23,9 +23,9 @@ KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
 }
 
 void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
-  bool forStreams = state.context.target.extraPassWeb;
+  bool forStreams = state.context.target.usesWorkers;
   Bytes bytes(
-      size_t(forStreams ? TypeDescriptorLayout::webExtraPassSize : TypeDescriptorLayout::size));
+      size_t(forStreams ? TypeDescriptorLayout::sizeWithWorkers : TypeDescriptorLayout::size));
   writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
   bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
   bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;

@@ -72,7 +72,7 @@ void writeSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<
 void writeReference(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<LirNode> writer) {
   LowIrModule& module = state.module;
   Id<LirNode> object = loadPointer(state, address);
-  bool isParallelObject = isFlaggedDeclTypeA(state.context, type);
+  bool isParallelObject = isParallelObjectType(state.context, type);
   branchOn(
       module, isNotNull(state, object),
       [&] {
@@ -82,9 +82,9 @@ void writeReference(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
           };
           Id<LirNode> number = field(0);
           callRuntimeFunction(state, RuntimeFunction::StreamWritePair, {writer, number, field(1)});
-        } else if (isFlaggedDeclTypeB(state.context, type)) {
+        } else if (isSharedCellType(state.context, type)) {
           writeSharedCell(state, type, object, writer);
-        } else if (derivesFromFixedLibraryType(state.context, type)) {
+        } else if (isPortableRecord(state.context, type)) {
           writePresence(state, writer, true);
           moveFields(state, type, object, writer, StreamDirection::Write);
           callRuntimeFunction(state, RuntimeFunction::StreamSent, {object});
@@ -107,8 +107,8 @@ void storeNull(CodegenState& state, Id<LirNode> address) {
 }
 
 /// A record that stands for an object of another thread: the object and its home.
-void readTaggedRecord(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<LirNode> object,
-                      Id<LirNode> address) {
+void readParallelObject(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<LirNode> object,
+                        Id<LirNode> address) {
   LowIrModule& module = state.module;
   Id<LirNode> home = readWord(state, stream);
   branchOn(
@@ -170,11 +170,11 @@ void readSharedCell(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<L
 
 void readReference(CodegenState& state, Id<Type> type, Id<LirNode> stream, Id<LirNode> address) {
   Id<LirNode> first = readWord(state, stream);
-  if (isFlaggedDeclTypeA(state.context, type)) {
-    return readTaggedRecord(state, type, stream, first, address);
+  if (isParallelObjectType(state.context, type)) {
+    return readParallelObject(state, type, stream, first, address);
   }
-  bool isCell = isFlaggedDeclTypeB(state.context, type);
-  if (!isCell && !derivesFromFixedLibraryType(state.context, type)) {
+  bool isCell = isSharedCellType(state.context, type);
+  if (!isCell && !isPortableRecord(state.context, type)) {
     return storeNull(state, address);
   }
   branchOn(
@@ -319,7 +319,7 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
       }
       return true;
     case TypeKind::Reference:
-      return isFlaggedDeclTypeA(context, type) || isFlaggedDeclTypeB(context, type);
+      return isParallelObjectType(context, type) || isSharedCellType(context, type);
     default: return false;
   }
 }

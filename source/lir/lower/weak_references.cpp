@@ -23,7 +23,7 @@ Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
 /// Whether nothing has to be done when an object of the type dies.
 bool isPlainObject(const CodegenState& state, Id<Type> type) {
   CompilationContext& context = state.context;
-  if (isPlainDeclType(context, type)) {
+  if (isValueRecordReference(context, type)) {
     return !isRefCountedType(context, declaredStructTypeOf(context, type));
   }
   Id<IrRecord> record = recordOf(state, type);
@@ -81,7 +81,7 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
   continueWhen(LirCompareCode::SignedGreater, count, constInt64(state, 0));
   if (node.integer != 1) {
     Id<LirNode> one = constInt64(state, 1);
-    if (module.threadContextMode) {
+    if (module.usesThreads) {
       lirIntrinsic(module, LirIntrinsicKind::AtomicAdd, Int64, {object, one});
     } else {
       lirStore(module, Int64, arithmetic(state, LirOpKind::Add, count, one), object);

@@ -1,4 +1,4 @@
-#include "check/per_element_calls.h"
+#include "check/parallel_loops.h"
 
 #include "check/arguments.h"
 #include "check/call_expressions.h"
@@ -67,7 +67,7 @@ ElementSource classifyBareSource(CheckerState& state, Id<SyntaxNode> node, Id<Sy
   }
   Id<Type> type = checkExpression(state, source);
   if (isInvalid(state, type)) return {};
-  if (isFlaggedDeclTypeB(context, type)) {
+  if (isSharedCellType(context, type)) {
     source = insertWrapperFieldAccess(state, source);
     nodeOf(state, holder).childA = source;
     type = typeOf(state, source);
@@ -125,7 +125,7 @@ bool checkPerElementArgument(CheckerState& state, Id<SyntaxNode> node, const Nod
     case NodeKind::StringExpr:
     case NodeKind::BoolExpr:
     case NodeKind::NullExpr:
-    case NodeKind::ReceiverExpr: return true;
+    case NodeKind::SelfExpr: return true;
     case NodeKind::MemberExpr: {
       NodeResolution resolution = factsOf(state, node).resolution;
       return resolution == NodeResolution::Type || resolution == NodeResolution::Declaration ||
@@ -174,7 +174,7 @@ Id<Type> checkElementCall(CheckerState& state, Id<SyntaxNode> call, const NodeIn
   if (isInvalid(state, result)) return invalidType;
   SourceLocation location = nodeOf(state, call).location;
   const NodeInfo& facts = factsOf(state, call);
-  if (state.context.wrapperCallNodes.contains(call)) {
+  if (state.context.parallelObjectCalls.contains(call)) {
     reportCheckError(state, location, "a parallel loop cannot call a parallel object");
     return invalidType;
   }
@@ -193,7 +193,7 @@ Id<Type> checkElementCall(CheckerState& state, Id<SyntaxNode> call, const NodeIn
 
 }  // namespace
 
-Id<Type> checkPerElementCall(CheckerState& state, Id<SyntaxNode> node) {
+Id<Type> checkParallelLoop(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   if (!state.position.function) {
     reportCheckError(state, row.location, "a parallel loop is allowed only inside functions");
@@ -222,9 +222,9 @@ Id<Type> checkPerElementCall(CheckerState& state, Id<SyntaxNode> node) {
   popScope(state);
 
   if (isInvalid(state, result) || source.kind == ParallelSource::None) return invalidType;
-  state.context.perElementCallNodes.push_back(node);
+  state.context.parallelLoops.push_back(node);
   if (result == nothingType) return result;
-  if (!checkWrapperCallResult(state, result, nodeOf(state, row.childB).location, "a parallel loop"))
+  if (!checkParallelResult(state, result, nodeOf(state, row.childB).location, "a parallel loop"))
     return invalidType;
   return typeOver(state, TypeKind::List, result);
 }

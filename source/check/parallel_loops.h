@@ -9,6 +9,6 @@ struct SyntaxNode;
 struct Type;
 
 /// "parallel [call for name in source]".
-Id<Type> checkPerElementCall(CheckerState& state, Id<SyntaxNode> node);
+Id<Type> checkParallelLoop(CheckerState& state, Id<SyntaxNode> node);
 
 }  // namespace rung
