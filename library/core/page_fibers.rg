@@ -10,6 +10,10 @@ UnwindState:
     unwinding = 1
     rewinding = 2
 
+# Microseconds for which fibers run before the page gets its turn.
+PageTurn:
+    length = 2000
+
 extend Runtime:
     # One block holds the stack, which grows down, and behind it the save area, which grows up.
     give_stack(fiber=int):
@@ -43,7 +47,7 @@ extend Runtime:
     # Runs all fibers that can go on. Comes back when the program itself is one of them.
     rt_web_resume():
         thread = Machine.runtime_block()
-        rounds = 0
+        turn_end = self.monotonic_time() + PageTurn.length
         while true:
             self.take_finished_work()
             self.wake_sleepers()
@@ -55,10 +59,10 @@ extend Runtime:
             if fiber != 0:
                 self.run_fiber(thread, fiber)
             # The page gets its turn, too, when the fibers never rest.
-            rounds += 1
-            if fiber == 0 or rounds % 100 == 0:
+            if fiber == 0 or self.monotonic_time() > turn_end:
                 self.flush_output()
                 Page.wait(0.0 if fiber != 0 else float(self.time_to_sleep()) / 1000000.0)
+                turn_end = self.monotonic_time() + PageTurn.length
 
     # Fibers that waited for the page, and whose work there is done.
     take_finished_work():
@@ -89,6 +93,8 @@ extend Runtime:
         Memory.store_64(fiber + Fiber.save_top, Memory.load_i64(thread + ThreadBlock.save_top))
         Memory.store_64(thread + ThreadBlock.save_top, save_top)
         Memory.store_64(thread + ThreadBlock.save_limit, save_limit)
+        # What the page calls meanwhile belongs to no task.
+        Memory.store_64(thread + ThreadBlock.current_fiber, Memory.load_i64(thread + ThreadBlock.thread_fiber))
         state = Memory.load_i64(fiber + Fiber.state)
         if state == FiberState.ended:
             Memory.store_64(fiber + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))

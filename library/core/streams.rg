@@ -228,13 +228,13 @@ extend Runtime:
 
 # Parallel work of a page runs on the thread that asks for it: no job waits for another one.
 extend Runtime:
-    rt_transfer_hook_1():
+    rt_transfer_hook_1(message=int, size=int):
         pass
 
-    rt_transfer_hook_2():
+    rt_transfer_hook_2(message=int, size=int):
         pass
 
-    rt_transfer_hook_3():
+    rt_transfer_hook_3(message=int, size=int):
         pass
 
     rt_web_worker_run():

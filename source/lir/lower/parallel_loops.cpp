@@ -217,7 +217,9 @@ void runLoop(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const TaskLoop& loop = state.program.taskLoops[{int32_t(node.integer)}];
   Id<LirNode> handler{};
-  if (state.context.target.usesWorkers) {
+  // A function that must not wait runs its loops at once.
+  if (state.context.target.usesWorkers &&
+      state.program.functions[state.currentFunction].maySuspend) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
     if (function) handler = functionAddress(state, function);
   }
