@@ -71,7 +71,8 @@ bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   if (!isBuild || options.useVirtualMachine ||
-      build.pair == TargetPair{Platform::Linux, Architecture::X64}) {
+      build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
+      build.pair == TargetPair{Platform::Android, Architecture::X64}) {
     return false;
   }
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
@@ -297,6 +298,7 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
