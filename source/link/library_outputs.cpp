@@ -18,7 +18,7 @@ Bytes writeSharedLibrary(CodegenUnit& unit, std::string_view name,
                          const std::vector<ElfExport>& exports) {
   ElfWriter writer{.lir = unit.lir,
                    .module = unit.module,
-                   .machine = unit.codeTarget->elfMachine(),
+                   .machine = elfMachineOf(unit.target.architecture),
                    .width = {unit.codeTarget->pointerBits()},
                    .isSharedObject = true,
                    .sharedName = joinTexts(elfLibraryPrefix, name, elfSharedSuffix),
@@ -44,7 +44,7 @@ LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
   // The object file comes first: the shared library changes the module.
   ElfObjectWriter objectWriter{.lir = unit.lir,
                                .module = unit.module,
-                               .machine = unit.codeTarget->elfMachine(),
+                               .machine = elfMachineOf(unit.target.architecture),
                                .width = {unit.codeTarget->pointerBits()}};
   Bytes object = writeElfObject(objectWriter, exports);
   unit.errors.insert(unit.errors.end(), objectWriter.errors.begin(), objectWriter.errors.end());
