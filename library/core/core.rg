@@ -232,6 +232,20 @@ ThreadBlock:
     thread_signal = 2024
     callback_lock = 2032
     callback_count = 2040
+
+    # For the workers of a page.
+    homes = 2048
+    begun_loops = 2056
+    first_passes = 2064
+    last_passes = 2072
+    waiting_loop = 2080
+    work_times = 2088
+    receiver = 2096  # of the message that is being written
+    sender = 2104    # of the message that is being read
+    stand_ins = 2112
+    channel_jobs = 2120
+    transfer_request = 2128  # three words
+
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

@@ -40,7 +40,15 @@ extend Runtime:
 
     rt_fiber_main():
         fiber = self.current_fiber()
-        Machine.call_function_1(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
+        function = Memory.load_i64(fiber + Fiber.function)
+        argument = Memory.load_i64(fiber + Fiber.argument)
+        when comptime.extra_pass_web:
+            if function == ChannelJob.function:
+                self.do_channel_job(argument)
+            else:
+                Machine.call_function_1(function, argument)
+        else:
+            Machine.call_function_1(function, argument)
         self.leave_owner(fiber)
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
 
@@ -51,7 +59,7 @@ extend Runtime:
         while true:
             self.take_finished_work()
             self.wake_sleepers()
-            fiber = self.take_ready()
+            fiber = self.next_fiber(thread)
             if fiber == Memory.load_i64(thread + ThreadBlock.thread_fiber):
                 Memory.store_64(fiber + Fiber.state, FiberState.running)
                 Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
@@ -63,6 +71,14 @@ extend Runtime:
                 self.flush_output()
                 Page.wait(0.0 if fiber != 0 else float(self.time_to_sleep()) / 1000000.0)
                 turn_end = self.monotonic_time() + PageTurn.length
+
+    # While workers run a loop, its caller is the only one that may go on, and only at the end.
+    next_fiber(thread=int) -> int:
+        when comptime.extra_pass_web:
+            loop = Memory.load_i64(thread + ThreadBlock.waiting_loop)
+            if loop != 0:
+                return Memory.load_i64(loop + SharedLoop.fiber) if Memory.load_i64(loop + SharedLoop.unfinished) == 0 else 0
+        return self.take_ready()
 
     # Fibers that waited for the page, and whose work there is done.
     take_finished_work():
