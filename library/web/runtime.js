@@ -183,6 +183,7 @@ function read_callback(slot, kinds) {
 function call_program(slot, kinds, values) {
   if (has_ended) return undefined;
   const texts = [];
+  const is_at_once = is_running;  // the program itself has made the page call
   try {
     return on_other_stack(() => {
       const words = Array.from(kinds, (kind, i) => {
@@ -200,7 +201,7 @@ function call_program(slot, kinds, values) {
       return result;
     });
   } catch (error) {
-    if (is_running) throw error;  // the page called back at once: the program itself ends
+    if (is_at_once) throw error;
     fail(error);
     return undefined;
   } finally {
