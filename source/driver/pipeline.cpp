@@ -13,6 +13,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "driver/virtual_machine_build.h"
+#include "driver/web_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
@@ -66,13 +67,17 @@ bool generatesCode(const Options& options) {
          options.mode == BuildMode::PrintLowIr;
 }
 
+bool canBuild(const Options& options, TargetPair pair) {
+  if (pair.platform == Platform::Web) return !options.buildLibrary;
+  return pair == TargetPair{Platform::Linux, Architecture::X64} ||
+         pair == TargetPair{Platform::Linux, Architecture::Arm64};
+}
+
 /// Back ends and run-time layers of the other targets are still to come.
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  bool isThere = build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
-                 build.pair == TargetPair{Platform::Linux, Architecture::Arm64};
-  if (!isBuild || options.useVirtualMachine || isThere) return false;
+  if (!isBuild || options.useVirtualMachine || canBuild(options, build.pair)) return false;
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
   return true;
 }
@@ -297,6 +302,7 @@ int64_t runPipeline(TargetBuild& build) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
