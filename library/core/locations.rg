@@ -37,8 +37,11 @@ extend Runtime:
 
     # On a page the script knows the calls.
     when not comptime.is_web:
-        # Walks up to the first call in a file that is not part of the library.
+        # Walks up to the first call in a file that is not part of the library. A program without call sites
+        # stays where it is: the frames of foreign code could lead anywhere.
         append_caller_position(builder=int):
+            if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
+                return
             thread = Machine.runtime_block()
             frame = Machine.frame_pointer()
             last = Memory.load_i64(thread + ThreadBlock.first_frame)
