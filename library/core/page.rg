@@ -123,34 +123,34 @@ extend Runtime:
 
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
-        return -7
+        return -8
 
     file_close(handle=int) -> int:
-        return -7
+        return -8
 
     read_bytes(handle=int, address=int, limit=int) -> int:
-        return -7
+        return -8
 
     file_create(path=string) -> int:
-        return -7
+        return -8
 
     file_delete(path=string) -> int:
-        return -7
+        return -8
 
     path_information(path=string, what=int) -> int:
-        return -7
+        return -8
 
     path_move(path=string, target=string, replace=bool) -> int:
-        return -7
+        return -8
 
     directory_create(path=string) -> int:
-        return -7
+        return -8
 
     directory_remove(path=string) -> int:
-        return -7
+        return -8
 
     delete_tree(path=string) -> int:
-        return -7
+        return -8
 
     directory_list(path=string) -> null(string):
         return null

@@ -112,7 +112,8 @@ function write_file(handle, bytes) {
   }
 }
 
-// Values of the program and of the script. Addresses and handles are numbers; 0 stands for null.
+// Values of the program and of the script. Addresses and handles are numbers; 0 stands for null. The
+// engine takes their highest bit for a sign.
 
 function word_at(address) {
   return new DataView(memory.buffer).getUint32(address, true);
@@ -126,21 +127,27 @@ function read_bytes(address, length) {
   return new Uint8Array(memory.buffer, address, length);
 }
 
+function allocate(size) {
+  return program.allocate(size) >>> 0;
+}
+
 function read_text(address) {
   if (address === 0) return null;
-  return new TextDecoder().decode(read_bytes(word_at(address + Text.data), word_at(address + Text.size)));
+  const text = address >>> 0;
+  return new TextDecoder().decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
 }
 
 function read_list(address, View) {
   if (address === 0) return null;
-  return new View(memory.buffer, word_at(address + List.data), word_at(address + List.count));
+  const list = address >>> 0;
+  return new View(memory.buffer, word_at(list + List.data), word_at(list + List.count));
 }
 
 function make_text(value) {
   if (value === null || value === undefined) return 0;
   const bytes = new TextEncoder().encode(String(value));
   return on_other_stack(() => {
-    const address = program.allocate(bytes.length + 1);
+    const address = allocate(bytes.length + 1);
     read_bytes(address, bytes.length).set(bytes);
     const text = program.make_string(address, bytes.length);
     program.free(address);
@@ -190,7 +197,7 @@ function call_program(slot, kinds, values) {
         if (kind === "h") return make_handle(values[i]);
         if (kind === "n") return Number(values[i]);
         const text = new TextEncoder().encode(String(values[i] ?? ""));
-        const address = program.allocate(text.length + 1);
+        const address = allocate(text.length + 1);
         texts.push(address);
         read_bytes(address, text.length + 1).set(text);
         read_bytes(address + text.length, 1)[0] = 0;
@@ -455,7 +462,9 @@ function host_thread() {
 // The first question starts the first worker, to see whether the page may.
 function host_worker_count() {
   if (worker_count < 0) {
-    const processors = in_node ? node.system.cpus().length : navigator.hardwareConcurrency;
+    const processors = in_node
+      ? node.system.availableParallelism?.() ?? node.system.cpus().length
+      : navigator.hardwareConcurrency;
     worker_count = Math.min(processors || 1, most_workers);
     try {
       start_worker(1);
@@ -520,7 +529,7 @@ function take_message({hook, bytes}) {
   if (has_ended) return;
   try {
     on_other_stack(() => {
-      const address = program.allocate(bytes.length);
+      const address = allocate(bytes.length);
       read_bytes(address, bytes.length).set(bytes);
       program.functions.get(word_at(block + hook))(BigInt(address), BigInt(bytes.length));
     });
@@ -555,6 +564,11 @@ function take_early_messages() {
 }
 
 // Loading
+
+// The script of a block of host functions could not run. In a worker that has no page, nobody needs it.
+function give_up_block(error) {
+  if (!in_worker) fail(error);
+}
 
 async function load_module(file) {
   if (in_node) return node.files.readFileSync(node.path.join(__dirname, file));
@@ -626,6 +640,7 @@ async function read_data(module) {
 
 // `functions` has the imports by their numbers, `waiting` the numbers of those that wait.
 async function run_program(file, functions, waiting) {
+  if (has_ended) return;
   try {
     if (in_worker) {
       ({module: compiled_module, number: own_number, count: worker_count} = await first_message());
@@ -633,8 +648,11 @@ async function run_program(file, functions, waiting) {
       compiled_module = await WebAssembly.compile(await load_module(file));
     }
     const module = compiled_module;
-    const imports = {...functions};
-    for (const number of waiting) imports[number] = waiting_import(functions[number]);
+    const imports = {};
+    for (const {name} of WebAssembly.Module.imports(module)) {
+      const call = functions[name] ?? (() => { throw new Error("workers cannot call the page"); });
+      imports[name] = waiting.includes(Number(name)) ? waiting_import(call) : call;
+    }
     const data = await read_data(module);
     program = (await WebAssembly.instantiate(module, {host: imports})).exports;
     memory = program.memory;
@@ -642,8 +660,8 @@ async function run_program(file, functions, waiting) {
     for (const {address, bytes} of data) read_bytes(address, bytes.length).set(bytes);
     if (program.state) {
       block = program.state();
-      other_stacks.scheduler = program.allocate(stack_size);
-      other_stacks.callbacks = program.allocate(stack_size);
+      other_stacks.scheduler = allocate(stack_size);
+      other_stacks.callbacks = allocate(stack_size);
     }
     if (in_worker) return await run_to_end(program.start_worker);
     if (in_node) {

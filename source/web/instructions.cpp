@@ -221,8 +221,22 @@ void emitLoad(FunctionEmitter& state, const LirNode& node) {
   }
 }
 
+/// The 64-bit value in a local of which the store takes the low part.
+Id<LirNode> widerValue(const FunctionEmitter& state, Id<LirNode> value) {
+  const LirNode& node = state.module.nodes[value];
+  if (node.kind != LirOpKind::Truncate || !state.places[value].isPartOfUser) return {};
+  const LirNode& source = state.module.nodes[node.a];
+  bool isKept = source.kind > LirOpKind::StackSlot && !state.places[node.a].isPartOfUser;
+  return isKept && wasmTypeOf(source.type) == WasmType::I64 ? node.a : Id<LirNode>{};
+}
+
 void emitStore(FunctionEmitter& state, const LirNode& node) {
   int64_t offset = emitAddress(state, node.b);
+  if (Id<LirNode> wide = widerValue(state, node.a)) {
+    int alignment = sizeOf(node.type) / 2;  // of 1, 2 and 4 bytes
+    emitValue(state, wide);
+    return emitMemoryOp(state, I64Store8 + alignment, alignment, offset);
+  }
   emitValueAs(state, node.a, wasmTypeOf(node.type));
   switch (node.type) {
     case LirValueType::Int8: return emitMemoryOp(state, I32Store8, 0, offset);
@@ -361,9 +375,22 @@ void emitFloatCompare(FunctionEmitter& state, const LirNode& node) {
   emitOp(state, (isWide ? F64Equal : F32Equal) + offset);
 }
 
+/// Loads extend by themselves.
+void emitExtendingLoad(FunctionEmitter& state, const LirNode& load, WasmType type, bool isSigned) {
+  int alignment = sizeOf(load.type) / 2;  // of 1, 2 and 4 bytes
+  int64_t offset = emitAddress(state, load.a);
+  WasmOp first = type == WasmType::I64 ? I64Load8Signed : I32Load8Signed;
+  emitMemoryOp(state, first + 2 * alignment + (isSigned ? 0 : 1), alignment, offset);
+}
+
 void emitExtension(FunctionEmitter& state, const LirNode& node) {
   bool isSigned = node.kind == LirOpKind::SignExtend;
-  WasmType from = wasmTypeOf(state.module.nodes[node.a].type);
+  const LirNode& source = state.module.nodes[node.a];
+  if (source.kind == LirOpKind::Load && state.places[node.a].isPartOfUser &&
+      sizeOf(source.type) < 8) {
+    return emitExtendingLoad(state, source, wasmTypeOf(node.type), isSigned);
+  }
+  WasmType from = wasmTypeOf(source.type);
   emitExtended(state, node.a, isSigned);
   if (from == WasmType::I32 && wasmTypeOf(node.type) == WasmType::I64) {
     emitOp(state, isSigned ? I64ExtendSigned : I64ExtendUnsigned);

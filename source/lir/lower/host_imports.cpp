@@ -63,7 +63,7 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
   }
   if (row.kind == TypeKind::Array) {
     return joinTexts(name, " = new ", hostArrayViewName(state, row.first), "(memory.buffer, ", name,
-                     ", ", row.count, end);
+                     " >>> 0, ", row.count, end);
   }
   if (Id<IrCallback> callback = callbackOf(state, type)) {
     return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
