@@ -65,29 +65,33 @@ TEST(SuspendingFunctions, SavesValuesAcrossNestedLoops) {
   Id<LirNode> limit = lirParam(module, 0, Int64);
   Id<LirNode> zero = lirIntConst(module, Int64, 0);
   Id<LirBlock> entry = module.currentBlock;
-  Id<LirBlock> outer = lirNewBlock(module), inner = lirNewBlock(module), end = lirNewBlock(module);
+  Id<LirBlock> outer = lirNewBlock(module), inner = lirNewBlock(module);
+  Id<LirBlock> innerAgain = lirNewBlock(module), innerEnd = lirNewBlock(module);
+  Id<LirBlock> outerAgain = lirNewBlock(module), end = lirNewBlock(module);
+  auto isLess = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirIntCompare(module, LirCompareCode::SignedLess, a, b);
+  };
   lirBranch(module, outer);
-
-  // outer: sum = phi(0, next); inner: next = phi(sum, next + wait(sum)), until it passes the limit.
-  Id<LirNode> sum = lirAppendPhi(module, Int64, {entry, inner}, {zero, zero});
+  Id<LirNode> sum = lirAppendPhi(module, Int64, {entry, outerAgain}, {zero, zero});
   module.blocks[outer].nodes.push_back(sum);
   module.currentBlock = outer;
   Id<LirNode> first = test.callWait(sum);
   lirBranch(module, inner);
-  Id<LirNode> next = lirAppendPhi(module, Int64, {outer, inner}, {first, zero});
-  module.blocks[inner].nodes.push_back(next);
+  Id<LirNode> part = lirAppendPhi(module, Int64, {outer, innerAgain}, {first, zero});
+  module.blocks[inner].nodes.push_back(part);
   module.currentBlock = inner;
-  Id<LirNode> more = lirNewNode(module, LirOpKind::Add, Int64, next, test.callWait(sum));
-  Id<LirBlock> again = lirNewBlock(module);
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, more, limit), inner,
-                again);
-  module.currentBlock = again;
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, more, sum), outer, end);
+  Id<LirNode> more = lirNewNode(module, LirOpKind::Add, Int64, part, test.callWait(sum));
+  lirCondBranch(module, isLess(more, limit), innerAgain, innerEnd);
+  module.currentBlock = innerAgain;
+  lirBranch(module, inner);
+  module.currentBlock = innerEnd;
+  lirCondBranch(module, isLess(sum, more), outerAgain, end);
+  module.currentBlock = outerAgain;
+  lirBranch(module, outer);
   module.currentBlock = end;
   lirReturn(module, more);
-  lirSetOperands(module, next, {first, more});
+  lirSetOperands(module, part, {first, more});
   lirSetOperands(module, sum, {zero, more});
-  lirSetBlocks(module, sum, {entry, again});
   ASSERT_EQ(verifyLowIr(module), "");
 
   rewriteSuspendingFunctions(module);

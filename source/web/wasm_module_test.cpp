@@ -10,7 +10,7 @@ namespace {
 
 using enum LirValueType;
 
-/// The functions' code in hexadecimal, without the head of the module and what follows.
+/// The body of the only function in hexadecimal.
 std::string codeOf(LowIrModule& module) {
   std::vector<std::string> errors;
   Bytes bytes = buildWasmModule(module, {}, errors);
@@ -18,7 +18,7 @@ std::string codeOf(LowIrModule& module) {
   std::string text;
   size_t at = 8;
   while (bytes[at] != 10) at += 2 + bytes[at + 1];  // sections of less than 128 bytes
-  for (size_t i = at + 3; i < at + 2 + bytes[at + 1]; i++) {
+  for (size_t i = at + 4; i < at + 2 + bytes[at + 1]; i++) {
     constexpr std::string_view digits = "0123456789abcdef";
     text += digits[bytes[i] >> 4];
     text += digits[bytes[i] & 15];
@@ -48,7 +48,6 @@ TEST(WasmModule, KeepsFewValuesInLocals) {
                       Id<LirNode> b = lirLoad(m, Int64, lirAddOffset(m, p[0], 16));
                       lirReturn(m, lirNewNode(m, LirOpKind::Add, Int64, a, b));
                     }),
-            "10"
             "00"
             "2000a7290308"
             "2000a7290310"
@@ -61,7 +60,6 @@ TEST(WasmModule, KeepsFewValuesInLocals) {
                       lirStore(m, Int64, lirIntConst(m, Int64, 1), p[0]);
                       lirReturn(m, a);
                     }),
-            "12"
             "00"
             "2000a7290300"
             "2000a7"
@@ -74,7 +72,6 @@ TEST(WasmModule, KeepsFewValuesInLocals) {
                       Id<LirNode> a = lirLoad(m, Int64, p[0]);
                       lirReturn(m, lirNewNode(m, LirOpKind::Multiply, Int64, a, a));
                     }),
-            "0f"
             "01017e"
             "2000a7290300"
             "2201"
@@ -91,14 +88,12 @@ TEST(WasmModule, MasksOnlyUnknownUpperBits) {
     });
   };
   EXPECT_EQ(shift(false),
-            "07"
             "00"
             "2000"
             "2001"
             "76"
             "0b");
   EXPECT_EQ(shift(true),
-            "0e"
             "00"
             "2000"
             "2001"
@@ -117,7 +112,6 @@ TEST(WasmModule, CopiesAndFillsAreWrittenOutUpToALimit) {
     });
   };
   EXPECT_EQ(fill(7),
-            "1d"
             "00"
             "2000a7"
             "4100"
@@ -130,7 +124,6 @@ TEST(WasmModule, CopiesAndFillsAreWrittenOutUpToALimit) {
             "3a0006"
             "0b");
   EXPECT_EQ(fill(65),
-            "0d"
             "00"
             "2000a7"
             "4100"
