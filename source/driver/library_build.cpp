@@ -23,7 +23,7 @@ int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   std::string directory = options.outputPath.empty() ? build.rootDirectory : options.outputPath;
   platform::createDirectories(directory);
 
-  std::vector<ElfExport> exports;
+  std::vector<ImageExport> exports;
   for (const LirExport& row : state.exports) {
     exports.push_back({row.name.string(), state.module.functions[row.function].symbol});
   }

@@ -2,6 +2,7 @@
 
 #include "link/codegen_unit.h"
 #include "link/elf_writer.h"
+#include "link/program_data.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "platform/platform.h"
@@ -149,9 +150,9 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
 
 TEST(Link, WritesImagesForEveryMachine) {
   enum class Form { Static, DynamicWithThreads, Shared };
-  for (uint16_t machine : {elfMachineX64, elfMachineArm64, elfMachineX86}) {
+  for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {
     for (Form form : {Form::Static, Form::DynamicWithThreads, Form::Shared}) {
-      SCOPED_TRACE(testing::Message() << machine << ' ' << int(form));
+      SCOPED_TRACE(testing::Message() << architectureWord(architecture) << ' ' << int(form));
       LowIrModule lir;
       lir.usesThreads = form != Form::Static;
       if (form != Form::Static) lirDeclareExternal(lir, Text("libc.so.6"), Text("exit"));
@@ -161,21 +162,20 @@ TEST(Link, WritesImagesForEveryMachine) {
       module.data.resize(8);
       module.zeroInitSize = 16;
       defineSymbol(module, symbol, SectionKind::ZeroInit, 4);
-      bool is64 = machine != elfMachineX86;
+      bool is64 = architecture != Architecture::X86;
       RelocationKind pointer = is64 ? RelocationKind::Absolute64 : RelocationKind::Absolute32;
       addRelocation(module, {SectionKind::Data, 0, pointer, symbol});
-      ElfWriter writer{.lir = lir,
-                       .module = module,
-                       .machine = machine,
-                       .width = {is64 ? 64 : 32},
+      ImageLayout image{.lir = lir, .module = module};
+      ElfWriter writer{.image = image,
+                       .architecture = architecture,
                        .isSharedObject = form == Form::Shared,
                        .sharedName = "libsymbol.so"};
       ImageFile file(writeElfImage(writer));
-      EXPECT_EQ(writer.errors, std::vector<std::string>{});
+      EXPECT_EQ(image.errors, std::vector<std::string>{});
       EXPECT_EQ(readRecord<uint32_t>(module.data, 0),
-                elfSectionAddress(writer, SectionKind::ZeroInit) + 4);
+                sectionAddress(image, SectionKind::ZeroInit) + 4);
       if (form == Form::Static && is64) {
-        EXPECT_EQ(writer.sectionAddresses,
+        EXPECT_EQ(image.sectionAddresses,
                   (std::array<int64_t, 4>{0x400120, 0x410190, 0x4201a0, 0x4201b0}));
       }
     }
@@ -191,13 +191,13 @@ TEST(Link, SharedObjectsHaveSectionHeaders) {
   lirAddGlobalRelocation(module, pointer, 0, module.functions[function].symbol);
   CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
   generateNativeCode(unit, function);
-  ElfWriter writer{.lir = module,
-                   .module = unit.module,
+  ImageLayout layout{.lir = module, .module = unit.module};
+  ElfWriter writer{.image = layout,
                    .isSharedObject = true,
                    .sharedName = "libanswer.so",
                    .exports = {{"answer", module.functions[function].symbol}}};
   Bytes image = writeElfImage(writer);
-  EXPECT_EQ(writer.errors, std::vector<std::string>{});
+  EXPECT_EQ(layout.errors, std::vector<std::string>{});
   ImageFile file(image);
   EXPECT_EQ(writer.tables.movingAddresses.size(), 1U);
 }

@@ -57,8 +57,6 @@ class X64Target final : public CodeTarget {
   }
 
   int pointerBits() const override { return 64; }
-  uint16_t elfMachine() const override { return 62; }
-  uint16_t peMachine() const override { return 0x8664; }
 
   CodeAlignment codeAlignment() const override {
     return {generator_.functionAlignment, generator_.functionAlignment};
