@@ -16,6 +16,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "driver/virtual_machine_build.h"
+#include "driver/web_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
@@ -72,7 +73,8 @@ bool generatesCode(const Options& options) {
 /// Targets whose back ends and run-time layers exist. The others are still to come.
 constexpr TargetPair programTargets[] = {{Platform::Linux, Architecture::X64},
                                          {Platform::Windows, Architecture::X64},
-                                         {Platform::MacOs, Architecture::X64}};
+                                         {Platform::MacOs, Architecture::X64},
+                                         {Platform::Web, Architecture::Wasm32}};
 constexpr TargetPair libraryTargets[] = {{Platform::Linux, Architecture::X64}};
 
 bool refuseMissingTarget(TargetBuild& build) {
@@ -309,6 +311,7 @@ int64_t runPipeline(TargetBuild& build) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
