@@ -71,13 +71,19 @@ bool generatesCode(const Options& options) {
 }
 
 /// Targets whose back ends and run-time layers exist. The others are still to come.
-constexpr TargetPair programTargets[] = {{Platform::Linux, Architecture::X64},
-                                         {Platform::Windows, Architecture::X64},
-                                         {Platform::MacOs, Architecture::X64},
-                                         {Platform::Android, Architecture::X64},
-                                         {Platform::Web, Architecture::Wasm32}};
-constexpr TargetPair libraryTargets[] = {{Platform::Linux, Architecture::X64},
-                                         {Platform::Android, Architecture::X64}};
+constexpr TargetPair programTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Windows, Architecture::X64},
+    {Platform::MacOs, Architecture::X64},
+    {Platform::Android, Architecture::X64},
+    {Platform::Web, Architecture::Wasm32},
+};
+constexpr TargetPair libraryTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},
+};
 
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
