@@ -200,6 +200,7 @@ ThreadBlock:
     alarm = 1232
     task_count = 1240
     returned_blocks = 1248
+    home_count = 2048
 
     # Only the main thread's block has these.
     argument_pointer = 1256
@@ -212,7 +213,6 @@ ThreadBlock:
     jobs_lock = 1312
     first_job = 1320
     last_job = 1328
-    next_home = 1336
     channel_lock = 1344
     output_lock = 1352
     shared_output = 1360  # a text builder
@@ -232,6 +232,9 @@ ThreadBlock:
     thread_signal = 2024
     callback_lock = 2032
     callback_count = 2040
+    threads_lock = 2064
+    thread_limit = 2072
+    processors = 2080
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

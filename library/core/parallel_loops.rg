@@ -17,7 +17,7 @@ ParallelLoop:
 extend Runtime:
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
         if count > 1:
-            self.start_threads()
+            self.prepare_threads()
             self.share_passes(worker, frame, count)
         elif count == 1:
             Machine.call_function_2(worker, frame, 0)
@@ -26,7 +26,7 @@ extend Runtime:
     # The passes go out in steps, so that threads which finish early take more of them. The other tasks
     # of this thread stand still until the end: they could change what the passes read.
     share_passes(worker=int, frame=int, count=int):
-        helpers = min(Memory.load_i64(self.main_block() + ThreadBlock.thread_count), count) - 1
+        helpers = min(max(Memory.load_i64(self.main_block() + ThreadBlock.processors), 2), count) - 1
         loop = self.rt_memory_alloc(ParallelLoop.size)
         Memory.store_64(loop, 0)
         Memory.store_64(loop + ParallelLoop.thread, Machine.runtime_block())

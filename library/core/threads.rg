@@ -1,8 +1,10 @@
 when comptime.extra_pass
 
-# Parallel work on threads. Each processor gets a thread; each thread runs fibers as the first one
-# does. A thread without work takes jobs from a common queue, then dozes until somebody leaves a
-# message in its inbox or a job in the queue.
+# Parallel work on threads, each of which runs fibers as the first one does. Jobs wait in a common
+# queue for a thread that has nothing else to do: a long one would hold up all other tasks there. So
+# there are more threads than processors once tasks wait on them, but new ones come only while a
+# processor is idle. A thread without work dozes until somebody leaves a message in its inbox or calls
+# it to the queue.
 
 foreign Atomic("intrinsic"):
     add(address=int, value=int) -> int = "atomic_add"
@@ -24,23 +26,50 @@ extend Runtime:
                 Memory.store_64(place, Memory.load_i64(place) + 1)
             self.set_thread_value(Memory.load_i64(place) - 1, thread)
 
-    # One thread for each processor, made when the first parallel work comes.
-    start_threads():
+    # The table of threads, made when the first parallel work comes.
+    prepare_threads():
         first = self.main_block()
-        if Memory.load_i64(first + ThreadBlock.threads) != 0:
-            return
-        count = max(self.processor_count(), 2)
-        threads = self.rt_memory_alloc(count * 8)
-        Memory.store_64(threads, first)
-        Memory.store_64(first + ThreadBlock.threads, threads)
-        Memory.store_64(first + ThreadBlock.thread_count, 1)
-        for i in range(1, count):
-            thread = self.new_thread_block(first, i)
-            Memory.store_64(threads + i * 8, thread)
-            Memory.store_64(first + ThreadBlock.thread_count, i + 1)
+        if Memory.load_i64(first + ThreadBlock.threads) == 0:
+            processors = self.processor_count()
+            limit = processors + 64
+            threads = self.rt_memory_alloc(limit * 8)
+            Memory.store_64(threads, first)
+            Memory.store_64(first + ThreadBlock.processors, processors)
+            Memory.store_64(first + ThreadBlock.thread_limit, limit)
+            Memory.store_64(first + ThreadBlock.thread_count, 1)
+            Memory.store_64(first + ThreadBlock.threads, threads)
+
+    # The new thread, or 0 when there can be no more of them.
+    add_thread() -> int:
+        first = self.main_block()
+        self.lock(first + ThreadBlock.threads_lock)
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        thread = 0
+        if count < Memory.load_i64(first + ThreadBlock.thread_limit):
+            thread = self.new_thread_block(first, count)
+            Memory.store_64(Memory.load_i64(first + ThreadBlock.threads) + count * 8, thread)
+            Atomic.add(first + ThreadBlock.thread_count, 1)
             if not self.start_thread(thread):
-                Memory.store_64(first + ThreadBlock.thread_count, i)
-                return
+                Atomic.add(first + ThreadBlock.thread_count, -1)
+                Memory.store_64(first + ThreadBlock.thread_limit, count)
+                thread = 0
+        self.unlock(first + ThreadBlock.threads_lock)
+        return thread
+
+    thread_at(index=int) -> int:
+        return Memory.load_i64(Memory.load_i64(self.main_block() + ThreadBlock.threads) + index * 8)
+
+    # Has the thread neither tasks nor parallel objects? The first one always has the program itself.
+    is_free(thread=int) -> bool:
+        return thread != self.main_block() and Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count) == 0
+
+    # Without further threads the others have to take jobs as well, the first one only when it is alone.
+    takes_jobs(thread=int) -> bool:
+        first = self.main_block()
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        if count < Memory.load_i64(first + ThreadBlock.thread_limit):
+            return self.is_free(thread)
+        return thread != first or count == 1
 
     # The block lies behind the thread's stack, where the system makes none.
     new_thread_block(first=int, number=int) -> int:
@@ -169,7 +198,7 @@ extend Runtime:
             self.open_alarm(block)
         if self.begin_doze(block, state):
             self.rt_fail("every task is waiting", 0)
-        if not self.has_message_or_job(block):
+        if not self.has_work(block):
             if state == Doze.at_sockets:
                 self.wait_for_sockets(microseconds)
             else:
@@ -193,16 +222,23 @@ extend Runtime:
     is_work_left(first=int) -> bool:
         if Memory.load_i64(first + ThreadBlock.callback_count) > 0:
             return true
-        threads = Memory.load_i64(first + ThreadBlock.threads)
+        if Memory.load_i64(first + ThreadBlock.first_job) != 0:
+            return true
         for i in range(Memory.load_i64(first + ThreadBlock.thread_count)):
-            if self.has_message_or_job(Memory.load_i64(threads + i * 8)):
+            if Memory.load_i64(self.thread_at(i) + ThreadBlock.inbox) != 0:
                 return true
         return false
 
-    has_message_or_job(thread=int) -> bool:
+    # A job that is not for this thread goes to another one.
+    has_work(thread=int) -> bool:
         if Memory.load_i64(thread + ThreadBlock.inbox) != 0:
             return true
-        return Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0
+        if Memory.load_i64(self.main_block() + ThreadBlock.first_job) == 0:
+            return false
+        if self.takes_jobs(thread):
+            return true
+        self.call_worker()
+        return false
 
     end_doze(thread=int):
         if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
