@@ -192,6 +192,7 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.
     number = 1208  # the main thread has 0
@@ -235,6 +236,21 @@ ThreadBlock:
     threads_lock = 2064
     thread_limit = 2072
     processors = 2080
+
+    # For threads with callbacks; see `rt_callback_run`.
+    stand_in = 2088
+    principal = 2096
+    turn = 2104
+    turn_gate = 2112
+    guest_count = 2120
+    alarm_number = 2136
+    small_numbers = 2144  # four words of the first block
+    sleep_functions = 2176  # two words of the first block
+
+    # For libraries.
+    library_user = 2192
+    library_depth = 2200
+    library_lock = 2208  # 64 bytes, which the system uses
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

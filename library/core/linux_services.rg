@@ -28,10 +28,8 @@ extend Runtime:
     read_status(path=string, flags=int, status=int) -> int:
         return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        time = self.time_record(microseconds)
+    poll_requests(requests=int, count=int, time=int):
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
-        self.rt_memory_free(time)
 
 # Sockets: -2 means that the caller has to wait.
 extend Runtime:

@@ -58,8 +58,15 @@ extend Runtime:
         Memory.store_64(requests + index * 16, socket)
         Memory.store_64(requests + index * 16 + 8, writing)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        HostServices.wait_for_sockets(requests, count, -1 if microseconds < 0 else (microseconds + 999) / 1000)
+    # Times for waits are numbers here: microseconds and 1, or 0 for no end.
+    time_record(microseconds=int) -> int:
+        return max(microseconds + 1, 0)
+
+    drop_time(time=int):
+        pass
+
+    poll_requests(requests=int, count=int, time=int):
+        HostServices.wait_for_sockets(requests, count, -1 if time == 0 else (time + 998) / 1000)
 
     request_is_ready(requests=int, index=int) -> bool:
         return Memory.load_i64(requests + index * 16 + 8) & 2 != 0

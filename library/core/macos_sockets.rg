@@ -68,6 +68,8 @@ extend Runtime:
     close_socket(socket=int):
         Sockets.close(i32(socket))
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        milliseconds = -1 if microseconds < 0 else min((microseconds + 999) / 1000, 0x7fffffff)
+    poll_requests(requests=int, count=int, time=int):
+        milliseconds = -1
+        if time != 0:
+            milliseconds = min(Memory.load_i64(time) * 1000 + (Memory.load_i64(time + 8) + 999999) / 1000000, 0x7fffffff)
         Sockets.poll(requests, u32(count), i32(milliseconds))

@@ -100,7 +100,13 @@ extend Runtime:
     set_request(requests=int, index=int, socket=int, writing=int):
         pass
 
-    poll_requests(requests=int, count=int, microseconds=int):
+    time_record(microseconds=int) -> int:
+        return 0
+
+    drop_time(time=int):
+        pass
+
+    poll_requests(requests=int, count=int, time=int):
         pass
 
     request_is_ready(requests=int, index=int) -> bool:

@@ -12,7 +12,6 @@ Job:
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
-    run_callback = 3
 
 extend Runtime:
     add_job(function=int, argument=int):
@@ -78,8 +77,6 @@ extend Runtime:
             self.share_loop(argument)
         elif function == Job.serve_home:
             self.serve_home(argument)
-        elif function == Job.run_callback:
-            self.run_callback(argument)
         else:
             Machine.call_function_1(function, argument)
 
@@ -118,6 +115,9 @@ extend Runtime:
             self.add_job(trampoline, record)
         else:
             Machine.call_function_1(trampoline, record)
+        guest = self.current_guest()
+        if guest != 0:
+            self.wait_as_guest(guest, record, -1)
         while Memory.load_i64(record) == 0:
             self.rt_fiber_suspend()
 
@@ -126,12 +126,16 @@ extend Runtime:
     has_other_work() -> bool:
         thread = Machine.runtime_block()
         others = Memory.load_i64(thread + ThreadBlock.task_count) + max(Memory.load_i64(thread + ThreadBlock.home_count) - 1, 0)
+        if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
+            return true
         return others > (0 if thread == self.main_block() else 1)
 
     rt_task_call_done(record=int):
         thread = Memory.load_i64(record + ParallelCall.thread)
-        if thread == Machine.runtime_block():
-            fiber = Memory.load_i64(record + ParallelCall.fiber)
+        fiber = Memory.load_i64(record + ParallelCall.fiber)
+        if Memory.load_i64(fiber + Fiber.home) != 0:
+            self.wake_guest(record)
+        elif thread == Machine.runtime_block():
             Memory.store_64(record, 1)
             self.wake_waiting(fiber)
         else:

@@ -41,7 +41,7 @@ extend Runtime:
             self.add_job(Job.share_loop, loop)
         self.share_loop(loop)
         while Atomic.compare_swap(loop, 1, 1) == 0:
-            self.sleep_on(loop, 0, -1)
+            self.sleep_on(loop, 0, 0)
         self.leave_loop(loop)
 
     # Takes passes until none is left. Who finishes the last one wakes the caller.

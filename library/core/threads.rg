@@ -18,13 +18,18 @@ extend Runtime:
 
     # A callback finds the block of its thread under a key of the C library, where no register keeps it
     # across outside code. The word holds the number of the key and 1.
-    name_thread(thread=int):
-        if self.needs_thread_key():
-            place = self.main_block() + ThreadBlock.thread_key
-            if thread == self.main_block():
+    prepare_thread(thread=int):
+        if thread == self.main_block():
+            self.prepare_sleep()
+            if self.needs_thread_key():
+                place = thread + ThreadBlock.thread_key
                 self.new_thread_key(place)
                 Memory.store_64(place, Memory.load_i64(place) + 1)
-            self.set_thread_value(Memory.load_i64(place) - 1, thread)
+        self.name_thread(thread)
+
+    name_thread(block=int):
+        if self.needs_thread_key():
+            self.set_thread_value(Memory.load_i64(self.main_block() + ThreadBlock.thread_key) - 1, block)
 
     # The table of threads, made when the first parallel work comes.
     prepare_threads():
@@ -99,7 +104,7 @@ extend Runtime:
         state = Atomic.compare_swap(place, 0, 1)
         while state != 0:
             if state == 2 or Atomic.compare_swap(place, 1, 2) != 0:
-                self.sleep_on(place, 2, -1)
+                self.sleep_on(place, 2, 0)
             state = Atomic.compare_swap(place, 0, 2)
 
     unlock(place=int):
@@ -133,7 +138,6 @@ Message:
     call_home = 1
     call_done = 2
     value_passed = 3
-    call_back = 4
 
 extend Runtime:
     post(thread=int, message=int, kind=int):
@@ -162,8 +166,6 @@ extend Runtime:
         match Memory.load_i64(message + Message.kind):
             case Message.call_home:
                 self.queue_home_call(message)
-            case Message.call_back:
-                self.make_ready(self.new_fiber(Job.run_callback, message))
             case Message.value_passed:
                 Memory.store_64(message + ChannelNote.served, 1)
                 self.wake_waiting(Memory.load_i64(message + ChannelNote.fiber))
@@ -171,10 +173,19 @@ extend Runtime:
                 Memory.store_64(message, 1)
                 self.wake_waiting(Memory.load_i64(message + ParallelCall.fiber))
 
+    wait_for_service(note=int):
+        guest = self.current_guest()
+        if guest != 0:
+            self.wait_as_guest(guest, note + ChannelNote.served, -1)
+        else:
+            self.rt_fiber_suspend()
+
     tell_served(note=int):
         fiber = Memory.load_i64(note + ChannelNote.fiber)
         thread = Memory.load_i64(fiber + Fiber.thread)
-        if thread == Machine.runtime_block():
+        if Memory.load_i64(fiber + Fiber.home) != 0:
+            self.wake_guest(note + ChannelNote.served)
+        elif thread == Machine.runtime_block():
             Memory.store_64(note + ChannelNote.served, 1)
             self.wake_waiting(fiber)
         else:
@@ -202,8 +213,12 @@ extend Runtime:
             if state == Doze.at_sockets:
                 self.wait_for_sockets(microseconds)
             else:
-                self.sleep_on(block + ThreadBlock.dozing, state, microseconds)
-        self.end_doze(block)
+                time = self.time_record(microseconds)
+                way = self.rt_turn_leave()
+                self.sleep_on(block + ThreadBlock.dozing, state, time)
+                self.rt_turn_return(way)
+                self.drop_time(time)
+        self.leave_doze(block)
 
     # True when no thread has any hope left.
     begin_doze(block=int, state=int) -> bool:
@@ -240,9 +255,10 @@ extend Runtime:
         self.call_worker()
         return false
 
-    end_doze(thread=int):
+    # What the thread was doing.
+    leave_doze(thread=int) -> int:
         if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
-            return
+            return Doze.awake
         first = self.main_block()
         self.lock(first + ThreadBlock.doze_lock)
         state = Memory.load_i64(thread + ThreadBlock.dozing)
@@ -250,8 +266,15 @@ extend Runtime:
         if state == Doze.hopeless:
             Memory.store_64(first + ThreadBlock.hopeless_count, Memory.load_i64(first + ThreadBlock.hopeless_count) - 1)
         self.unlock(first + ThreadBlock.doze_lock)
-        if thread != Machine.runtime_block():
-            if state == Doze.at_sockets:
-                self.ring_alarm(thread)
-            elif state != Doze.awake:
-                self.wake_sleeper_on(thread + ThreadBlock.dozing)
+        return state
+
+    end_doze(thread=int):
+        state = self.leave_doze(thread)
+        if state == Doze.at_sockets:
+            self.ring_alarm(thread)
+        elif state != Doze.awake:
+            self.wake_sleeper_on(thread + ThreadBlock.dozing)
+
+    # Changes when others have run as this thread.
+    guest_count() -> int:
+        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.guest_count)

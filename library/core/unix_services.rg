@@ -136,6 +136,9 @@ extend Runtime:
         Memory.store_64(time + 8, microseconds % 1000000 * 1000)
         return time
 
+    drop_time(time=int):
+        self.rt_memory_free(time)
+
     # A name as the system gives it, which need not be UTF-8.
     raw_text(start=int) -> string:
         return Machine.text_at(self.text_from_bytes(start, self.c_length(start)))

@@ -127,6 +127,16 @@ extend Runtime:
         self.rt_memory_free(time)
         Kernel.close(timer)
 
+    # Times for waits are numbers here: microseconds and 1, or 0 for no end.
+    time_record(microseconds=int) -> int:
+        return max(microseconds + 1, 0)
+
+    drop_time(time=int):
+        pass
+
+    milliseconds_of(time=int) -> int:
+        return -1 if time == 0 else min((time + 998) / 1000, 0x7fffffff)
+
     flush_each_line() -> bool:
         return Kernel.file_type(self.system_handle(1)) == 2
 

@@ -101,9 +101,8 @@ extend Runtime:
         self.store_pointer(record, socket)
         Memory.store_32(record + size, 0x10 if writing != 0 else 0x100)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        milliseconds = -1 if microseconds < 0 else (microseconds + 999) / 1000
-        Platform.call_3(self.socket_function(SocketLibrary.poll), requests, count, milliseconds)
+    poll_requests(requests=int, count=int, time=int):
+        Platform.call_3(self.socket_function(SocketLibrary.poll), requests, count, self.milliseconds_of(time))
 
     request_is_ready(requests=int, index=int) -> bool:
         size = self.pointer_size()

@@ -101,6 +101,14 @@ bool canReturnByJump(const X64Generator& generator, Id<LirNode> id) {
          !generator.frame.hasObjects && isInLibrary(generator, id);
 }
 
+/// What outside code calls runs on the system's stack already. It may be a thread that must not
+/// touch the words about stacks.
+bool maySwitchStack(const X64Generator& generator) {
+  const LowIrModule& module = generator.module;
+  return module.stackChecks && !generator.frame.usesPlatformConvention &&
+         !module.noStackCheck.contains(generator.function);
+}
+
 void storeCallResult(X64Generator& generator, Id<LirNode> call) {
   const LirNode& node = generator.at(call);
   if (hasValue(node)) storeResult(generator, call, isFloatNode(node) ? 0 : int(rax));
@@ -197,7 +205,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   forEachSavedRegister(
       generator, [&](int reg, const X64Memory& slot) { emitStore(emitter, reg, slot, 8); },
       [&](int xmm, const X64Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
-  if (module.stackChecks) {
+  bool switchesStack = maySwitchStack(generator);
+  if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
   }
@@ -229,7 +238,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
     emitCallOfSymbol(generator, node.symbol);
   }
   recordCallSite(generator, id);
-  if (module.stackChecks) {
+  if (switchesStack) {
     emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
@@ -249,7 +258,8 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
   if (isForeignCall(generator, node)) return selectPlatformCall(generator, id);
   std::span<const Id<LirNode>> arguments = lirOperands(module, node);
   // On Windows foreign functions take their arguments the same way, but need a large stack.
-  bool switchesStack = module.stackChecks && LirCallConvention(node.code) != LirCallConvention::Own;
+  bool switchesStack =
+      maySwitchStack(generator) && LirCallConvention(node.code) != LirCallConvention::Own;
   if (switchesStack) {
     // The switch moves the stack, but not the frame.
     emitRoutineCall(generator, module.toSystemStackRoutine);
