@@ -49,9 +49,9 @@ extend Runtime:
             Bionic.exit(0)
         return 0
 
-    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
+    open_library(path=string) -> int:
         bind_now = 2
-        return Linker.open(library if file == 0 else file, i32(bind_now))
+        return Linker.open(self.rt_string_data(path), i32(bind_now))
 
     # The handle for everything that is loaded depends on the size of addresses.
     outside_environment() -> int:
