@@ -247,6 +247,10 @@ ThreadBlock:
     small_numbers = 2144  # four words of the first block
     sleep_functions = 2176  # two words of the first block
 
+    code_pages = 2272  # that the console had before, two numbers of 4 bytes in the first block
+
+    open_lines = 2288  # two text builders of the first block, for the log
+
     # For libraries.
     library_user = 2192
     library_depth = 2200

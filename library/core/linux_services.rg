@@ -25,8 +25,33 @@ extend Runtime:
         return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
 
     # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
-    read_status(path=string, flags=int, status=int) -> int:
-        return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
+    when comptime.is_linux:
+        read_status(path=string, flags=int, status=int) -> int:
+            return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
+
+        rename_entry(path=string, target=string, replace=bool) -> int:
+            flags = 0 if replace else 1
+            return Kernel.call_5(KernelCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target), flags)
+    else:
+        # The record is put into the order that the newer call has.
+        read_status(path=string, flags=int, status=int) -> int:
+            result = Kernel.call_4(AppCall.file_status, -100, self.rt_string_data(path), status, flags)
+            mode = Memory.load_u16(status + AppStatus.mode)
+            Memory.store_64(status + 112, Memory.load_i64(status + 88))
+            Memory.store_64(status + 120, Memory.load_i64(status + 96))
+            Memory.store_64(status + 40, Memory.load_i64(status + 48))
+            Memory.store_16(status + 28, mode)
+            return result
+
+        # The call always replaces, so the target is looked for first.
+        rename_entry(path=string, target=string, replace=bool) -> int:
+            if not replace:
+                status = self.rt_memory_alloc(256)
+                found = self.read_status(target, 0x100, status)
+                self.rt_memory_free(status)
+                if found == 0:
+                    return -17
+            return Kernel.call_4(AppCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target))
 
     poll_requests(requests=int, count=int, time=int):
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
@@ -146,9 +171,7 @@ extend RuntimeServices:
     # -18 when the target lies on another volume. Some volumes cannot themselves see to it that the
     # target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
-        source = Runtime.rt_string_data(path)
-        destination = Runtime.rt_string_data(target)
-        result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        result = Runtime.rename_entry(path, target, replace)
         if result == -22 and not replace:
             return -2 if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
         return result if result == -18 else Runtime.service_result(result)

@@ -25,6 +25,12 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     random(address=word, size=word) = "arc4random_buf"
     environment() -> word = "_NSGetEnviron"
     start_program(process=word, program=string, actions=word, attributes=word, arguments=word, environment=word) -> i32 = "posix_spawnp"
+    new_actions(place=word) -> i32 = "posix_spawn_file_actions_init"
+    end_actions(place=word) -> i32 = "posix_spawn_file_actions_destroy"
+    pass_on(actions=word, file=i32) -> i32 = "posix_spawn_file_actions_addinherit_np"
+    new_attributes(place=word) -> i32 = "posix_spawnattr_init"
+    end_attributes(place=word) -> i32 = "posix_spawnattr_destroy"
+    set_flags(attributes=word, flags=i32) -> i32 = "posix_spawnattr_setflags"
     wait_for(process=i32, status=word, options=i32) -> i32 = "waitpid"
 
 # The names of these functions say which form of the records they fill in.
@@ -81,9 +87,10 @@ extend RuntimeServices:
         return self.result_code(Files.close(i32(handle)))
 
     read_bytes(handle=int, address=int, limit=int) -> int:
-        size = Files.read(i32(handle), address, limit)
+        count = min(limit, 0x40000000)
+        size = Files.read(i32(handle), address, count)
         while size < 0 and Runtime.error_number() == 4:
-            size = Files.read(i32(handle), address, limit)
+            size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
 
     file_create(path=string) -> int:
@@ -194,9 +201,20 @@ extend RuntimeServices:
         if length(parts) == 0 or length(parts[0]) == 0:
             return -1
         arguments = self.word_addresses(parts)
-        place = Runtime.rt_memory_alloc(8)
+        # The program gets the standard streams, and nothing else that is open here.
+        place = Runtime.rt_memory_alloc(24)
+        actions = place + 8
+        attributes = place + 16
+        Files.new_actions(actions)
+        Files.new_attributes(attributes)
+        Files.set_flags(attributes, 0x4000)
+        for i in range(3):
+            Files.pass_on(actions, i32(i))
         result = -1
-        if Files.start_program(place, parts[0], 0, 0, arguments, Memory.load_i64(Files.environment())) == 0:
+        started = Files.start_program(place, parts[0], actions, attributes, arguments, Memory.load_i64(Files.environment()))
+        Files.end_actions(actions)
+        Files.end_attributes(attributes)
+        if started == 0:
             process = i32(Memory.load_i32(place))
             while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:
                 pass

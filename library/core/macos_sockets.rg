@@ -53,6 +53,8 @@ extend Runtime:
         return true
 
     accept_connection(socket=int) -> int:
+        if socket < 0:
+            return -1
         request = self.rt_memory_alloc(8)
         self.set_request(request, 0, socket, 0)
         waits = Sockets.poll(request, 1, 0) == 0

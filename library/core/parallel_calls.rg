@@ -7,25 +7,29 @@ Job:
     next = 0
     function = 8
     argument = 16
-    size = 24
+    threads = 24  # that may still take it
+    size = 32
 
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
 
 extend Runtime:
-    add_job(function=int, argument=int):
+    # A job for one thread or, with the same function and argument, for several.
+    add_job(function=int, argument=int, threads=int):
         first = self.main_block()
         job = self.rt_memory_alloc(Job.size)
         Memory.store_64(job, 0)
         Memory.store_64(job + Job.function, function)
         Memory.store_64(job + Job.argument, argument)
+        Memory.store_64(job + Job.threads, threads)
         self.lock(first + ThreadBlock.jobs_lock)
         last = Memory.load_i64(first + ThreadBlock.last_job)
         Memory.store_64(last if last != 0 else first + ThreadBlock.first_job, job)
         Memory.store_64(first + ThreadBlock.last_job, job)
         self.unlock(first + ThreadBlock.jobs_lock)
-        self.call_worker()
+        for _ in range(threads):
+            self.call_worker()
 
     # Sees to it that a thread comes for a job, unless all processors are busy: then those that work
     # there look into the queue when they have done.
@@ -60,17 +64,42 @@ extend Runtime:
             return false
         self.lock(first + ThreadBlock.jobs_lock)
         job = Memory.load_i64(first + ThreadBlock.first_job)
-        if job != 0:
-            next = Memory.load_i64(job)
-            Memory.store_64(first + ThreadBlock.first_job, next)
-            if next == 0:
-                Memory.store_64(first + ThreadBlock.last_job, 0)
-        self.unlock(first + ThreadBlock.jobs_lock)
         if job == 0:
+            self.unlock(first + ThreadBlock.jobs_lock)
             return false
-        self.make_ready(self.new_fiber(Memory.load_i64(job + Job.function), Memory.load_i64(job + Job.argument)))
-        self.rt_memory_free(job)
+        function = Memory.load_i64(job + Job.function)
+        argument = Memory.load_i64(job + Job.argument)
+        threads = Memory.load_i64(job + Job.threads) - 1
+        Memory.store_64(job + Job.threads, threads)
+        if threads == 0:
+            self.remove_job(first, 0, job)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        self.make_ready(self.new_fiber(function, argument))
         return true
+
+    # `before` stands before the job in the queue, or is 0.
+    remove_job(first=int, before=int, job=int):
+        next = Memory.load_i64(job)
+        Memory.store_64(before if before != 0 else first + ThreadBlock.first_job, next)
+        if next == 0:
+            Memory.store_64(first + ThreadBlock.last_job, before)
+        self.rt_memory_free(job)
+
+    # For how many threads the job was still there.
+    withdraw_job(argument=int) -> int:
+        first = self.main_block()
+        threads = 0
+        self.lock(first + ThreadBlock.jobs_lock)
+        before = 0
+        job = Memory.load_i64(first + ThreadBlock.first_job)
+        while job != 0 and Memory.load_i64(job + Job.argument) != argument:
+            before = job
+            job = Memory.load_i64(job)
+        if job != 0:
+            threads = Memory.load_i64(job + Job.threads)
+            self.remove_job(first, before, job)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        return threads
 
     run_task(function=int, argument=int):
         if function == Job.share_loop:
@@ -112,7 +141,7 @@ extend Runtime:
         if mode & ParallelCall.goes_home != 0 and home != 0:
             self.post(Memory.load_i64(home), record, Message.call_home)
         elif self.has_other_work():
-            self.add_job(trampoline, record)
+            self.add_job(trampoline, record, 1)
         else:
             Machine.call_function_1(trampoline, record)
         guest = self.current_guest()

@@ -37,9 +37,9 @@ extend Runtime:
         Memory.store_64(loop + ParallelLoop.unfinished, count)
         Memory.store_64(loop + ParallelLoop.holders, helpers + 2)
         Memory.store_64(loop + ParallelLoop.step, max(count / ((helpers + 1) * 8), 1))
-        for _ in range(helpers):
-            self.add_job(Job.share_loop, loop)
+        self.add_job(Job.share_loop, loop, helpers)
         self.share_loop(loop)
+        Atomic.add(loop + ParallelLoop.holders, -self.withdraw_job(loop))
         while Atomic.compare_swap(loop, 1, 1) == 0:
             self.sleep_on(loop, 0, 0)
         self.leave_loop(loop)
