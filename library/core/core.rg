@@ -19,6 +19,21 @@ Runtime:
 RuntimeServices:
     pass
 
+# Why a service failed, as its result. The module `files` knows the first five by the same names.
+Reason:
+    missing = -1
+    exists = -2
+    refused = -3
+    not_empty = -4
+    invalid_name = -5
+    other = -7
+    other_volume = -18
+
+# What a socket says in place of a result.
+SocketState:
+    failed = -1
+    must_wait = -2
+
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
     load_u16(address=int) -> int

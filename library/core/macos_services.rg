@@ -52,24 +52,24 @@ extend RuntimeServices:
     system_reason() -> int:
         match Runtime.error_number():
             case 2, 20:
-                return -1
+                return Reason.missing
             case 17:
-                return -2
+                return Reason.exists
             case 1, 13, 16, 26, 30:
-                return -3
+                return Reason.refused
             case 66:
-                return -4
+                return Reason.not_empty
             case 22, 63, 92:
-                return -5
+                return Reason.invalid_name
             case _:
-                return -7
+                return Reason.other
 
     result_code(result=i32) -> int:
         return int(result) if result >= 0 else self.system_reason()
 
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
         return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
@@ -95,7 +95,7 @@ extend RuntimeServices:
 
     file_create(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = self.open_as(path, "wx")
         return self.file_close(handle) if handle >= 0 else handle
 
@@ -108,21 +108,21 @@ extend RuntimeServices:
         return self.result_code(Files.create(path, u32(mode))) if result == 0 else result
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+        return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else -5
+        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     rename_path(path=string, target=string, replace=bool) -> int:
         done = Files.move(path, target) if replace else Files.move_new(path, target, 4)
-        return -18 if done != 0 and Runtime.error_number() == 18 else self.result_code(done)
+        return Reason.other_volume if done != 0 and Runtime.error_number() == 18 else self.result_code(done)
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         status = Runtime.rt_memory_alloc(144)
         result = self.result_code(Records.status(path, status))
         if result == 0:

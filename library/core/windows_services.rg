@@ -31,17 +31,17 @@ extend RuntimeServices:
     system_reason() -> int:
         match int(Kernel.last_error()):
             case 2, 3, 15, 53, 67:
-                return -1
+                return Reason.missing
             case 80, 183:
-                return -2
+                return Reason.exists
             case 5, 19, 32, 33:
-                return -3
+                return Reason.refused
             case 145:
-                return -4
+                return Reason.not_empty
             case 123, 161, 206:
-                return -5
+                return Reason.invalid_name
             case _:
-                return -7
+                return Reason.other
 
     result_code(done=i32) -> int:
         return 0 if done != 0 else self.system_reason()
@@ -49,7 +49,7 @@ extend RuntimeServices:
     # The handle, or why there is none.
     new_handle(path=string, access=int, disposition=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = Files.open(path, u32(access), 7, 0, u32(disposition), 0x80, 0)
         return handle if handle != -1 else self.system_reason()
 
@@ -109,23 +109,23 @@ extend RuntimeServices:
         return self.file_close(handle) if handle >= 0 else handle
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+        return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else -5
+        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     # Files may go to another volume.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
-            return -5
+            return Reason.invalid_name
         return self.result_code(Files.move(path, target, 3 if replace else 2))
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         status = Runtime.rt_memory_alloc(56)
         result = self.result_code(Files.information(path, 0, status))
         if result == 0 and Memory.load_u32(status) & FileAttribute.link != 0:

@@ -40,12 +40,11 @@ extend Runtime:
         Memory.store_64(self.main_block() + ThreadBlock.socket_functions, table)
         return table
 
-    # -2 when the caller has to wait, -1 for other failures.
     socket_result(result=int) -> int:
         if result >= 0:
             return result
         reason = self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
-        return -2 if reason == 10035 or reason == 10036 else -1
+        return SocketState.must_wait if reason == 10035 or reason == 10036 else SocketState.failed
 
     # A socket whose calls never wait, and which programs that this one starts do not get.
     with_short_calls(socket=int) -> int:
@@ -59,7 +58,7 @@ extend Runtime:
 
     new_socket() -> int:
         function = self.socket_function(SocketLibrary.socket)
-        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else -1
+        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else SocketState.failed
 
     bind_socket(socket=int, record=int) -> bool:
         return self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16)) == 0
