@@ -72,6 +72,7 @@ bool generatesCode(const Options& options) {
 /// Back ends and run-time layers of the other targets are still to come.
 constexpr TargetPair finishedTargets[] = {
     {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
     {Platform::Web, Architecture::Wasm32},
 };
