@@ -17,7 +17,7 @@ Work:
     depth(n=int) -> int:
         return 0 if n == 0 else 1 + self.depth(n - 1)
 
-public Tasks("tasks", prefix="tasks_"):
+public Tasks("tasks", prefix="tasks_", case="camel"):
     sum(count=int) -> int:
         results = channel(int)
         start Work().send(count, results)

@@ -17,7 +17,7 @@ static void* run(void* unused) {
 
 int main(void) {
   printf("%lld\n", (long long)tasks_sum(3000));
-  counter = tasks_new_counter();
+  counter = tasks_newCounter();
   pthread_t threads[4];
   int64_t wrong = 0;
   for (int i = 0; i < 4; i++) pthread_create(&threads[i], 0, run, 0);
