@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "link/elf_writer.h"
+#include "link/macho_writer.h"
+#include "link/pe_writer.h"
 #include "link/program_data.h"
 #include "lir/symbol_names.h"
 #include "support/text.h"
@@ -49,8 +51,19 @@ Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
       writer.entryOffset = unit.codeTarget->emitEntryThunk(entry);
       return writeElfImage(writer);
     }
-    case Platform::Windows:
-    case Platform::MacOs:
+    case Platform::Windows: {
+      PeWriter writer{.image = image,
+                      .architecture = unit.target.architecture,
+                      .entry = unit.lir.functions[entry].symbol};
+      return writePeImage(writer);
+    }
+    case Platform::MacOs: {
+      Id<LirSymbol> symbol = unit.lir.functions[entry].symbol;
+      MachOWriter writer{.image = image,
+                         .architecture = unit.target.architecture,
+                         .entryOffset = unit.module.symbols[size_t(symbol.index)].offset};
+      return writeMachOImage(writer);
+    }
     case Platform::Web: break;
   }
   failCheck("the driver refuses other targets");
