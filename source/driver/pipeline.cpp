@@ -71,11 +71,19 @@ bool generatesCode(const Options& options) {
 }
 
 /// Targets whose back ends and run-time layers exist. The others are still to come.
-constexpr TargetPair programTargets[] = {{Platform::Linux, Architecture::X64},
-                                         {Platform::Windows, Architecture::X64},
-                                         {Platform::MacOs, Architecture::X64},
-                                         {Platform::Web, Architecture::Wasm32}};
-constexpr TargetPair libraryTargets[] = {{Platform::Linux, Architecture::X64}};
+constexpr TargetPair programTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Windows, Architecture::X64},
+    {Platform::MacOs, Architecture::X64},
+    {Platform::Android, Architecture::X64},
+    {Platform::Web, Architecture::Wasm32},
+};
+constexpr TargetPair libraryTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},
+};
 
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
@@ -310,6 +318,7 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
   if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);

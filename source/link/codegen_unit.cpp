@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "arm64/arm64_target.h"
 #include "link/elf_writer.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
@@ -39,8 +40,14 @@ void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
-  check(unit.target.architecture == Architecture::X64, "the driver refuses other targets");
-  return newX64Target(unit.lir, unit.module, unit.target.platform);
+  Platform platform = unit.target.platform;
+  switch (unit.target.architecture) {
+    case Architecture::X64: return newX64Target(unit.lir, unit.module, platform);
+    case Architecture::Arm64: return newArm64Target(unit.lir, unit.module, platform);
+    case Architecture::X86:
+    case Architecture::Wasm32: break;
+  }
+  failCheck("the driver refuses other targets");
 }
 
 Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
