@@ -83,6 +83,31 @@ int64_t placeData(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed, I
   return region;
 }
 
+/// Copies the data that has its place in the region, and the location table.
+DataImage copyData(const CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
+                   int64_t region, const Bytes& table) {
+  DataImage image;
+  auto placeOf = [&](Id<LirSymbol> symbol) { return unit.module.symbols[size_t(symbol.index)]; };
+  for (Id<LirGlobal> id : packed) {
+    const LirGlobal& global = unit.lir.globals[id];
+    int64_t offset = placeOf(global.symbol).offset - region;
+    image.bytes.resize(size_t(offset));
+    image.bytes.insert(image.bytes.end(), global.bytes.begin(), global.bytes.end());
+    image.bytes.resize(size_t(offset + sizeOf(global)));
+    for (const LirRelocation& relocation : global.relocations) {
+      ObjectSymbol target = placeOf(relocation.target);
+      check(target.section != SectionKind::Undefined, "all other data has its place");
+      image.add(target.section, offset + relocation.offset, target.offset + relocation.addend);
+    }
+  }
+  if (!table.empty()) {  // its first word holds the address of the code
+    int64_t offset = padToAlignment(image.bytes, 8);
+    image.bytes.insert(image.bytes.end(), table.begin(), table.end());
+    image.add(SectionKind::Code, offset, 0);
+  }
+  return image;
+}
+
 void appendSlotList(DataImage& image) {
   ByteWriter list;
   list.writeUnsignedLeb(image.slots.size());
@@ -92,6 +117,47 @@ void appendSlotList(DataImage& image) {
     last = slot.offset;
   }
   image.bytes.insert(image.bytes.end(), list.bytes.begin(), list.bytes.end());
+}
+
+/// The words by which the program finds the packed bytes, its sections, and where everything goes.
+struct DataImageHeader {
+  int64_t packedSize = 0;
+  int64_t unpackedSize = 0;
+  int64_t seed = 0;
+  int64_t slotList = 0;  // in the unpacked bytes; 0: none
+  Id<LirSymbol> first{};
+};
+
+void appendHeader(CodegenUnit& unit, const DataImageHeader& header, Id<LirFunction> entry) {
+  ObjectModule& module = unit.module;
+  Bytes& bytes = module.readOnlyData;
+  Id<LirSymbol> own = unit.lir.globals[findGlobal(unit.lir, dataImageName)].symbol;
+  defineSymbol(module, own, SectionKind::ReadOnlyData, padToAlignment(bytes, 8));
+  auto append = [&](int64_t value) { appendLittleEndian(bytes, value, 8); };
+  auto appendAddress = [&](Id<LirSymbol> symbol, int64_t addend) {
+    addRelocation(module, {SectionKind::ReadOnlyData, int64_t(bytes.size()),
+                           pointerRelocationKind(unit), symbol, addend});
+    append(0);
+  };
+  auto appendSection = [&](Id<LirSymbol> symbol) {
+    appendAddress(symbol, -module.symbols[size_t(symbol.index)].offset);
+  };
+
+  appendAddress(own, headerSize);
+  append(header.packedSize);
+  appendAddress(header.first, 0);
+  append(header.unpackedSize);
+  append(header.seed);
+  append(header.slotList);
+  appendSection(unit.lir.functions[entry].symbol);
+  appendSection(own);
+  auto written = std::ranges::find(module.symbols, SectionKind::Data, &ObjectSymbol::section);
+  if (written == module.symbols.end()) {
+    append(0);
+  } else {
+    appendSection({int32_t(written - module.symbols.begin())});
+  }
+  appendSection(header.first);
 }
 
 }  // namespace
@@ -113,71 +179,27 @@ std::vector<Id<LirGlobal>> selectPackedGlobals(const CodegenUnit& unit,
 void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
                    Id<LirFunction> entry) {
   ObjectModule& module = unit.module;
-  const LowIrModule& lir = unit.lir;
-  auto placeOf = [&](Id<LirSymbol> symbol) { return module.symbols[size_t(symbol.index)]; };
-  Id<LirGlobal> tableGlobal = findGlobal(lir, locationTableName);
-  Bytes table = tableGlobal ? buildLocationTable(lir, module) : Bytes();
+  Id<LirGlobal> tableGlobal = findGlobal(unit.lir, locationTableName);
+  Bytes table = tableGlobal ? buildLocationTable(unit.lir, module) : Bytes();
   int64_t region = placeData(unit, packed, tableGlobal, int64_t(table.size()));
-
-  DataImage image;
-  for (Id<LirGlobal> id : packed) {
-    const LirGlobal& global = lir.globals[id];
-    int64_t offset = placeOf(global.symbol).offset - region;
-    image.bytes.resize(size_t(offset));
-    image.bytes.insert(image.bytes.end(), global.bytes.begin(), global.bytes.end());
-    image.bytes.resize(size_t(offset + sizeOf(global)));
-    for (const LirRelocation& relocation : global.relocations) {
-      ObjectSymbol target = placeOf(relocation.target);
-      check(target.section != SectionKind::Undefined, "all other data has its place");
-      image.add(target.section, offset + relocation.offset, target.offset + relocation.addend);
-    }
-  }
-  if (tableGlobal) {
-    int64_t offset = padToAlignment(image.bytes, 8);
-    image.bytes.insert(image.bytes.end(), table.begin(), table.end());
-    image.add(SectionKind::Code, offset, 0);
-  }
+  DataImage image = copyData(unit, packed, region, table);
   int64_t slotList = image.slots.empty() ? 0 : int64_t(image.bytes.size());
   if (slotList > 0) appendSlotList(image);
   constexpr int64_t wordSize = 8;  // bytes are unpacked in whole words
-  reserveAligned(module, int64_t(image.bytes.size()) + wordSize - (module.zeroInitSize - region),
-                 1);
+  int64_t end = region + int64_t(image.bytes.size()) + wordSize;
+  reserveAligned(module, end - module.zeroInitSize, 1);
 
   Bytes data = deflateBytes(image.bytes, 10);
   uint64_t seed = ((image.bytes.size() * lengthFactor + data.size() * maskFactor) & 0x7fffffff) | 1;
   for (size_t i = 0; i < data.size(); i++) data[i] ^= uint8_t((seed + i) * maskFactor >> 24);
-
-  Bytes& readOnly = module.readOnlyData;
-  int64_t header = padToAlignment(readOnly, 8);
-  Id<LirSymbol> headerSymbol = lir.globals[findGlobal(lir, dataImageName)].symbol;
-  defineSymbol(module, headerSymbol, SectionKind::ReadOnlyData, header);
-  auto append = [&](int64_t value) { appendLittleEndian(readOnly, value, 8); };
-  auto appendAddress = [&](Id<LirSymbol> symbol, int64_t addend) {
-    addRelocation(module, {SectionKind::ReadOnlyData, int64_t(readOnly.size()),
-                           pointerRelocationKind(unit), symbol, addend});
-    append(0);
-  };
-  auto appendSection = [&](Id<LirSymbol> symbol) {
-    appendAddress(symbol, -placeOf(symbol).offset);
-  };
-
-  Id<LirSymbol> first = lir.globals[packed.front()].symbol;
-  appendAddress(headerSymbol, headerSize);
-  append(int64_t(data.size()));
-  appendAddress(first, 0);
-  append(int64_t(image.bytes.size()));
-  append(int64_t(seed));
-  append(slotList);
-  appendSection(lir.functions[entry].symbol);
-  appendSection(headerSymbol);
-  auto written = std::ranges::find(module.symbols, SectionKind::Data, &ObjectSymbol::section);
-  if (written == module.symbols.end()) {
-    append(0);
-  } else {
-    appendSection({int32_t(written - module.symbols.begin())});
-  }
-  appendSection(first);
-  readOnly.insert(readOnly.end(), data.begin(), data.end());
+  appendHeader(unit,
+               {.packedSize = int64_t(data.size()),
+                .unpackedSize = int64_t(image.bytes.size()),
+                .seed = int64_t(seed),
+                .slotList = slotList,
+                .first = unit.lir.globals[packed.front()].symbol},
+               entry);
+  module.readOnlyData.insert(module.readOnlyData.end(), data.begin(), data.end());
 }
 
 }  // namespace rung
