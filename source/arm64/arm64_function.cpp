@@ -180,6 +180,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   }
   Arm64Emitter& emitter = generator.emitter;
   beginFunction(generator, id);
+  keepConstants(generator);
   generator.frame.usesPlatformConvention = function.convention != LirCallConvention::Own;
   generator.parameterPlaces = argumentPlaces(
       generator, function.parameterTypes,

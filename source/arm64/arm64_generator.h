@@ -89,6 +89,12 @@ constexpr int arm64FloatArguments = 8;
 
 // --- Folding ---
 
+/// Makes constants that take several instructions before the loops that use them. Divisions by
+/// constants get the factor with which they multiply as operand c.
+void keepConstants(Arm64Generator& generator);
+/// The divisor of a division that is done by multiplication or shifts.
+std::optional<int64_t> constantDivisor(const Arm64Generator& generator, const LirNode& node);
+
 /// Lets sums take products and shifted values as operands, and loads extend signs.
 void foldArm64Operands(FunctionPlan& plan, Id<LirBlock> block);
 /// Whether the only user of the product or shifted value computes it.

@@ -59,8 +59,8 @@ void selectSum(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
-  bool isBetterSecond = isFoldedOperand(generator, a) ||
-                        (isConstant(generator, a) && !isFoldedOperand(generator, b));
+  bool isBetterSecond =
+      isFoldedOperand(generator, a) || (isConstant(generator, a) && !isFoldedOperand(generator, b));
   if (isCommutative(node.kind) && isBetterSecond) std::swap(a, b);
   Arm64Operation operation = operationOf(node.kind);
   Arm64Scratch scratch;
@@ -110,8 +110,8 @@ void selectShift(Arm64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
-/// Divides the number in `dividend` into x9. Changes x10.
-void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor,
+/// Divides the number in `dividend` into x9. Changes x10. `factor` holds the factor, or -1.
+void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, int factor,
                           bool isNeverNegative) {
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
@@ -125,8 +125,8 @@ void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor,
     return emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, dividend, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
-  emitMovImmediate(emitter, x10, numbers.factor);
-  emitMultiplyHigh(emitter, x9, dividend, x10, true);
+  if (factor < 0) emitMovImmediate(emitter, factor = x10, numbers.factor);
+  emitMultiplyHigh(emitter, x9, dividend, factor, true);
   if (numbers.factor < 0) emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, dividend);
   if (numbers.shift > 0) {
     emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, x9, numbers.shift);
@@ -148,7 +148,8 @@ void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t d
     emitLogicalImmediate(emitter, Arm64Operation::And, place, dividend, divisor - 1, true);
     return storeResult(generator, id, place);
   }
-  emitConstantDivision(emitter, dividend, divisor, isNeverNegative);
+  int factor = node.c && !isPower ? integerIn(generator, node.c, x10) : -1;
+  emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
   if (!isRemainder) return storeResult(generator, id, x9);
   if (isPower) {
     emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,
@@ -166,14 +167,8 @@ void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
   bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
   bool isRemainder =
       node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
-  int size = sizeOf(node.type);
-  if (isConstant(generator, node.b)) {
-    int64_t value = generator.at(node.b).immediate;
-    int64_t divisor = isSigned ? truncateSigned(value, size * 8)
-                               : int64_t(truncateUnsigned(uint64_t(value), size * 8));
-    if (divisor >= 2 && (isSigned || size < 8)) {
-      return selectConstantDivision(generator, id, divisor, isSigned, isRemainder);
-    }
+  if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
+    return selectConstantDivision(generator, id, *divisor, isSigned, isRemainder);
   }
   int a = extendedIn(generator, node.a, x9, isSigned);
   int b = extendedIn(generator, node.b, x10, isSigned);
@@ -242,12 +237,12 @@ void selectBitCast(Arm64Generator& generator, Id<LirNode> id) {
   bool fromFloat = isFloatNode(generator.at(node.a));
   bool toFloat = isFloatNode(node);
   int size = sizeOf(node.type);
+  int place = placeOf(generator, id, toFloat ? 16 : int(x9));
   if (fromFloat == toFloat) {
     return storeResult(
         generator, id,
-        fromFloat ? floatIn(generator, node.a, 16) : integerIn(generator, node.a, x9));
+        fromFloat ? floatIn(generator, node.a, place) : integerIn(generator, node.a, place));
   }
-  int place = placeOf(generator, id, toFloat ? 16 : int(x9));
   if (toFloat) {
     emitGeneralToFloat(emitter, place, integerIn(generator, node.a, x9), size);
   } else {
