@@ -106,7 +106,7 @@ void branchOnState(Rewriter& state, Id<LirBlock> whenSet, Id<LirBlock> otherwise
   lirCondBranch(module, isSet, whenSet, otherwise);
 }
 
-/// Step 1: a new entry block takes all that a second run of the function needs again.
+/// A new entry block takes all that a second run of the function needs again.
 void makeEntry(Rewriter& state) {
   LowIrModule& module = state.module;
   state.firstBlock = state.function.blocks.front();
@@ -154,7 +154,7 @@ void replaceIncoming(Rewriter& state, Id<LirBlock> before, Id<LirBlock> after) {
   }
 }
 
-/// Step 2: every call that may wait gets a block of its own.
+/// Every call that may wait gets a block of its own.
 void splitAtCalls(Rewriter& state, const std::vector<Id<LirBlock>>& blocks) {
   LowIrModule& module = state.module;
   for (Id<LirBlock> block : blocks) {
@@ -179,11 +179,25 @@ void splitAtCalls(Rewriter& state, const std::vector<Id<LirBlock>>& blocks) {
   }
 }
 
+/// One bit for each value.
+struct ValueSet {
+  std::vector<uint64_t> words;
+
+  explicit ValueSet(size_t size) : words((size + 63) / 64) {}
+  void set(int value) { words[size_t(value) / 64] |= uint64_t{1} << (value % 64); }
+  void clear(int value) { words[size_t(value) / 64] &= ~(uint64_t{1} << (value % 64)); }
+  bool has(int value) const { return words[size_t(value) / 64] >> (value % 64) & 1; }
+  void add(const ValueSet& other) {
+    for (size_t i = 0; i < words.size(); i++) words[i] |= other.words[i];
+  }
+  friend bool operator==(const ValueSet&, const ValueSet&) = default;
+};
+
 /// The values that a block needs from those before it.
 struct Liveness {
   Map<Id<LirNode>, int> numbers;
   std::vector<Id<LirNode>> values;
-  std::vector<std::vector<bool>> atStart;  // by the positions of the blocks
+  std::vector<ValueSet> atStart;  // by the positions of the blocks
 };
 
 Liveness findLiveValues(const Rewriter& state) {
@@ -199,21 +213,18 @@ Liveness findLiveValues(const Rewriter& state) {
   }
   Map<Id<LirBlock>, size_t> positions;
   for (size_t i = 0; i < blocks.size(); i++) positions.add(blocks[i], i);
-  live.atStart.assign(blocks.size(), std::vector<bool>(live.values.size()));
+  live.atStart.assign(blocks.size(), ValueSet(live.values.size()));
   for (bool isChanged = true; isChanged;) {
     isChanged = false;
     for (size_t i = blocks.size(); i > 0; i--) {
       const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[i - 1]].nodes;
-      std::vector<bool> needed(live.values.size());
+      ValueSet needed(live.values.size());
       auto need = [&](Id<LirNode> id) {
-        if (const int* number = live.numbers.find(id)) needed[size_t(*number)] = true;
+        if (const int* number = live.numbers.find(id)) needed.set(*number);
       };
       if (!nodes.empty()) {
         for (Id<LirBlock> successor : lirSuccessors(module, module.nodes[nodes.back()])) {
-          const std::vector<bool>& behind = live.atStart[*positions.find(successor)];
-          for (size_t k = 0; k < needed.size(); k++) {
-            if (behind[k]) needed[k] = true;
-          }
+          needed.add(live.atStart[*positions.find(successor)]);
           for (Id<LirNode> phi : lirBlockPhis(module, successor)) {
             need(lirPhiValueFor(module, module.nodes[phi], blocks[i - 1]));
           }
@@ -221,7 +232,7 @@ Liveness findLiveValues(const Rewriter& state) {
       }
       for (size_t k = nodes.size(); k > 0; k--) {
         const LirNode& node = module.nodes[nodes[k - 1]];
-        if (const int* number = live.numbers.find(nodes[k - 1])) needed[size_t(*number)] = false;
+        if (const int* number = live.numbers.find(nodes[k - 1])) needed.clear(*number);
         if (node.kind == LirOpKind::Phi) continue;
         for (Id<LirNode> used : lirUsedValues(module, node)) need(used);
       }
@@ -233,7 +244,7 @@ Liveness findLiveValues(const Rewriter& state) {
   return live;
 }
 
-/// Step 3.
+/// What each call has to save: what is needed behind it, and its own arguments.
 void findSavedValues(Rewriter& state) {
   const LowIrModule& module = state.module;
   Liveness live = findLiveValues(state);
@@ -241,7 +252,7 @@ void findSavedValues(Rewriter& state) {
   for (SuspendPoint& point : state.points) {
     auto position = size_t(std::ranges::find(blocks, point.next) - blocks.begin());
     for (size_t k = 0; k < live.values.size(); k++) {
-      if (live.atStart[position][k] && live.values[k] != point.call) {
+      if (live.atStart[position].has(int(k)) && live.values[k] != point.call) {
         point.saved.push_back(live.values[k]);
       }
     }
@@ -262,7 +273,7 @@ Id<LirNode> recordSize(Rewriter& state, const SuspendPoint& point) {
   return lirIntConst(state.module, Int64, int64_t(point.saved.size() + 1) * 8);
 }
 
-/// Step 4: behind each call, the function saves its values when the callee came back early.
+/// Behind each call, the function saves its values when the callee came back early.
 void saveValues(Rewriter& state) {
   LowIrModule& module = state.module;
   for (size_t i = 0; i < state.points.size(); i++) {
@@ -285,7 +296,7 @@ void saveValues(Rewriter& state) {
   }
 }
 
-/// Step 5. Restore blocks do not lead anywhere yet, so the loops are those of the program.
+/// Restore blocks do not lead anywhere yet, so the loops are those of the program.
 void findLoopsAroundCalls(Rewriter& state) {
   BlockEdges successors = blockSuccessors(state.module, state.id);
   BlockEdges before = reversedEdges(successors);
@@ -324,7 +335,7 @@ Id<LirBlock> newWayTo(Rewriter& state, Id<LirBlock> target) {
   return way;
 }
 
-/// Step 7: from `from`, which is the start of the function or the header of a loop, control goes
+/// From `from`, which is the start of the function or the header of a loop, control goes
 /// to the next loop around the call that waited, or to the block that restores its values.
 void dispatch(Rewriter& state, Id<LirBlock> from, Id<LirBlock> header) {
   LowIrModule& module = state.module;
@@ -360,7 +371,7 @@ void dispatch(Rewriter& state, Id<LirBlock> from, Id<LirBlock> header) {
   lirBranch(module, lastWay);
 }
 
-/// Steps 6 and 7.
+/// Headers of loops around calls look at the state word, too: control passes them on its way back.
 void leadBack(Rewriter& state) {
   LowIrModule& module = state.module;
   for (SuspendPoint& point : state.points) point.restore = lirNewBlock(module);
@@ -384,7 +395,7 @@ void leadBack(Rewriter& state) {
   for (const auto& [header, block] : dispatches) dispatch(state, block, header);
 }
 
-/// Ends step 7: the blocks that fetch the saved values.
+/// The blocks that fetch the saved values.
 void restoreValues(Rewriter& state) {
   LowIrModule& module = state.module;
   for (const SuspendPoint& point : state.points) {
@@ -477,7 +488,7 @@ void removeTrivialPhis(Rewriter& state) {
   }
 }
 
-/// Step 8: uses of saved values read what reaches them.
+/// Uses of saved values read what reaches them.
 void repairUses(Rewriter& state) {
   LowIrModule& module = state.module;
   Set<Id<LirNode>> saved;

@@ -1,7 +1,7 @@
 # A failure ends the program, not only the click.
 # shows: one
 # shows: two
-# shows: console: failing_click.rg:16:15: failure: index 2 is out of range, length 2
+# shows: console: pages/failing_click.rg:16:15: failure: index 2 is out of range, length 2
 # shows: exit code 101
 
 foreign Page("host"):
