@@ -19,6 +19,22 @@ Runtime:
 RuntimeServices:
     pass
 
+# Why a service failed, as its result. The module `files` knows the first five by the same names.
+Reason:
+    missing = -1
+    exists = -2
+    refused = -3
+    not_empty = -4
+    invalid_name = -5
+    other = -7
+    unavailable = -8
+    other_volume = -18
+
+# What a socket says in place of a result.
+SocketState:
+    failed = -1
+    must_wait = -2
+
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
     load_u16(address=int) -> int
@@ -192,6 +208,7 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.
     number = 1208  # the main thread has 0
@@ -200,6 +217,7 @@ ThreadBlock:
     alarm = 1232
     task_count = 1240
     returned_blocks = 1248
+    home_count = 2048
 
     # Only the main thread's block has these.
     argument_pointer = 1256
@@ -212,7 +230,6 @@ ThreadBlock:
     jobs_lock = 1312
     first_job = 1320
     last_job = 1328
-    next_home = 1336
     channel_lock = 1344
     output_lock = 1352
     shared_output = 1360  # a text builder
@@ -232,25 +249,47 @@ ThreadBlock:
     thread_signal = 2024
     callback_lock = 2032
     callback_count = 2040
+    threads_lock = 2064
+    thread_limit = 2072
+    processors = 2080
 
-    # For the workers of a page.
-    homes = 2048
-    begun_loops = 2056
-    first_passes = 2064
-    last_passes = 2072
-    waiting_loop = 2080
-    work_times = 2088
-    receiver = 2096  # of the message that is being written
-    sender = 2104    # of the message that is being read
-    stand_ins = 2112
-    channel_jobs = 2120
-    transfer_request = 2128  # three words
+    # For threads with callbacks; see `rt_callback_run`.
+    stand_in = 2088
+    principal = 2096
+    turn = 2104
+    turn_gate = 2112
+    guest_count = 2120
+    alarm_number = 2136
+    small_numbers = 2144  # four words of the first block
+    sleep_functions = 2176  # two words of the first block
 
+    code_pages = 2272  # that the console had before, two numbers of 4 bytes in the first block
+
+    open_lines = 2288  # two text builders of the first block, for the log
+
+    # For libraries.
+    library_user = 2192
+    library_depth = 2200
+    library_lock = 2208  # 64 bytes, which the system uses
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
     thread_key = 2456
     temporary = 2520  # 1 in the block of a thread that only calls in from outside
+
+    # For the workers of a page.
+    homes = 2528
+    begun_loops = 2536
+    first_passes = 2544
+    last_passes = 2552
+    waiting_loop = 2560
+    work_times = 2568
+    receiver = 2576  # of the message that is being written
+    sender = 2584    # of the message that is being read
+    stand_ins = 2592
+    channel_jobs = 2600
+    transfer_request = 2608  # three words
+
     main_hook = 2656
     free_blocks = 2680
     free_blocks_end = 4096

@@ -80,6 +80,9 @@ extend Runtime:
                 return Memory.load_i64(loop + SharedLoop.fiber) if Memory.load_i64(loop + SharedLoop.unfinished) == 0 else 0
         return self.take_ready()
 
+    is_reachable(thread=int, fiber=int) -> bool:
+        return true
+
     # Fibers that waited for the page, and whose work there is done.
     take_finished_work():
         fiber = Page.ready_fiber()

@@ -231,7 +231,7 @@ Home:
 extend Runtime:
     # The workers take turns.
     rt_task_new_identifier(outside=bool) -> int:
-        place = Machine.runtime_block() + ThreadBlock.next_home
+        place = Machine.runtime_block() + ThreadBlock.home_count
         count = Memory.load_i64(place) + 1
         Memory.store_64(place, count)
         own = Workers.thread()
