@@ -289,16 +289,22 @@ extend Runtime:
                 self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
+    fail_key(map=int, key=int, location=int):
+        text = self.rt_string_from_value(Memory.load_i64(map + MapObject.key), key)
+        self.rt_fail(f"the key {text} is not in the map", location)
+
     rt_map_at(map=int, key=int, location=int) -> int:
         entry = self.find_entry(map, key, self.hash_key(map, key))
         if entry == 0:
-            self.rt_fail("the key is not in the map", location)
+            self.fail_key(map, key, location)
         return entry + self.value_offset(map)
 
     rt_map_at_word(map=int, key=int, location=int) -> int:
         entry = self.find_word_entry(map, key, self.hash_word(key))
         if entry == 0:
-            self.rt_fail("the key is not in the map", location)
+            place = self.rt_memory_alloc(8)
+            Memory.store_64(place, key)
+            self.fail_key(map, place, location)
         return entry + 16
 
     # The entry leaves the map before its key and value end.
