@@ -1,5 +1,8 @@
 #include "driver/pipeline.h"
 
+#include <algorithm>
+#include <span>
+
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
 #include "analysis/module_query.h"
@@ -13,6 +16,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "driver/virtual_machine_build.h"
+#include "driver/web_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
@@ -66,15 +70,32 @@ bool generatesCode(const Options& options) {
          options.mode == BuildMode::PrintLowIr;
 }
 
-/// Back ends and run-time layers of the other targets are still to come.
+/// Targets whose back ends and run-time layers exist. The others are still to come.
+constexpr TargetPair programTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Windows, Architecture::X64},
+    {Platform::MacOs, Architecture::X64},
+    {Platform::Android, Architecture::X64},
+    {Platform::Web, Architecture::Wasm32},
+};
+constexpr TargetPair libraryTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},
+};
+
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  std::span<const TargetPair> targets = programTargets;
+  if (options.buildLibrary) targets = libraryTargets;
   if (!isBuild || options.useVirtualMachine ||
-      build.pair == TargetPair{Platform::Linux, Architecture::X64}) {
+      std::ranges::find(targets, build.pair) != targets.end()) {
     return false;
   }
-  printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
+  printErrors(build, {joinTexts(options.buildLibrary ? "libraries" : "programs", " for ",
+                                targetText(build.pair), " cannot be built yet")});
   return true;
 }
 
@@ -297,7 +318,9 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 

@@ -1,0 +1,97 @@
+#include "driver/web_build.h"
+
+#include "driver/output_files.h"
+#include "driver/target_build.h"
+#include "frontend/virtual_file_system.h"
+#include "support/names.h"
+#include "support/text.h"
+#include "web/development_server.h"
+#include "web/page_files.h"
+#include "web/wasm_module.h"
+
+namespace rung {
+namespace {
+
+std::string runtimeScript(TargetBuild& build) {
+  return readVfsFile(build.context->vfs, runtimeScriptPath).value_or("");
+}
+
+/// The path that all three files begin with: the output path may name any of them.
+std::string outputStem(const TargetBuild& build) {
+  std::string stem = build.options.outputPath;
+  if (stem.empty()) return joinTexts(build.rootDirectory, '/', build.baseName);
+  for (std::string_view suffix : {pageSuffix, scriptSuffix, moduleSuffix}) {
+    if (stem.ends_with(suffix)) stem.resize(stem.size() - suffix.size());
+  }
+  return stem;
+}
+
+int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Bytes& code) {
+  std::string stem = outputStem(build);
+  std::string name = stem.substr(size_t(findLastPathSeparator(stem) + 1));
+  if (name.empty()) {
+    printErrorLine(*build.options.sink,
+                   joinTexts("cannot write ", build.options.outputPath, ": it has no name\n"));
+    return 1;
+  }
+  std::string script = buildLoaderScript(module, name, runtimeScript(build));
+  bool isWritten = writeOutputText(build, stem + std::string(moduleSuffix), textOf(code)) &&
+                   writeOutputText(build, stem + std::string(scriptSuffix), script) &&
+                   writeOutputText(build, stem + std::string(pageSuffix), buildHostPage(name));
+  if (!isWritten) return 1;
+  printWrittenMessage(
+      build, joinTexts(stem, pageSuffix, ", ", stem, scriptSuffix, " and ", stem, moduleSuffix));
+  return 0;
+}
+
+/// What the page finds behind a question mark: the program's arguments.
+std::string pageQuery(const Options& options) {
+  std::string query;
+  for (const std::string& argument : options.programArguments) {
+    query += joinTexts(query.empty() ? "?arg=" : "&arg=", percentEncode(argument));
+  }
+  return query;
+}
+
+/// Serves the page until the process ends; returns only when no port is free.
+int64_t servePage(TargetBuild& build, const LowIrModule& module, Bytes code) {
+  const Options& options = build.options;
+  std::string path = joinTexts('/', build.baseName);
+  std::string page = buildHostPage(build.baseName);
+  std::string script = buildLoaderScript(module, build.baseName, runtimeScript(build));
+  DevServer server{.defaultDocument = path + std::string(pageSuffix),
+                   .root = build.rootDirectory,
+                   .requestLog = options.verbose ? options.sink : nullptr};
+  server.files[server.defaultDocument] = {page.begin(), page.end()};
+  server.files[path + std::string(scriptSuffix)] = {script.begin(), script.end()};
+  server.files[path + std::string(moduleSuffix)] = std::move(code);
+  if (!startListening(server, uint16_t(options.port))) {
+    printErrors(build, {joinTexts("port ", server.port, " is taken")});
+    return 1;
+  }
+  printOutputLine(*options.sink, joinTexts(build.baseName, ": http://127.0.0.1:", server.port, "/",
+                                           pageQuery(options), "\n"));
+  platform::flushOutput();
+  serveRequests(server);
+}
+
+}  // namespace
+
+int64_t finishWebBuild(TargetBuild& build, LowIrModule& module) {
+  const Options& options = build.options;
+  std::vector<std::string> errors;
+  Bytes code = buildWasmModule(
+      module, {.debugNames = options.debugNames, .packData = options.optimize}, errors);
+  markPhase(build.timer, "code");
+  printPhaseTimes(build.timer, *options.sink);
+  if (!errors.empty()) {
+    printErrors(build, errors);
+    return 1;
+  }
+  if (options.mode == BuildMode::BuildAndRun) {
+    return servePage(build, module, std::move(code));
+  }
+  return writePageFiles(build, module, code);
+}
+
+}  // namespace rung
