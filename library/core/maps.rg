@@ -290,8 +290,12 @@ extend Runtime:
         return entry + self.value_offset(map)
 
     fail_key(map=int, key=int, location=int):
-        text = self.rt_string_from_value(Memory.load_i64(map + MapObject.key), key)
-        self.rt_fail(f"the key {text} is not in the map", location)
+        builder = self.open_builder()
+        self.append_text(builder, "the key ")
+        text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)
+        Machine.call_function_2(text, builder, key)
+        self.append_text(builder, " is not in the map")
+        self.rt_fail(self.take_text(builder), location)
 
     rt_map_at(map=int, key=int, location=int) -> int:
         entry = self.find_entry(map, key, self.hash_key(map, key))

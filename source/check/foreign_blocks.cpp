@@ -177,7 +177,7 @@ void checkForeignResult(CheckerState& state, Function& function) {
 }
 
 /// get_size becomes get_size, getSize or GetSize.
-std::string deriveExternalName(NamingStyle style, std::string_view name) {
+std::string nameInStyle(NamingStyle style, std::string_view name) {
   if (style == NamingStyle::Keep) return std::string(name);
   std::string result;
   bool isStart = style == NamingStyle::Pascal;
@@ -263,8 +263,7 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
   }
   checkForeignResult(state, function);
   if (function.externalName.empty()) {
-    function.externalName =
-        Text(joinTexts(row.options.prefix, deriveExternalName(row.options.naming, function.name)));
+    function.externalName = deriveExternalName(row.options, function.name);
   }
   if (function.slotIndex >= 0) checkMarkedMemberFunction(state, row, function);
   checkTagRules(state, block, id);
@@ -272,6 +271,10 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
 }
 
 }  // namespace
+
+Text deriveExternalName(const BlockOptions& options, Text name) {
+  return Text(joinTexts(options.prefix, nameInStyle(options.naming, name)));
+}
 
 void checkMemberDeclarations(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;

@@ -168,8 +168,7 @@ void lowerPublicBlock(LoweringState& state, Id<Declaration> id) {
   state.program.exportPrefix = declaration.options.prefix;
   for (Id<Function> function : declaration.functions) {
     lowerMethodBody(state, function);
-    state.program.exportNames.push_back(
-        Text(joinTexts(declaration.options.prefix, state.context.functions[function].name)));
+    state.program.exportNames.push_back(state.context.functions[function].externalName);
     state.program.exportedFunctions.push_back(irFunctionOf(state, function));
   }
 }

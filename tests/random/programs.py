@@ -671,7 +671,7 @@ def main():
         else:
             os.remove(path)
             os.rmdir(folder)
-    print(f"{count} programs, {faults} faults")
+    print(f"{count} programs, {faults} faults", flush=True)
     return 1 if faults else 0
 
 
