@@ -209,7 +209,6 @@ void checkPublicBlock(CheckerState& state, Id<Declaration> block) {
   for (Id<Function> id : declaration.functions) {
     checkFunctionSignature(state, id, TypeMode::Parameter);
     Function& function = context.functions[id];
-    function.externalName = deriveExternalName(declaration.options, function.name);
     if (!function.resultNode) {
       function.resultType = nothingType;
       function.isResultKnown = true;
