@@ -209,7 +209,6 @@ void checkPublicBlock(CheckerState& state, Id<Declaration> block) {
   for (Id<Function> id : declaration.functions) {
     checkFunctionSignature(state, id, TypeMode::Parameter);
     Function& function = context.functions[id];
-    function.externalName = deriveExternalName(declaration.options, function.name);
     if (!function.resultNode) {
       function.resultType = nothingType;
       function.isResultKnown = true;
@@ -300,7 +299,8 @@ void checkCallback(CheckerState& state, Declaration& declaration) {
 /// Types that written alone stand for their empty value, so that parameters of them are optional.
 bool hasEmptyValue(const CompilationContext& context, Id<Type> type) {
   TypeKind kind = typeKindOf(context, type);
-  return kind == TypeKind::Nullable || kind == TypeKind::Weak || isCollectionType(context, type);
+  return kind == TypeKind::Nullable || kind == TypeKind::Weak || kind == TypeKind::Array ||
+         isCollectionType(context, type);
 }
 
 void checkParameter(CheckerState& state, Function& function, size_t index, TypeMode mode) {
@@ -370,9 +370,11 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
           state, parameter.location,
           joinTexts("the required parameter '", parameter.name, "' stands behind an optional one"));
       if (hasEmptyValue(context, optional->type)) {
-        addCheckHelp(state, error,
-                     joinTexts("'", optional->name, "' may be left out: ",
-                               typeName(context, optional->type), " is empty then"));
+        addCheckHelp(
+            state, error,
+            joinTexts("'", optional->name, "' may be left out: ", typeName(context, optional->type),
+                      typeKindOf(context, optional->type) == TypeKind::Array ? " holds zeros then"
+                                                                             : " is empty then"));
       }
       addCheckNote(state, error,
                    joinTexts("move '", parameter.name, "' in front of '", optional->name,

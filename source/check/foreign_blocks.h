@@ -1,11 +1,9 @@
 #pragma once
 
 #include "support/table.h"
-#include "support/text.h"
 
 namespace rung {
 
-struct BlockOptions;
 struct CheckerState;
 struct CompilationContext;
 struct Declaration;
@@ -14,9 +12,6 @@ struct Type;
 
 /// Checks the nested declarations and the functions of a foreign block.
 void checkMemberDeclarations(CheckerState& state, Id<Declaration> block);
-
-/// The name outside of a function without a written one, by the options of its block.
-Text deriveExternalName(const BlockOptions& options, Text name);
 
 /// What C code can hand over and take back as it is: numbers, bool, char, handles and structs of
 /// these.

@@ -7,6 +7,7 @@
 #include "ir/ir_functions.h"
 #include "ir/places.h"
 #include "ir/statements.h"
+#include "model/external_names.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -168,7 +169,8 @@ void lowerPublicBlock(LoweringState& state, Id<Declaration> id) {
   state.program.exportPrefix = declaration.options.prefix;
   for (Id<Function> function : declaration.functions) {
     lowerMethodBody(state, function);
-    state.program.exportNames.push_back(state.context.functions[function].externalName);
+    state.program.exportNames.push_back(
+        Text(externalName(declaration.options, state.context.functions[function].name)));
     state.program.exportedFunctions.push_back(irFunctionOf(state, function));
   }
 }

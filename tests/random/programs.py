@@ -77,6 +77,8 @@ class Generator:
         """(kind, inner types) of a type."""
         if type.startswith("null("):
             return "null", [type[5:-1]]
+        if type[0] == "&":
+            return "reference", [type[1:]]
         if type[0] == "(":
             return "tuple", self.split(type[1:-1], ",")
         if type[0] == "[":
@@ -169,7 +171,7 @@ class Generator:
         return self.pick(choices)() if choices else None
 
     def variable(self, type):
-        known = [name for scope in self.scopes for name, t, _ in scope if t == type]
+        known = [name for scope in self.scopes for name, t, _ in scope if t in (type, "&" + type)]
         return self.pick(known) if known else None
 
     def is_literal(self, text):
@@ -283,7 +285,14 @@ class Generator:
     def make_tuple(self, type, inner, level):
         return f"({', '.join(self.expression(t, level - 1) for t in inner)})"
 
+    def make_reference(self, type, inner, level):
+        known = [name for scope in self.scopes for name, t, can_change in scope if t == inner[0] and can_change]
+        return f"&{self.pick(known) if known and self.chance(0.7) else self.make_record(inner[0], [], level)}"
+
     def make_record(self, type, inner, level):
+        known = [name for scope in self.scopes for name, t, _ in scope if t == "&" + type]
+        if known and self.chance(0.5):
+            return f"(*{self.pick(known)})"
         return f"{type}({', '.join(self.expression(t, min(level - 1, 1)) for _, t in self.record(type).parameters)})"
 
     # --- Statements ---
@@ -326,6 +335,8 @@ class Generator:
 
     def put_new(self, level):
         type = self.type()
+        if self.parts(type)[0] == "record" and self.chance(0.3):
+            type = "&" + type
         name = self.fresh("_v")
         self.line(f"{name} = {self.expression(type)}")
         self.declare(name, type)
@@ -341,6 +352,8 @@ class Generator:
         if not known:
             return self.put_new(level)
         name, type = self.pick(known)
+        if type[0] == "&" and self.chance(0.7):
+            return self.put_print(level)
         if type in INTEGERS + FLOATS and self.chance(0.5):
             return self.line(f"{name} {self.pick(['+=', '-=', '*='])} {self.expression(type, 2)}")
         self.line(f"{name} = {self.expression(type, 2)}")
@@ -355,7 +368,7 @@ class Generator:
             self.line(f"{first}, {second} = {second}, {first}")
 
     def put_change(self, level):
-        known = [(name, type) for name, type in self.changeable() if type[0] in "[Rs" and type != "string" or type == "string"]
+        known = [(name, type) for name, type in self.changeable() if type[0] in "[R&" or type == "string"]
         if not known:
             return self.put_new(level)
         name, type = self.pick(known)
@@ -368,7 +381,11 @@ class Generator:
             self.line(self.pick(forms))
             self.line(f"if length({name}) > {self.random.randrange(1, 9)}:")
             index = self.pick([f"length({name}) - 1", "0", f"({self.expression('int', 1)} & 1)"])
-            self.line("    " + self.pick([f"{name}.pop()", f"{name}.remove_at(0)", f"{name}.clear()", f"{name}[{index}] = {self.expression(inner[0], 1)}"]))
+            forms = [f"{name}.pop()", f"{name}.remove_at(0)", f"{name}.clear()", f"{name}[{index}] = {self.expression(inner[0], 1)}"]
+            if self.parts(inner[0])[0] == "record":
+                field, t = self.pick(self.record(inner[0]).fields)
+                forms = [f"{name}[{index}].{field} = {self.expression(t, 2)}"]
+            self.line("    " + self.pick(forms))
         elif kind == "map":
             key = self.expression(inner[0], 1)
             self.line(self.pick([f"{name}[{key}] = {self.expression(inner[1], 2)}", f"{name}.remove({key})"]))
@@ -380,7 +397,7 @@ class Generator:
             self.line(f"if length({name}) > 60:")
             self.line(f"    {name}.truncate(20)")
         else:
-            record = self.record(type)
+            record = self.record(type.lstrip("&"))
             changers = [f for f in record.functions if f.changes]
             call = self.call(self.pick(changers)) if changers else None
             if call and self.chance(0.6):
@@ -475,6 +492,8 @@ class Generator:
         parameters = [(self.fresh("p"), self.type(1)) for _ in range(self.random.randrange(0, 4))]
         # What is empty when written alone is optional, and optional parameters come last.
         parameters.sort(key=lambda p: self.parts(p[1])[0] in ("list", "map", "array", "null"))
+        if is_tool and self.chance(0.5):
+            parameters.insert(0, (self.fresh("p"), "&" + self.pick(self.records).name))
         changes = not is_tool and self.chance(0.5)
         result = None if changes else self.type(1)
         head = ", ".join(f"{n}={t}" for n, t in parameters)
@@ -548,6 +567,7 @@ class Generator:
             [f"print(parallel Worker.square({number}))", "print(parallel [Worker.square(x) for x in [1, 2, 3]])"],
             [f"cell = shared([{number}, 2, 3])", "print(cell[0], length(cell), *cell)"],
             [f"result = Worker.half({number})", "if half := result.value():", "    print(half)", "else:", "    print(result.error())"],
+            ["runner = &Runner()", "out = channel(int)", f"runner.run({number} & 3, out)", "print(out.receive() + out.receive(), runner.steps)"],
             ["people = pool(Node)", f"first = people.get({number})", "second = people.get(5)", "first.add(second)", "people.discard(second)", "print(first.total(), length(people))"],
         ]
         if self.shapes:
@@ -620,6 +640,19 @@ Ear:
         on bell.rang(word=string):
             self.heard.push(word)
 
+Runner:
+    public steps = 0
+
+    run(count=int, out=channel(int)):
+        total = 0
+        for i in range(2):
+            start:
+                for _ in range(count):
+                    total += i + 1
+                    self.steps += 1
+                    pause
+                out.send(total)
+
 Worker:
     send(first=int, out=channel(string)):
         for i in range(3):
@@ -662,7 +695,7 @@ def main():
         results = {road: run(rung, road, path) for road in roads}
         expected = results[roads[0]]
         is_refused = expected[0] != 0 and "error: " in expected[2]
-        differing = [road for road in roads if results[road][:2] != expected[:2]]
+        differing = [road for road in roads if results[road][:2] != expected[:2] or "internal error" in results[road][2]]
         if differing or is_refused or expected[0] not in (0, 101):
             faults += 1
             print(f"seed {seed}: {path}: {'refused' if is_refused else ', '.join(f'{r} {results[r][0]}' for r in roads)}")

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string>
 
-#include "ir/foreign_libraries.h"
 #include "lir/lower/branching.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
@@ -66,23 +65,11 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
   }
   auto flag = [&](bool value) { return lirIntConst(module, Int8, value); };
   Id<LirNode> name = cStringGlobal(state, library.name);
-  auto open = [&](std::string_view libraryName, Id<LirNode> file) {
-    Id<LirNode> opened = callRuntimeFunction(
-        state, RuntimeFunction::LibraryOpen,
-        {name, cStringGlobal(state, libraryName), file, flag(library.isOptional)});
-    lirStore(module, Pointer, opened, importSlotAddress(state, id.index));
-    return opened;
-  };
-  Id<LirNode> handle =
-      open(library.library,
-           library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file));
-  std::string fileName = libraryFileName(state.context.target.platform, library.library);
-  if (!library.file.empty() && fileName.find_first_of("/\\") == std::string::npos) {
-    // What does not stand beside the program may be one of the system's.
-    branchOn(
-        module, isNotNull(state, handle), [] {}, [&] { open(fileName, nullPointer(state)); });
-    handle = lirLoad(module, Pointer, importSlotAddress(state, id.index));
-  }
+  Id<LirNode> libraryName = cStringGlobal(state, library.library);
+  Id<LirNode> file = library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file);
+  Id<LirNode> handle = callRuntimeFunction(state, RuntimeFunction::LibraryOpen,
+                                           {name, libraryName, file, flag(library.isOptional)});
+  lirStore(module, Pointer, handle, importSlotAddress(state, id.index));
 
   // With a resolver, whatever is missing now may be found later.
   bool mayMiss = library.isOptional || !library.resolver.empty();
