@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace rung {
 
@@ -150,5 +151,39 @@ enum class BuiltinOperation : uint8_t {
 };
 
 static_assert(int(BuiltinOperation::Last) == 119);
+
+/// What an operation changes of its first operand.
+enum class OperationChange : uint8_t {
+  Nothing,
+  Place,     // the value at the address
+  Content,   // what a container holds, but no element leaves its place
+  Shape,     // elements come in, and the others may move
+  Elements,  // elements leave or are replaced
+};
+
+/// A reference that the operation only lends or borrows when the node's `integer` is 1.
+enum class OperationLoan : uint8_t { None, Result, Key };
+
+/// What a result has to do with the first operand.
+enum class OperationSource : uint8_t {
+  Nowhere,   // nothing
+  Element,   // comes out of it
+  Contents,  // a new container with the same elements
+  Whole,     // holds the operand
+  Same,      // another name for it
+};
+
+struct OperationFacts {
+  std::string_view text{};  // in listings: the run-time function behind it, else its number
+  uint8_t takes = 0;        // a bit for each operand whose reference it takes over
+  OperationLoan loan = OperationLoan::None;
+  OperationSource source = OperationSource::Nowhere;
+  OperationChange changes = OperationChange::Nothing;
+  bool waits = false;                // other tasks may run meanwhile
+  bool runsRecordFunctions = false;  // to compare, hash or print records
+  bool neverReleases = false;
+};
+
+const OperationFacts& operationFacts(BuiltinOperation operation);
 
 }  // namespace rung

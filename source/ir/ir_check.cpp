@@ -156,7 +156,8 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
   std::vector<Id<IrFunction>> callees;
   int flags = 0;
   for (Id<IrNode> node : nodes) {
-    flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
+    flags |=
+        summarizeNodeEffects(analysis, node, effects.locations, callees, EffectView::FromInside);
   }
   effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
   effects.callees.runsTasks = (flags & mayRunTasks) != 0;
