@@ -87,7 +87,9 @@ enum class BuiltinOperation : uint8_t {
   NullableOrFail,    // nullable, message -> payload (owned)
   Exit,              // int; never returns
   LibraryAvailable,  // -> bool; `target` is the `ForeignLibrary`
-  Unused70,
+  // string, string, &int position -> string (owned): the part that begins at that byte. The
+  // position moves on to the next part, behind the last one to -1.
+  StringNextPart,
   StringAppendInt,  // &string, integer
   ListCopy,         // list -> list (owned)
   MapCopy,          // map -> map (owned)
@@ -118,7 +120,7 @@ enum class BuiltinOperation : uint8_t {
   PoolRemove,  // pool, object
   PoolNext,    // pool, object or zero -> null(reference) (owned): the object behind that one
   // List fields stored inside their record.
-  ListInitInline,  // object, list; `target` is the field
+  ListInitInline,  // object; `target` is the field
   ListDropInline,  // list
   MapEntry,        // map, key* (borrowed when `integer` is 1), default* -> address of the value
   TaskExiting,     // -> bool: the current task has to end

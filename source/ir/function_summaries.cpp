@@ -74,6 +74,15 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     return releaseMayWriteAnything(state, componentType(state, type), callees) ? mayWriteAnything
                                                                                : 0;
   }
+  switch (node.builtin) {
+    case BuiltinOperation::LoopRun: callees.push_back(groupCallee(state, handlerGroup)); break;
+    case BuiltinOperation::TaskCall: callees.push_back({node.target}); break;
+    // The workers may have changed elements.
+    case BuiltinOperation::LoopClose:
+    case BuiltinOperation::LoopEndChunk:
+    case BuiltinOperation::LoopEndGroup: locations.push_back(elementLocation(type)); break;
+    default: break;
+  }
   switch (facts.changes) {
     case OperationChange::Nothing:
     case OperationChange::Content: break;
@@ -91,7 +100,10 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
   // The objects behind the elements may end.
-  if (facts.changes == OperationChange::Elements || node.builtin == BuiltinOperation::ArrayFill) {
+  bool dropsElements =
+      facts.changes == OperationChange::Elements && facts.source != OperationSource::Element;
+  if (dropsElements || node.builtin == BuiltinOperation::ArrayFill) {
+    if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
     if (releaseMayWriteAnything(state, type, callees)) effect |= mayWriteAnything;
   }
   if (facts.runsRecordFunctions &&
@@ -338,6 +350,11 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
     case IrNodeKind::LocalAddress: return false;
     case IrNodeKind::ElementAddress: locations.push_back(elementLocation(node.type)); return false;
     case IrNodeKind::FieldAddress: break;
+    case IrNodeKind::Builtin:
+      if (node.builtin != BuiltinOperation::MapEntry) return true;
+      locations.push_back(
+          elementLocation(currentLocalType(state, irOperand(state.program, definition, 0))));
+      return false;
     default: return true;
   }
   Id<IrLocal> base = irOperand(state.program, definition, 0);

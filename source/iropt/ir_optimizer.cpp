@@ -100,6 +100,4 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
 }
 
-void rewriteFieldUpdates(CompilationContext&, IrProgram&) {}
-
 }  // namespace rung

@@ -168,7 +168,10 @@ std::vector<Id<IrLocal>> markAliases(ReferenceState& state, Id<IrLocal> first) {
     pending.pop_back();
     for (Id<IrNode> use : state.localUses[size_t(local.index)]) {
       const IrNode& node = nodeOf(state, use);
-      if (!node.destination || !passesValueOn(state, node)) continue;
+      if (!node.destination || irOperand(state.program, use, 0) != local ||
+          !passesValueOn(state, node)) {
+        continue;
+      }
       LocalMarks& marks = state.localMarks[size_t(node.destination.index)];
       if (std::exchange(marks.derivedMark, mark) != mark) pending.push_back(node.destination);
     }
