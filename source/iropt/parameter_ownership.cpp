@@ -91,21 +91,15 @@ void findCandidates(OwnershipSearch& search) {
 /// The release of an argument that follows the call, with nothing between that needs the value.
 Id<IrNode> releaseAfter(const ReferenceState& state, Id<IrNode> call, Id<IrLocal> local) {
   const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
-  if (definitions.size() != 1 || !makesReference(state.program, definitions[0])) return {};
-  // Uses stand in the order of the program.
-  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
-  Id<IrNode> next{};
-  for (Id<IrNode> use : uses) {
-    if (nodeOf(state, use).kind == IrNodeKind::LocalAddress) return {};
-    if (!next && state.nodeBlock[use] == state.nodeBlock[call] &&
-        state.nodePosition[use] > state.nodePosition[call]) {
-      next = use;
-    }
+  std::span<const Id<IrNode>> uses = laterUsesInBlock(state, local, call);
+  if (definitions.size() != 1 || !makesReference(state.program, definitions[0]) || uses.empty() ||
+      nodeOf(state, uses[0]).kind != IrNodeKind::Release ||
+      state.localMarks[size_t(local.index)].isEscaped) {
+    return {};
   }
   bool isRedefined = state.nodeBlock[definitions[0]] == state.nodeBlock[call] &&
                      state.nodePosition[definitions[0]] > state.nodePosition[call];
-  return next && !isRedefined && nodeOf(state, next).kind == IrNodeKind::Release ? next
-                                                                                 : Id<IrNode>{};
+  return isRedefined ? Id<IrNode>{} : uses[0];
 }
 
 Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t position) {
@@ -132,6 +126,13 @@ void findCallSites(OwnershipSearch& search) {
   for (Id<IrFunction> caller : state.program.functions.ids()) {
     buildDefUseLists(state, caller);
     placeNodes(state, caller);
+    state.localMarks.assign(state.localUses.size(), {});
+    for (Id<IrBlock> block : state.program.functions[caller].blocks) {
+      for (Id<IrNode> id : state.program.blocks[block].nodes) {
+        if (nodeOf(state, id).kind != IrNodeKind::LocalAddress) continue;
+        state.localMarks[size_t(irOperand(state.program, id, 0).index)].isEscaped = true;
+      }
+    }
     for (Id<IrBlock> block : state.program.functions[caller].blocks) {
       for (Id<IrNode> id : state.program.blocks[block].nodes) {
         const IrNode& node = nodeOf(state, id);

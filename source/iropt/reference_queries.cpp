@@ -174,6 +174,23 @@ void insertNodeInBlock(ReferenceState& state, int32_t block, int32_t index, Id<I
   for (size_t i = size_t(index); i < nodes.size(); i++) state.nodePosition[nodes[i]] = int32_t(i);
 }
 
+std::span<const Id<IrNode>> laterUsesInBlock(const AnalysisState& state, Id<IrLocal> local,
+                                             Id<IrNode> node) {
+  constexpr std::ptrdiff_t most = 100;
+  auto placeOf = [&](Id<IrNode> id) {
+    return std::pair(state.nodeBlock[id], state.nodePosition[id]);
+  };
+  auto isBefore = [&](Id<IrNode> a, Id<IrNode> b) { return placeOf(a) < placeOf(b); };
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
+  auto first = std::upper_bound(uses.begin(), uses.end(), node, isBefore);
+  auto last = first;
+  while (last != uses.end() && last - first < most &&
+         state.nodeBlock[*last] == state.nodeBlock[node]) {
+    ++last;
+  }
+  return {first, last};
+}
+
 bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local) {
   // The local and those that it was copied from.
   std::vector<Id<IrLocal>> locals{local};

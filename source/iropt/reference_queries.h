@@ -21,6 +21,10 @@ Id<IrNode> newReferenceNode(ReferenceState& state, IrNodeKind kind, Id<IrLocal> 
 /// Puts a node into a block and numbers the block anew.
 void insertNodeInBlock(ReferenceState& state, int32_t block, int32_t index, Id<IrNode> node);
 
+/// Up to a hundred uses of the local that follow the node in its block, in the order in which they
+/// run. Only while nothing has been put into the function.
+std::span<const Id<IrNode>> laterUsesInBlock(const AnalysisState& state, Id<IrLocal> local,
+                                             Id<IrNode> node);
 /// Every value that the local gets is a reference that the function owns.
 bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local);
 /// The local is only read, or called on by functions that leave their receiver as it is.

@@ -11,7 +11,8 @@ namespace rung {
 namespace {
 
 constexpr int maximumRounds = 4;
-constexpr int maximumMerges = 100;  // each moves the nodes of a block
+constexpr int maximumMerges = 100;       // each moves the nodes of a block
+constexpr size_t maximumTouches = 4000;  // nodes that use one reference
 
 IrNode& nodeOf(ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
 
@@ -63,14 +64,11 @@ void moveIntoCopy(ReferenceState& state, Id<IrNode> copy) {
   if (isParameter(state, source)) return;
   bool isEscaped = state.localMarks[size_t(source.index)].isEscaped ||
                    state.localMarks[size_t(target.index)].isEscaped;
-  // The next release of the source, if there is one in the block.
   Id<IrNode> release{};
-  for (Id<IrNode> use : state.localUses[size_t(source.index)]) {
-    if (nodeOf(state, use).kind == IrNodeKind::Release && !state.nodeDeleted[use] &&
-        state.nodeBlock[use] == state.nodeBlock[copy] &&
-        state.nodePosition[use] > state.nodePosition[copy] &&
-        (!release || state.nodePosition[use] < state.nodePosition[release])) {
+  for (Id<IrNode> use : laterUsesInBlock(state, source, copy)) {
+    if (nodeOf(state, use).kind == IrNodeKind::Release && !state.nodeDeleted[use]) {
       release = use;
+      break;
     }
   }
   if (!release) return;
@@ -142,13 +140,21 @@ bool passesValueOn(const ReferenceState& state, const IrNode& node) {
 }
 
 /// Marks the locals that the candidate's reference can pass through, the nodes that touch them, and
-/// the locals whose values are reached from there. Gives the first.
-std::vector<Id<IrLocal>> markAliases(ReferenceState& state, Id<IrLocal> first) {
+/// the locals whose values are reached from there. Gives the first, or nothing when there are too
+/// many.
+std::vector<Id<IrLocal>> markAliases(ReferenceState& state, HolderFlow& flow, Id<IrLocal> first) {
   int32_t mark = ++state.lastMark;
+  size_t touches = 0;
+  auto touchesTooMuch = [&](size_t local) {
+    size_t count = state.localDefinitions[local].size() + state.localUses[local].size();
+    flow.stepsLeft -= int64_t(count);
+    return (touches += count) > maximumTouches;
+  };
   std::vector<Id<IrLocal>> aliases{first};
   state.localMarks[size_t(first.index)].aliasMark = mark;
   for (size_t i = 0; i < aliases.size(); i++) {
     auto local = size_t(aliases[i].index);
+    if (touchesTooMuch(local)) return {};
     state.localMarks[local].derivedMark = mark;
     for (Id<IrNode> node : state.localDefinitions[local]) state.nodeMarks[node].aliasMark = mark;
     for (Id<IrNode> use : state.localUses[local]) {
@@ -166,6 +172,7 @@ std::vector<Id<IrLocal>> markAliases(ReferenceState& state, Id<IrLocal> first) {
   while (!pending.empty()) {
     Id<IrLocal> local = pending.back();
     pending.pop_back();
+    if (touchesTooMuch(size_t(local.index))) return {};
     for (Id<IrNode> use : state.localUses[size_t(local.index)]) {
       const IrNode& node = nodeOf(state, use);
       if (!node.destination || irOperand(state.program, use, 0) != local ||
@@ -236,9 +243,10 @@ struct Search {
 bool elideRetain(Search& search, Id<IrNode> candidate) {
   ReferenceState& state = search.state;
   HolderFlow& flow = search.flow;
+  if (flow.stepsLeft < 0) return false;
   Id<IrLocal> target = nodeOf(state, candidate).destination;
-  std::vector<Id<IrLocal>> aliases = markAliases(state, target);
-  flow.stepsLeft -= int64_t(aliases.size());
+  std::vector<Id<IrLocal>> aliases = markAliases(state, flow, target);
+  if (aliases.empty()) return false;
   bool isPlain = hasPlainRelease(state, currentLocalType(state, target));
   if (!followHolder(state, flow, candidate, isPlain)) return false;
   auto isRelease = [&](Id<IrNode> id) { return nodeOf(state, id).kind == IrNodeKind::Release; };
@@ -274,6 +282,14 @@ bool elideRetain(Search& search, Id<IrNode> candidate) {
 /// Writes what is left of the blocks.
 void rebuildBlocks(ReferenceState& state) {
   IrProgram& program = state.program;
+  std::vector<bool> isReleased(state.localUses.size());
+  for (Id<IrBlock> block : program.functions[state.currentFunction].blocks) {
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      if (program.nodes[id].kind == IrNodeKind::Release && !state.nodeDeleted[id]) {
+        isReleased[size_t(irOperand(program, id, 0).index)] = true;
+      }
+    }
+  }
   std::vector<Id<IrNode>> kept;
   for (Id<IrBlock> block : program.functions[state.currentFunction].blocks) {
     std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
@@ -283,10 +299,7 @@ void rebuildBlocks(ReferenceState& state) {
       kept.push_back(id);
       if (!state.nodeMarks[id].clearsSource) continue;
       Id<IrLocal> source = irOperand(program, id, 0);
-      const std::vector<Id<IrNode>>& uses = state.localUses[size_t(source.index)];
-      if (std::any_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
-            return program.nodes[use].kind == IrNodeKind::Release && !state.nodeDeleted[use];
-          })) {
+      if (isReleased[size_t(source.index)]) {
         kept.push_back(
             newReferenceNode(state, IrNodeKind::Default, source, {}, program.nodes[id].location));
       }
@@ -326,7 +339,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
     }
   }
   // Very long functions are searched only in part, so that the time grows with their length.
-  flow.stepsLeft = 100'000 + 100 * size;
+  flow.stepsLeft = 100'000 + 50 * size;
   for (Id<IrNode> copy : copies) moveIntoCopy(state, copy);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) convertCopyToMove(state, flow, copy);
