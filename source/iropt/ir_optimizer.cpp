@@ -15,10 +15,9 @@ void findWeakTargets(ReferenceState& state) {
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> id : state.program.blocks[block].nodes) {
         const IrNode& node = state.program.nodes[id];
-        if (node.kind != IrNodeKind::Builtin ||
-            node.builtin != BuiltinOperation::WeakFromReference) {
-          continue;
-        }
+        if (node.kind != IrNodeKind::Builtin) continue;
+        state.usesWeakReferences |= node.builtin == BuiltinOperation::WeakToReference;
+        if (node.builtin != BuiltinOperation::WeakFromReference) continue;
         Id<IrLocal> object = irOperand(state.program, id, 0);
         state.weakTargets.add(function.locals[size_t(object.index)].type);
       }
@@ -27,7 +26,7 @@ void findWeakTargets(ReferenceState& state) {
 }
 
 /// Functions count as free of releases until one of their nodes shows the opposite.
-void findReleaseFreeFunctions(ReferenceState& state) {
+void findReleaseFreeFunctions(ReferenceState& state, HolderFlow& flow) {
   const IrProgram& program = state.program;
   state.isReleaseFree.growTo(program.functions.size(), true);
   Column<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
@@ -35,13 +34,15 @@ void findReleaseFreeFunctions(ReferenceState& state) {
   for (Id<IrFunction> id : program.functions.ids()) {
     state.currentFunction = id;
     const IrFunction& function = program.functions[id];
+    // Only weak references need to know it so well.
+    if (state.usesWeakReferences) markPairedReleases(state, flow, id);
     bool isFree = !function.blocks.empty();
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> node : program.blocks[block].nodes) {
         if (program.nodes[node].kind == IrNodeKind::Call) {
           callers[{program.nodes[node].target}].push_back(id);
         } else {
-          isFree = isFree && isNodeReleaseFree(state, node);
+          isFree = isFree && (state.nodeMarks[node].isPaired || isNodeReleaseFree(state, node));
         }
       }
     }
@@ -95,8 +96,8 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   state.nodeDeleted.growTo(program.nodes.size(), false);
   state.nodeMarks.growTo(program.nodes.size(), {});
   buildFunctionSummaries(state);
-  findReleaseFreeFunctions(state);
   HolderFlow flow;
+  findReleaseFreeFunctions(state, flow);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
 }
 

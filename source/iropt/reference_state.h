@@ -8,6 +8,7 @@ struct NodeMarks {
   bool isLoan = false;        // its result was a reference of its own and is only lent now
   bool isMove = false;        // the copy leaves its source without a reference
   bool clearsSource = false;  // of such a copy: releases of the source come later
+  bool isPaired = false;      // releases a reference that the function has added to an object
   int32_t aliasMark = 0;      // of the last candidate whose aliases the node reads or writes
 };
 
@@ -23,9 +24,11 @@ struct ReferenceState : AnalysisState {
   using AnalysisState::AnalysisState;
 
   // About the program.
-  Column<IrFunction, bool> isReleaseFree{};  // releases nothing, nor does what it calls
-  Map<Id<Type>, bool> plainReleases{};       // see `hasPlainRelease`
-  Set<Id<Type>> weakTargets{};               // types of objects that weak references are made to
+  /// Neither the function nor what it calls takes a reference away that was there before.
+  Column<IrFunction, bool> isReleaseFree{};
+  Map<Id<Type>, bool> plainReleases{};  // see `hasPlainRelease`
+  Set<Id<Type>> weakTargets{};          // types of objects that weak references are made to
+  bool usesWeakReferences = false;
   Column<IrNode, NodeMarks> nodeMarks{};
 
   // About the current function.

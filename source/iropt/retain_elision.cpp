@@ -198,7 +198,8 @@ bool isKeptAlive(const ReferenceState& state, Id<IrNode> candidate,
   if (node.kind == IrNodeKind::CopyRetain) return isValueStable(state, source);
   // A weak reference keeps nothing: nothing at all may be released.
   if (node.builtin == BuiltinOperation::WeakToReference) {
-    return std::all_of(range.begin(), range.end(),
+    return state.isReleaseFree[state.currentFunction] ||
+           std::all_of(range.begin(), range.end(),
                        [&](Id<IrNode> id) { return isNodeReleaseFree(state, id); });
   }
   return isLocationKept(state, elementLocation(currentLocalType(state, source))) &&
@@ -310,9 +311,17 @@ void rebuildBlocks(ReferenceState& state) {
 
 }  // namespace
 
-void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
+namespace {
+
+/// Nodes whose references may be needless.
+struct Candidates {
+  std::vector<Id<IrNode>> copies;
+  std::vector<Id<IrNode>> loans;
+};
+
+/// Makes the function the current one, with all that the search needs to know about it.
+Candidates openFunction(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
   const IrFunction& row = state.program.functions[function];
-  if (row.blocks.empty()) return;
   buildDefUseLists(state, function);
   placeNodes(state, function);
   linkBlocks(state);
@@ -320,8 +329,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   flow.blocks.assign(row.blocks.size(), {});
   flow.reachMarks.assign(row.blocks.size(), 0);
   state.lastMark = 0;
-  std::vector<Id<IrNode>> copies;
-  std::vector<Id<IrNode>> loans;
+  Candidates candidates;
   int64_t size = 0;
   for (Id<IrBlock> block : row.blocks) {
     for (Id<IrNode> id : state.program.blocks[block].nodes) {
@@ -334,12 +342,38 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
       if (!node.destination || !isElidableType(state, currentLocalType(state, node.destination))) {
         continue;
       }
-      if (node.kind == IrNodeKind::CopyRetain) copies.push_back(id);
-      if (canLendResult(node)) loans.push_back(id);
+      if (node.kind == IrNodeKind::CopyRetain) candidates.copies.push_back(id);
+      if (canLendResult(node)) candidates.loans.push_back(id);
     }
   }
   // Very long functions are searched only in part, so that the time grows with their length.
   flow.stepsLeft = 100'000 + 50 * size;
+  return candidates;
+}
+
+}  // namespace
+
+void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
+  if (state.program.functions[function].blocks.empty()) return;
+  Candidates candidates = openFunction(state, flow, function);
+  for (const std::vector<Id<IrNode>>* nodes : {&candidates.copies, &candidates.loans}) {
+    for (Id<IrNode> candidate : *nodes) {
+      if (flow.stepsLeft < 0) return;
+      Id<IrLocal> target = nodeOf(state, candidate).destination;
+      if (markAliases(state, flow, target).empty() ||
+          !followHolder(state, flow, candidate, false) || !flow.merges.empty()) {
+        continue;
+      }
+      for (Id<IrNode> end : flow.ends) {
+        state.nodeMarks[end].isPaired = nodeOf(state, end).kind == IrNodeKind::Release;
+      }
+    }
+  }
+}
+
+void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
+  if (state.program.functions[function].blocks.empty()) return;
+  auto [copies, loans] = openFunction(state, flow, function);
   for (Id<IrNode> copy : copies) moveIntoCopy(state, copy);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) convertCopyToMove(state, flow, copy);

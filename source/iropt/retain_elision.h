@@ -8,6 +8,9 @@ namespace rung {
 /// alive, or makes one reference take the place of another. Removed nodes are only marked.
 void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function);
 
+/// Marks the releases that only take back what the function has added to an object before.
+void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function);
+
 /// The node releases nothing, nor does what it calls.
 bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> node);
 
