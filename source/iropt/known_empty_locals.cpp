@@ -38,9 +38,40 @@ void walkBlock(EmptyLocals& search, int32_t block, LocationBits& empty, bool rem
   }
 }
 
+/// Constants are not counted.
+bool holdsOnlyConstants(const ReferenceState& state, Id<IrLocal> local) {
+  constexpr size_t mostLocals = 8;
+  std::vector<Id<IrLocal>> locals{local};
+  for (size_t next = 0; next < locals.size(); next++) {
+    const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(locals[next].index)];
+    if (isParameter(state, locals[next]) ||
+        state.localMarks[size_t(locals[next].index)].isEscaped ||
+        locals.size() + definitions.size() > mostLocals) {
+      return false;
+    }
+    for (Id<IrNode> id : definitions) {
+      IrNodeKind kind = state.program.nodes[id].kind;
+      if (kind == IrNodeKind::Copy) {
+        locals.push_back(irOperand(state.program, id, 0));
+      } else if (kind != IrNodeKind::Constant && kind != IrNodeKind::Default) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void removeReleasesOfNothing(ReferenceState& state) {
+  for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {
+    for (Id<IrNode> id : state.program.blocks[block].nodes) {
+      if (state.program.nodes[id].kind == IrNodeKind::Release &&
+          holdsOnlyConstants(state, irOperand(state.program, id, 0))) {
+        state.nodeDeleted[id] = true;
+      }
+    }
+  }
   // Only locals that are emptied at some place can be empty at another.
   EmptyLocals search{state};
   int32_t count = 0;

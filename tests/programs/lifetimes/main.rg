@@ -107,6 +107,44 @@ Spoiler:
     destroy():
         self.room.rename("spoilt")
 
+# Nobody but the pool keeps the links.
+Link:
+    public next = @Link
+
+Ring:
+    links = pool(Link)
+    fill(count=int) -> &Link:
+        first = self.links.get()
+        last = first
+        for _ in range(count):
+            link = self.links.get()
+            last.next = link
+            last = link
+        return first
+    count(link=&Link) -> int:
+        if next := link.next:
+            return 1 + self.count(next)
+        return 0
+
+# Its lists are parts of the object.
+Drawer:
+    number = 7
+    names = [string]
+    sizes = [int]
+    text = "drawer"
+    destroy():
+        print("end of", self.text, self.number, self.names.copy())
+    add(name=string):
+        self.names.push(name)
+        self.sizes.push(length(name))
+        if length(self.names) > 3:
+            self.names.remove_at(0)
+    size() -> int:
+        sum = 0
+        for size in self.sizes:
+            sum += size
+        return sum
+
 Words:
     count(text=string) -> string:
         counts = [string: int]
@@ -160,6 +198,14 @@ Main:
             print("still there", item.name)
         else:
             print("gone")
+
+        ring = Ring()
+        start = ring.fill(100)
+        print(ring.count(start))
+        drawer = &Drawer()
+        for i in range(20):
+            drawer.add(f"sock {i}")
+        print(drawer.size())
 
         print(Words().count("a bb a ccc bb a"), Words().built(5))
         texts = ["one" + to_text(1), "two"]
