@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "ir/function_summaries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -300,8 +301,9 @@ void transferSlotCall(FlowState& state, Id<IrNode> id) {
   const Id<IrInterface>* interface = state.program.interfaceByType.find(node.type);
   bool isResolved = false;
   for (const IrImplementation& row : state.program.implementations) {
-    if (interface == nullptr || row.interface != *interface) continue;
-    Id<IrFunction> function = row.functions.at(size_t(node.target));
+    if (interface == nullptr) break;
+    Id<Function> slot = state.program.interfaces[*interface].slots.at(size_t(node.target));
+    Id<IrFunction> function = functionForSlot(state.program, row, slot);
     if (!function) continue;
     applyCallSummary(state, id, function, operands, node.destination);
     isResolved = true;

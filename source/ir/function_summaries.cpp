@@ -117,15 +117,22 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
 
 void groupSlotCallees(AnalysisState& state) {
   const IrProgram& program = state.program;
+  // An interface shares the slots of those that it builds on.
+  Map<Id<Function>, std::vector<size_t>> groupsOfSlot;
   for (const IrInterface& interface : program.interfaces) {
     state.slotGroups.add(int32_t(state.calleeGroups.size()));
-    state.calleeGroups.resize(state.calleeGroups.size() + interface.slots.size());
+    for (Id<Function> slot : interface.slots) {
+      groupsOfSlot[slot].push_back(state.calleeGroups.size());
+      state.calleeGroups.emplace_back();
+    }
   }
   for (const IrImplementation& row : program.implementations) {
-    size_t group = size_t(state.slotGroups[row.interface]);
-    for (Id<IrFunction> function : row.functions) {
-      if (function) state.calleeGroups[group].push_back(function);
-      group++;
+    if (!row.interface) continue;
+    size_t next = 0;
+    for (Id<Function> slot : program.interfaces[row.interface].slots) {
+      Id<IrFunction> function = row.functions.at(next++);
+      if (!function) continue;
+      for (size_t group : groupsOfSlot[slot]) state.calleeGroups[group].push_back(function);
     }
   }
 }
@@ -401,7 +408,8 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
       break;
     case TypeKind::Interface:
       for (const IrImplementation& implementation : state.program.implementations) {
-        if (state.program.interfaceByType.valueOr(type, {}) == implementation.interface) {
+        if (canStandBehind(state.context, state.program, implementation,
+                           state.program.interfaceByType.valueOr(type, {}))) {
           addPart(implementation.type);
         }
       }
@@ -427,6 +435,21 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
   }
   state.releaseEffectMemo[type] = isOpaque;
   return state.releaseCalleeMemo[type] = std::move(callees);
+}
+
+Id<IrFunction> functionForSlot(const IrProgram& program, const IrImplementation& row,
+                               Id<Function> slot) {
+  if (!row.interface) return {};
+  const std::vector<Id<Function>>& slots = program.interfaces[row.interface].slots;
+  auto found = std::find(slots.begin(), slots.end(), slot);
+  return found == slots.end() ? Id<IrFunction>{} : row.functions.at(size_t(found - slots.begin()));
+}
+
+bool canStandBehind(const CompilationContext& context, const IrProgram& program,
+                    const IrImplementation& row, Id<IrInterface> interface) {
+  if (!row.interface || !interface || row.interface == interface) return row.interface == interface;
+  return anyParentInherits(context, program.interfaces[row.interface].declaration,
+                           program.interfaces[interface].declaration);
 }
 
 bool isLibraryHolderType(const AnalysisState& state, Id<Type> type) {

@@ -23,6 +23,13 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
                     std::vector<AbstractLocation>& locations, EffectView view);
 /// The functions that releasing a value of the type may run.
 const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type> type);
+/// The function that a type gives for a slot of its interface, or of one that this interface builds
+/// on. None when the slot belongs to neither.
+Id<IrFunction> functionForSlot(const IrProgram& program, const IrImplementation& row,
+                               Id<Function> slot);
+/// Values of the implementing type can stand behind the interface.
+bool canStandBehind(const CompilationContext& context, const IrProgram& program,
+                    const IrImplementation& row, Id<IrInterface> interface);
 /// Code of other units may stand behind values of the interface.
 bool isLibraryHolderType(const AnalysisState& state, Id<Type> type);
 

@@ -111,7 +111,7 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type
       }
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
       for (const IrImplementation& implementation : analysis.program.implementations) {
-        if (implementation.interface == interface) {
+        if (canStandBehind(analysis.context, analysis.program, implementation, interface)) {
           collectReachableTypes(state, implementation.type, types);
         }
       }

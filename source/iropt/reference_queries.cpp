@@ -71,7 +71,8 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
       return interface &&
              std::all_of(state.program.implementations.begin(), state.program.implementations.end(),
                          [&](const IrImplementation& implementation) {
-                           return implementation.interface != interface ||
+                           return !canStandBehind(state.context, state.program, implementation,
+                                                  interface) ||
                                   followRelease(state, implementation.type, met);
                          });
     }

@@ -99,6 +99,28 @@ Room:
         self.labels[0] = Label(self.name + "c")
         return text + whole.text + self.labels[0].text
 
+interface Titled:
+    retitle(title=string)
+
+interface Sized(Titled):
+    size() -> int
+
+Box(Sized):
+    public title = string
+    init(title=string):
+        self.title = title
+    retitle(title=string):
+        self.title = title
+    size() -> int:
+        return length(self.title)
+
+# What the call changes is only known as something larger.
+Labeller:
+    swap(box=&Box, titled=Titled) -> string:
+        old = box.title
+        titled.retitle("not " + old)
+        return old + ", " + box.title
+
 # Its end changes what others are about to read.
 Spoiler:
     room = &Room
@@ -198,6 +220,11 @@ Main:
             print("still there", item.name)
         else:
             print("gone")
+
+        box = &Box("box " + to_text(length(args)))
+        sized = [Sized]
+        sized.push(box)
+        print(Labeller().swap(box, sized[0]), sized[0].size())
 
         ring = Ring()
         start = ring.fill(100)
