@@ -253,11 +253,11 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    bool isX64 = build.pair.architecture == Architecture::X64;
-    bool isArm64 = build.pair.architecture == Architecture::Arm64;
+    bool is64Bit = build.pair.architecture == Architecture::X64 ||
+                   build.pair.architecture == Architecture::Arm64;
     runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = isX64 || isArm64,
-                             .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                             .rotateLoops = is64Bit,
+                             .makeSwitches = options.useVirtualMachine || (is64Bit && !isWeb),
                              .keepLoopHeaders = isWeb,
                              .thresholds = inlineThresholds(isWeb ? 4 : 6)});
   } else {
