@@ -87,13 +87,14 @@ struct SavedRegister {
 /// saved floats, what calls keep there, their arguments.
 struct FunctionFrame {
   int32_t size = 0;                // from the frame pointer to the stack pointer
-  std::vector<int> savedIntegers;  // 8 bytes each
+  std::vector<int> savedIntegers;  // `registerBytes` each
   std::vector<SavedRegister> savedFloats;
   int32_t callArea = 0;            // displacement; see `MachineRules::callAreaBytes`
   int32_t platformParameters = 0;  // displacement of 8 bytes for each parameter
   bool makesCalls = false;
   bool hasObjects = false;  // whose addresses functions may get
   bool usesPlatformConvention = false;
+  int32_t misalignment = 0;  // bytes from the frame pointer to the next multiple of 16
 };
 
 struct BranchFixup {
@@ -142,8 +143,8 @@ void forEachNode(const FunctionPlan& plan, Visit visit) {
 /// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
 /// more than once.
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
-/// Decides where each value lives and lays out the frame. `parameterPlaces` and
-/// `frame.usesPlatformConvention` are set before.
+/// Decides where each value lives and lays out the frame. `parameterPlaces` and the last two fields
+/// of the frame are set before.
 void planFrame(FunctionPlan& plan);
 /// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
 void foldValues(FunctionPlan& plan);

@@ -1,4 +1,4 @@
-#include "x86/x64_emitter.h"
+#include "x86/emitter.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -58,7 +58,7 @@ std::string registerName(int number, char width) {
   return number < 4 ? name.substr(0, 1) + 'l' : name + 'l';
 }
 
-std::string memoryName(const X64Memory& memory) {
+std::string memoryName(const X86Memory& memory) {
   if (memory.symbol) return "[rip+0x0]";
   std::string text = '[' + registerName(memory.base, 'q');
   if (memory.index >= 0) {
@@ -76,35 +76,35 @@ std::string memoryName(const X64Memory& memory) {
 /// behind the instruction.
 struct Form {
   std::string text;
-  std::function<void(X64Emitter&, int a, int b)> emit;
+  std::function<void(X86Emitter&, int a, int b)> emit;
 };
 struct MemoryForm {
   std::string text;
-  std::function<void(X64Emitter&, int a, const X64Memory&)> emit;
+  std::function<void(X86Emitter&, int a, const X86Memory&)> emit;
 };
 
-constexpr std::pair<X64Alu, const char*> aluOperations[] = {
-    {X64Alu::Add, "add"},      {X64Alu::Or, "or"},   {X64Alu::And, "and"},
-    {X64Alu::Subtract, "sub"}, {X64Alu::Xor, "xor"}, {X64Alu::Compare, "cmp"}};
-constexpr std::pair<X64Shift, const char*> shifts[] = {
-    {X64Shift::Left, "shl"}, {X64Shift::LogicalRight, "shr"}, {X64Shift::ArithmeticRight, "sar"}};
-constexpr std::pair<X64Group3, const char*> group3Operations[] = {
-    {X64Group3::Not, "not"},      {X64Group3::Negate, "neg"},
-    {X64Group3::Multiply, "mul"}, {X64Group3::SignedMultiply, "imul"},
-    {X64Group3::Divide, "div"},   {X64Group3::SignedDivide, "idiv"}};
-constexpr std::pair<X64Condition, const char*> conditions[] = {
-    {X64Condition::Overflow, "o"},      {X64Condition::Below, "b"},
-    {X64Condition::AboveOrEqual, "ae"}, {X64Condition::Equal, "e"},
-    {X64Condition::NotEqual, "ne"},     {X64Condition::BelowOrEqual, "be"},
-    {X64Condition::Above, "a"},         {X64Condition::Sign, "s"},
-    {X64Condition::Parity, "p"},        {X64Condition::NoParity, "np"},
-    {X64Condition::Less, "l"},          {X64Condition::GreaterOrEqual, "ge"},
-    {X64Condition::LessOrEqual, "le"},  {X64Condition::Greater, "g"}};
-constexpr std::pair<X64Sse, const char*> sseOperations[] = {{X64Sse::SquareRoot, "sqrt"},
-                                                            {X64Sse::Add, "add"},
-                                                            {X64Sse::Multiply, "mul"},
-                                                            {X64Sse::Subtract, "sub"},
-                                                            {X64Sse::Divide, "div"}};
+constexpr std::pair<X86Alu, const char*> aluOperations[] = {
+    {X86Alu::Add, "add"},      {X86Alu::Or, "or"},   {X86Alu::And, "and"},
+    {X86Alu::Subtract, "sub"}, {X86Alu::Xor, "xor"}, {X86Alu::Compare, "cmp"}};
+constexpr std::pair<X86Shift, const char*> shifts[] = {
+    {X86Shift::Left, "shl"}, {X86Shift::LogicalRight, "shr"}, {X86Shift::ArithmeticRight, "sar"}};
+constexpr std::pair<X86Group3, const char*> group3Operations[] = {
+    {X86Group3::Not, "not"},      {X86Group3::Negate, "neg"},
+    {X86Group3::Multiply, "mul"}, {X86Group3::SignedMultiply, "imul"},
+    {X86Group3::Divide, "div"},   {X86Group3::SignedDivide, "idiv"}};
+constexpr std::pair<X86Condition, const char*> conditions[] = {
+    {X86Condition::Overflow, "o"},      {X86Condition::Below, "b"},
+    {X86Condition::AboveOrEqual, "ae"}, {X86Condition::Equal, "e"},
+    {X86Condition::NotEqual, "ne"},     {X86Condition::BelowOrEqual, "be"},
+    {X86Condition::Above, "a"},         {X86Condition::Sign, "s"},
+    {X86Condition::Parity, "p"},        {X86Condition::NoParity, "np"},
+    {X86Condition::Less, "l"},          {X86Condition::GreaterOrEqual, "ge"},
+    {X86Condition::LessOrEqual, "le"},  {X86Condition::Greater, "g"}};
+constexpr std::pair<X86Sse, const char*> sseOperations[] = {{X86Sse::SquareRoot, "sqrt"},
+                                                            {X86Sse::Add, "add"},
+                                                            {X86Sse::Multiply, "mul"},
+                                                            {X86Sse::Subtract, "sub"},
+                                                            {X86Sse::Divide, "div"}};
 
 std::vector<Form> registerForms() {
   std::vector<Form> forms = {
@@ -137,16 +137,16 @@ std::vector<Form> registerForms() {
       {"pop %aq", [](auto& e, int a, int) { emitPop(e, a); }},
       {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImm(e, -1); }},
       {"mov %aq,QWORD PTR fs:0xfffffffffffffff8",
-       [](auto& e, int a, int) { emitSegmentLoad(e, a, X64Segment::Fs, -8); }},
+       [](auto& e, int a, int) { emitSegmentLoad(e, a, X86Segment::Fs, -8); }},
       {"mov QWORD PTR gs:0x28,%aq",
-       [](auto& e, int a, int) { emitSegmentStore(e, a, X64Segment::Gs, 0x28); }},
+       [](auto& e, int a, int) { emitSegmentStore(e, a, X86Segment::Gs, 0x28); }},
       {"rep movs BYTE PTR es:[rdi],BYTE PTR ds:[rsi]", [](auto& e, int, int) { emitRepMovsb(e); }},
       {"rep stos BYTE PTR es:[rdi],al", [](auto& e, int, int) { emitRepStosb(e); }},
       {"mfence", [](auto& e, int, int) { emitMfence(e); }},
       {"pause", [](auto& e, int, int) { emitPause(e); }},
       {"syscall", [](auto& e, int, int) { emitSyscall(e); }},
       {"call %n", [](auto& e, int, int) { emitCallRel32(e, {1}); }},
-      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallMemRip(e, {1}); }},
+      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallSlot(e, {1}); }},
       {"call %aq", [](auto& e, int a, int) { emitCallReg(e, a); }},
       {"jmp %n", [](auto& e, int, int) { emitJmpSymbol(e, {1}); }},
       {"jmp %n", [](auto& e, int, int) { emitJmpRel32(e); }},
@@ -155,9 +155,9 @@ std::vector<Form> registerForms() {
       {"ret", [](auto& e, int, int) { emitRet(e); }},
       {"ud2", [](auto& e, int, int) { emitUd2(e); }},
       {"cvtss2sd %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 4); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 4); }},
       {"cvtsd2ss %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 8); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 8); }},
       {"ucomiss %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 4); }},
       {"ucomisd %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 8); }},
       {"cvtsi2ss %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloat(e, a, b, 4); }},
@@ -180,7 +180,7 @@ std::vector<Form> registerForms() {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
-    X64Alu op = operation;
+    X86Alu op = operation;
     add("%aq,%bq", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, true); });
     add("%ad,%bd", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, false); });
     add("%aq,0x7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, 127, true); });
@@ -190,7 +190,7 @@ std::vector<Form> registerForms() {
     add("%aq,0xffffffffffffff7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, -129, true); });
   }
   for (const auto& [shift, name] : shifts) {
-    X64Shift op = shift;
+    X86Shift op = shift;
     forms.push_back(
         {joinTexts(name, " %aq,0x3"), [op](auto& e, int a, int) { emitShiftImm(e, op, a, 3); }});
     forms.push_back(
@@ -199,14 +199,14 @@ std::vector<Form> registerForms() {
         {joinTexts(name, " %aq,cl"), [op](auto& e, int a, int) { emitShiftCl(e, op, a, true); }});
   }
   for (const auto& [operation, name] : group3Operations) {
-    X64Group3 op = operation;
+    X86Group3 op = operation;
     forms.push_back(
         {joinTexts(name, " %aq"), [op](auto& e, int a, int) { emitGroup3(e, op, a, true); }});
     forms.push_back(
         {joinTexts(name, " %ad"), [op](auto& e, int a, int) { emitGroup3(e, op, a, false); }});
   }
   for (const auto& [condition, name] : conditions) {
-    X64Condition cc = condition;
+    X86Condition cc = condition;
     forms.push_back({joinTexts("cmov", name, " %aq,%bq"),
                      [cc](auto& e, int a, int b) { emitCmovcc(e, cc, a, b); }});
     forms.push_back(
@@ -215,7 +215,7 @@ std::vector<Form> registerForms() {
         {joinTexts('j', name, " %n"), [cc](auto& e, int, int) { emitJccRel32(e, cc); }});
   }
   for (const auto& [operation, name] : sseOperations) {
-    X64Sse op = operation;
+    X86Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,%bx"),
                      [op](auto& e, int a, int b) { emitSseArith(e, op, a, b, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,%bx"),
@@ -245,7 +245,7 @@ std::vector<MemoryForm> memoryForms() {
        [](auto& e, int, auto& m) { emitStoreImm(e, m, 8, -2); }},
       {"imul %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitImulRegMem(e, a, m); }},
       {"cmovle %aq,QWORD PTR %m",
-       [](auto& e, int a, auto& m) { emitCmovccMem(e, X64Condition::LessOrEqual, a, m); }},
+       [](auto& e, int a, auto& m) { emitCmovccMem(e, X86Condition::LessOrEqual, a, m); }},
       {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a); }},
       {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXadd(e, m, a); }},
       {"lock cmpxchg QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockCmpxchg(e, m, a); }},
@@ -260,7 +260,7 @@ std::vector<MemoryForm> memoryForms() {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
-    X64Alu op = operation;
+    X86Alu op = operation;
     add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, true); });
     add("%ad,DWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, false); });
     add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 1); });
@@ -271,7 +271,7 @@ std::vector<MemoryForm> memoryForms() {
     add("QWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 8); });
   }
   for (const auto& [operation, name] : sseOperations) {
-    X64Sse op = operation;
+    X86Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,DWORD PTR %m"),
                      [op](auto& e, int a, auto& m) { emitSseArithMem(e, op, a, m, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,QWORD PTR %m"),
@@ -283,11 +283,11 @@ std::vector<MemoryForm> memoryForms() {
 /// Collects code and the text that it has to have.
 struct Encoded {
   ObjectModule object{};
-  X64Emitter emitter{object};
+  X86Emitter emitter{object};
   std::vector<std::string> texts{};
 
   template <typename Emit>
-  void add(std::string_view text, int a, int b, const X64Memory& memory, Emit emit) {
+  void add(std::string_view text, int a, int b, const X86Memory& memory, Emit emit) {
     int64_t before = emitter.position();
     emit();
     if (emitter.position() == before) return;  // a move of a register to itself
@@ -317,7 +317,7 @@ struct Encoded {
 
 }  // namespace
 
-TEST(X64Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
+TEST(X86Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
   Encoded encoded;
   for (const Form& form : registerForms()) {
     bool hasA = form.text.find("%a") != std::string::npos;
@@ -331,18 +331,18 @@ TEST(X64Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
   encoded.expectTexts();
 }
 
-TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
+TEST(X86Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
   Encoded encoded;
   std::vector<MemoryForm> forms = memoryForms();
-  auto add = [&encoded](const MemoryForm& form, int a, const X64Memory& memory) {
+  auto add = [&encoded](const MemoryForm& form, int a, const X86Memory& memory) {
     encoded.add(form.text, a, 0, memory, [&] { form.emit(encoded.emitter, a, memory); });
   };
   for (const MemoryForm& form : forms) {
     for (int a = 0; a < 16; a++) {
-      for (const X64Memory& memory :
-           {X64Memory{.base = rsi}, X64Memory{.base = r9, .displacement = -8},
-            X64Memory{.base = rbp, .displacement = 300, .index = r14, .scale = 3},
-            X64Memory{.symbol = {1}}}) {
+      for (const X86Memory& memory :
+           {X86Memory{.base = rsi}, X86Memory{.base = r9, .displacement = -8},
+            X86Memory{.base = rbp, .displacement = 300, .index = r14, .scale = 3},
+            X86Memory{.symbol = {1}}}) {
         add(form, a, memory);
       }
     }
@@ -360,9 +360,9 @@ TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
   encoded.expectTexts();
 }
 
-TEST(X64Emitter, RefersToSymbols) {
+TEST(X86Emitter, RefersToSymbols) {
   ObjectModule object;
-  X64Emitter emitter{object};
+  X86Emitter emitter{object};
   emitStoreImm(emitter, {.displacement = 600, .symbol = {7}}, 8, 1);
   emitCallRel32(emitter, {3});
   EXPECT_EQ(object.code, (Bytes{0x48, 0xc7, 0x05, 0, 0, 0, 0, 1, 0, 0, 0, 0xe8, 0, 0, 0, 0}));
@@ -371,7 +371,7 @@ TEST(X64Emitter, RefersToSymbols) {
   EXPECT_EQ(object.relocations[1], (ObjectRelocation{.offset = 12, .target = {3}}));
 }
 
-TEST(X64Emitter, PadsWithInstructionsThatDoNothing) {
+TEST(X86Emitter, PadsWithInstructionsThatDoNothing) {
   Bytes code;
   for (int64_t count = 0; count < 16; count++) {
     size_t before = code.size();
