@@ -70,10 +70,9 @@ bool generatesCode(const Options& options) {
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  if (!isBuild || options.useVirtualMachine ||
-      build.pair == TargetPair{Platform::Linux, Architecture::X64}) {
-    return false;
-  }
+  bool isThere = build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
+                 build.pair == TargetPair{Platform::Linux, Architecture::Arm64};
+  if (!isBuild || options.useVirtualMachine || isThere) return false;
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "arm64/arm64_target.h"
 #include "link/elf_writer.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
@@ -86,8 +87,14 @@ void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
-  check(unit.target.architecture == Architecture::X64, "the driver refuses other targets");
-  return newX64Target(unit.lir, unit.module, unit.target.platform);
+  Platform platform = unit.target.platform;
+  switch (unit.target.architecture) {
+    case Architecture::X64: return newX64Target(unit.lir, unit.module, platform);
+    case Architecture::Arm64: return newArm64Target(unit.lir, unit.module, platform);
+    case Architecture::X86:
+    case Architecture::Wasm32: break;
+  }
+  failCheck("the driver refuses other targets");
 }
 
 }  // namespace
