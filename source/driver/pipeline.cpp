@@ -70,9 +70,7 @@ bool generatesCode(const Options& options) {
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  bool isThere = build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
-                 build.pair == TargetPair{Platform::Linux, Architecture::Arm64};
-  if (!isBuild || options.useVirtualMachine || isThere) return false;
+  if (!isBuild || options.useVirtualMachine || build.pair.platform == Platform::Linux) return false;
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
   return true;
 }
