@@ -28,8 +28,6 @@ class Arm64Target final : public CodeTarget {
   }
 
   int pointerBits() const override { return 64; }
-  uint16_t elfMachine() const override { return 183; }
-  uint16_t peMachine() const override { return 0xaa64; }
 
   CodeAlignment codeAlignment() const override { return {16, 16}; }
   void padCode(int64_t alignment, int64_t remainder) override {

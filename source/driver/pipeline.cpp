@@ -1,5 +1,7 @@
 #include "driver/pipeline.h"
 
+#include <algorithm>
+
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
 #include "analysis/module_query.h"
@@ -13,6 +15,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "driver/virtual_machine_build.h"
+#include "driver/web_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
@@ -67,10 +70,21 @@ bool generatesCode(const Options& options) {
 }
 
 /// Back ends and run-time layers of the other targets are still to come.
+constexpr TargetPair finishedTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
+    {Platform::Android, Architecture::X64},
+    {Platform::Web, Architecture::Wasm32},
+};
+
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  if (!isBuild || options.useVirtualMachine || build.pair.platform == Platform::Linux) return false;
+  if (!isBuild || options.useVirtualMachine ||
+      std::ranges::find(finishedTargets, build.pair) != std::end(finishedTargets)) {
+    return false;
+  }
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
   return true;
 }
@@ -294,7 +308,9 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 

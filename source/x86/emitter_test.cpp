@@ -10,7 +10,9 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view disassembler = "objdump -m i386:x86-64 -M intel";
+std::string_view disassembler(bool is64) {
+  return is64 ? "objdump -m i386:x86-64 -M intel" : "objdump -m i386 -M intel";
+}
 
 // --- Names as objdump writes them ---
 
@@ -32,22 +34,25 @@ std::string registerName(int number, char width) {
   return number < 4 ? name.substr(0, 1) + 'l' : name + 'l';
 }
 
-std::string memoryName(const X86Memory& memory) {
-  if (memory.symbol) return "[rip+0x0]";
-  std::string text = '[' + registerName(memory.base, 'q');
+std::string memoryName(const X86Memory& memory, bool is64) {
+  if (memory.symbol && is64) return "[rip+0x0]";
+  if (memory.base < 0 && memory.index < 0) return "ds:0x0";
+  char width = is64 ? 'q' : 'd';
+  std::string text = '[' + (memory.base < 0 ? "" : registerName(memory.base, width));
   if (memory.index >= 0) {
-    text += joinTexts('+', registerName(memory.index, 'q'), '*', 1 << memory.scale);
+    if (memory.base >= 0) text += '+';
+    text += joinTexts(registerName(memory.index, width), '*', 1 << memory.scale);
   }
   int displacement = memory.displacement;
-  bool isWritten = displacement != 0 || (memory.base & 7) == rbp;
+  bool isWritten = displacement != 0 || (memory.base & 7) == rbp || memory.symbol;
   if (isWritten) text += displacement < 0 ? '-' + hex(-displacement) : '+' + hex(displacement);
   return text + ']';
 }
 
 // --- The forms ---
 
-/// In the texts, %aq is operand a as a register of 64 bits, %m the memory operand, %n the address
-/// behind the instruction.
+/// In the texts, %aq is operand a as a register of 64 bits, or of all 32, %m the memory operand, %n
+/// the address behind the instruction.
 struct Form {
   std::string text;
   std::function<void(X86Emitter&, int a, int b)> emit;
@@ -58,8 +63,10 @@ struct MemoryForm {
 };
 
 constexpr std::pair<X86Alu, const char*> aluOperations[] = {
-    {X86Alu::Add, "add"},      {X86Alu::Or, "or"},   {X86Alu::And, "and"},
-    {X86Alu::Subtract, "sub"}, {X86Alu::Xor, "xor"}, {X86Alu::Compare, "cmp"}};
+    {X86Alu::Add, "add"},          {X86Alu::Or, "or"},
+    {X86Alu::AddWithCarry, "adc"}, {X86Alu::SubtractWithBorrow, "sbb"},
+    {X86Alu::And, "and"},          {X86Alu::Subtract, "sub"},
+    {X86Alu::Xor, "xor"},          {X86Alu::Compare, "cmp"}};
 constexpr std::pair<X86Shift, const char*> shifts[] = {
     {X86Shift::Left, "shl"}, {X86Shift::LogicalRight, "shr"}, {X86Shift::ArithmeticRight, "sar"}};
 constexpr std::pair<X86Group3, const char*> group3Operations[] = {
@@ -91,11 +98,17 @@ std::vector<Form> registerForms() {
       {"cmp %ab,%bb", [](auto& e, int a, int b) { emitCompareByte(e, a, b); }},
       {"cmp %ab,0xfe", [](auto& e, int a, int) { emitCompareByteImm(e, a, -2); }},
       {"cqo", [](auto& e, int, int) { emitCqo(e); }},
+      {"bsr %aq,%bq", [](auto& e, int a, int b) { emitBsr(e, a, b); }},
+      {"shld %aq,%bq,0x5", [](auto& e, int a, int b) { emitShiftPairImm(e, true, a, b, 5); }},
+      {"shrd %aq,%bq,0x5", [](auto& e, int a, int b) { emitShiftPairImm(e, false, a, b, 5); }},
+      {"shld %aq,%bq,cl", [](auto& e, int a, int b) { emitShiftPairCl(e, true, a, b); }},
+      {"shrd %aq,%bq,cl", [](auto& e, int a, int b) { emitShiftPairCl(e, false, a, b); }},
       {"imul %aq,%bq", [](auto& e, int a, int b) { emitImulRegReg(e, a, b); }},
       {"imul %aq,%bq,0x3e8", [](auto& e, int a, int b) { emitImulImm(e, a, b, 1000); }},
       {"imul %aq,%bq,0xfffffffffffffffd", [](auto& e, int a, int b) { emitImulImm(e, a, b, -3); }},
       {"mov %aq,%bq", [](auto& e, int a, int b) { emitMovRegReg(e, a, b); }},
       {"xor %ad,%ad", [](auto& e, int a, int) { emitMovImm(e, a, 0); }},
+      {"mov %ad,0x0", [](auto& e, int a, int) { emitMovImm32(e, a, 0); }},
       {"mov %ad,0xffffffff", [](auto& e, int a, int) { emitMovImm(e, a, 0xffffffff); }},
       {"mov %aq,0xffffffff80000000", [](auto& e, int a, int) { emitMovImm(e, a, INT32_MIN); }},
       {"movabs %aq,0x100000000", [](auto& e, int a, int) { emitMovImm(e, a, 0x100000000); }},
@@ -110,6 +123,7 @@ std::vector<Form> registerForms() {
       {"push %aq", [](auto& e, int a, int) { emitPush(e, a); }},
       {"pop %aq", [](auto& e, int a, int) { emitPop(e, a); }},
       {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImm(e, -1); }},
+      {"push 0x12345678", [](auto& e, int, int) { emitPushImm(e, 0x12345678); }},
       {"mov %aq,QWORD PTR fs:0xfffffffffffffff8",
        [](auto& e, int a, int) { emitSegmentLoad(e, a, X86Segment::Fs, -8); }},
       {"mov QWORD PTR gs:0x28,%aq",
@@ -119,6 +133,7 @@ std::vector<Form> registerForms() {
       {"mfence", [](auto& e, int, int) { emitMfence(e); }},
       {"pause", [](auto& e, int, int) { emitPause(e); }},
       {"syscall", [](auto& e, int, int) { emitSyscall(e); }},
+      {"int 0x80", [](auto& e, int, int) { emitInt80(e); }},
       {"call %n", [](auto& e, int, int) { emitCallRel32(e, {1}); }},
       {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallSlot(e, {1}); }},
       {"call %aq", [](auto& e, int a, int) { emitCallReg(e, a); }},
@@ -127,6 +142,7 @@ std::vector<Form> registerForms() {
       {"jmp %aq", [](auto& e, int a, int) { emitJmpReg(e, a); }},
       {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32(e, a); }},
       {"ret", [](auto& e, int, int) { emitRet(e); }},
+      {"ret 0x108", [](auto& e, int, int) { emitRet(e, 0x108); }},
       {"ud2", [](auto& e, int, int) { emitUd2(e); }},
       {"cvtss2sd %ax,%bx",
        [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 4); }},
@@ -221,6 +237,19 @@ std::vector<MemoryForm> memoryForms() {
       {"cmovle %aq,QWORD PTR %m",
        [](auto& e, int a, auto& m) { emitCmovccMem(e, X86Condition::LessOrEqual, a, m); }},
       {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a); }},
+      {"test BYTE PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 1); }},
+      {"test DWORD PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 4); }},
+      {"neg QWORD PTR %m", [](auto& e, int, auto& m) { emitGroup3Mem(e, X86Group3::Negate, m); }},
+      {"push QWORD PTR %m", [](auto& e, int, auto& m) { emitPushMem(e, m); }},
+      {"pop QWORD PTR %m", [](auto& e, int, auto& m) { emitPopMem(e, m); }},
+      {"jmp QWORD PTR %m", [](auto& e, int, auto& m) { emitJmpMem(e, m); }},
+      {"fld DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Load32, m); }},
+      {"fld QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Load64, m); }},
+      {"fild QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::LoadInt64, m); }},
+      {"fstp DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::StorePop32, m); }},
+      {"fstp QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::StorePop64, m); }},
+      {"fisttp QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::TruncatePopInt64, m); }},
+      {"fadd DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Add32, m); }},
       {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXadd(e, m, a); }},
       {"lock cmpxchg QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockCmpxchg(e, m, a); }},
       {"movss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 4); }},
@@ -237,6 +266,8 @@ std::vector<MemoryForm> memoryForms() {
     X86Alu op = operation;
     add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, true); });
     add("%ad,DWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, false); });
+    add("QWORD PTR %m,%aq", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 8); });
+    add("DWORD PTR %m,%ad", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 4); });
     add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 1); });
     add("WORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 2); });
     add("WORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 2); });
@@ -254,10 +285,34 @@ std::vector<MemoryForm> memoryForms() {
   return forms;
 }
 
+/// What the same call gives with 32 bits; empty when there is no such instruction.
+std::string textFor32Bits(std::string text) {
+  if (text == "cqo") return "cdq";
+  for (std::string_view other :
+       {"movabs", "movsxd", "syscall", "fs:", "gs:", "rip", "movq", "lock"}) {
+    if (text.find(other) != std::string::npos) return "";
+  }
+  bool isFloat = text.find("%ax") != std::string::npos || text[0] == 'f';
+  auto replaceAll = [&text](std::string_view from, std::string_view to) {
+    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at)) {
+      text.replace(at, from.size(), to);
+    }
+  };
+  if (!isFloat) replaceAll("QWORD", "DWORD");
+  replaceAll("%aq", "%ad");
+  replaceAll("%bq", "%bd");
+  replaceAll("[rdi]", "[edi]");
+  replaceAll("[rsi]", "[esi]");
+  replaceAll("0xffffffffffffff", "0xffffff");
+  replaceAll("0xffffffff80000000", "0x80000000");
+  return text;
+}
+
 /// Collects code and the text that it has to have.
 struct Encoded {
+  bool is64 = true;
   ObjectModule object{};
-  X86Emitter emitter{object};
+  X86Emitter emitter{object, is64};
   std::vector<std::string> texts{};
 
   template <typename Emit>
@@ -273,7 +328,7 @@ struct Encoded {
       }
       char what = text[++i];
       if (what == 'm') {
-        expected += memoryName(memory);
+        expected += memoryName(memory, is64);
       } else if (what == 'n') {
         expected += hex(emitter.position());
       } else {
@@ -283,7 +338,7 @@ struct Encoded {
   }
 
   void expectTexts() {
-    std::vector<std::string> lines = disassemble(object.code, disassembler);
+    std::vector<std::string> lines = disassemble(object.code, disassembler(is64));
     ASSERT_EQ(lines.size(), texts.size());
     for (size_t i = 0; i < lines.size(); i++) ASSERT_EQ(lines[i], texts[i]);
   }
@@ -292,17 +347,24 @@ struct Encoded {
 }  // namespace
 
 TEST(X86Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
-  Encoded encoded;
-  for (const Form& form : registerForms()) {
-    bool hasA = form.text.find("%a") != std::string::npos;
-    bool hasB = form.text.find("%b") != std::string::npos;
-    for (int a = 0; a < (hasA ? 16 : 1); a++) {
-      for (int b = 0; b < (hasB ? 16 : 1); b++) {
-        encoded.add(form.text, a, b, {}, [&] { form.emit(encoded.emitter, a, b); });
+  for (bool is64 : {true, false}) {
+    Encoded encoded{is64};
+    for (const Form& form : registerForms()) {
+      std::string text = is64 ? form.text : textFor32Bits(form.text);
+      if (text.empty()) continue;
+      auto count = [&](const char* operand) {
+        size_t at = text.find(operand);
+        if (at == std::string::npos) return 1;
+        return is64 ? 16 : text[at + 2] == 'b' ? 4 : 8;
+      };
+      for (int a = 0; a < count("%a"); a++) {
+        for (int b = 0; b < count("%b"); b++) {
+          encoded.add(text, a, b, {}, [&] { form.emit(encoded.emitter, a, b); });
+        }
       }
     }
+    encoded.expectTexts();
   }
-  encoded.expectTexts();
 }
 
 TEST(X86Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
@@ -334,6 +396,31 @@ TEST(X86Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
   encoded.expectTexts();
 }
 
+TEST(X86Emitter, EncodesMemoryWith32Bits) {
+  Encoded encoded{false};
+  std::vector<MemoryForm> forms = memoryForms();
+  auto add = [&encoded](const MemoryForm& form, int a, const X86Memory& memory) {
+    std::string text = textFor32Bits(form.text);
+    if (text.empty()) return;
+    encoded.add(text, a, 0, memory, [&] { form.emit(encoded.emitter, a, memory); });
+  };
+  for (const MemoryForm& form : forms) {
+    for (int a = 0; a < (form.text.find("%ab") != std::string::npos ? 4 : 8); a++) {
+      add(form, a, {.base = edi, .displacement = -8});
+      add(form, a, {.base = ebp, .displacement = 300, .index = esi, .scale = 3});
+      add(form, a, {.symbol = {1}});
+    }
+  }
+  for (int base = 0; base < 8; base++) {
+    add(forms[0], eax, {.base = base, .symbol = {1}});
+    for (int index = 0; index < 8; index++) {
+      if (index != esp) add(forms[0], eax, {.base = base, .index = index, .symbol = {1}});
+    }
+  }
+  add(forms[0], eax, {.index = ecx, .scale = 2, .symbol = {1}});
+  encoded.expectTexts();
+}
+
 TEST(X86Emitter, RefersToSymbols) {
   ObjectModule object;
   X86Emitter emitter{object};
@@ -343,6 +430,20 @@ TEST(X86Emitter, RefersToSymbols) {
   ASSERT_EQ(object.relocations.size(), 2u);
   EXPECT_EQ(object.relocations[0], (ObjectRelocation{.offset = 3, .target = {7}, .addend = 596}));
   EXPECT_EQ(object.relocations[1], (ObjectRelocation{.offset = 12, .target = {3}}));
+
+  ObjectModule object32;
+  X86Emitter emitter32{object32, false};
+  emitStoreImm(emitter32, {.base = eax, .displacement = 600, .symbol = {7}}, 4, 1);
+  emitMovSymbol(emitter32, edi, {3});
+  emitPushSymbol(emitter32, {3});
+  EXPECT_EQ(object32.code,
+            (Bytes{0xc7, 0x80, 0, 0, 0, 0, 1, 0, 0, 0, 0xbf, 0, 0, 0, 0, 0x68, 0, 0, 0, 0}));
+  ASSERT_EQ(object32.relocations.size(), 3u);
+  EXPECT_EQ(object32.relocations[0],
+            (ObjectRelocation{
+                .offset = 2, .kind = RelocationKind::Absolute32, .target = {7}, .addend = 600}));
+  EXPECT_EQ(object32.relocations[2],
+            (ObjectRelocation{.offset = 16, .kind = RelocationKind::Absolute32, .target = {3}}));
 }
 
 TEST(X86Emitter, PadsWithInstructionsThatDoNothing) {
@@ -352,7 +453,7 @@ TEST(X86Emitter, PadsWithInstructionsThatDoNothing) {
     emitPadding(code, count);
     EXPECT_EQ(int64_t(code.size() - before), count);
   }
-  for (const std::string& line : disassemble(code, disassembler)) {
+  for (const std::string& line : disassemble(code, disassembler(true))) {
     EXPECT_TRUE(line.find("nop") != std::string::npos || line == "xchg ax,ax") << line;
   }
   code.clear();
