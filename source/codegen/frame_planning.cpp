@@ -7,7 +7,6 @@ namespace {
 
 constexpr int maximumSharedSlots = 512;
 
-
 bool contains(const std::vector<int>& numbers, int number) {
   return std::find(numbers.begin(), numbers.end(), number) != numbers.end();
 }

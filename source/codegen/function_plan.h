@@ -65,6 +65,10 @@ struct MachineRules {
   bool addsInMemory = false;  // "load, add a constant, store" is one instruction
   bool testsMasks = false;    // so is a compare of "a & constant" with 0
 
+  /// Further instructions that take a value as it comes in the register for results. With these,
+  /// all operations leave their results there, not only calls.
+  bool (*readsResult)(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value) = nullptr;
+
   /// Registers for the first integers that functions of the program give each other.
   std::span<const int> argumentRegisters{};
   int32_t homeBytes = 0;            // at the end of every frame; callees may write there

@@ -132,9 +132,11 @@ void foldResult(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   while (i < nodes.size() && emitsNothing(nodes[i]));
   if (i == nodes.size()) return;
   const LirNode& user = plan.at(nodes[i]);
-  if ((isCall(kind) || user.kind == LirOpKind::Return) && readsResult(plan, user, value)) {
-    location = {LocationKind::Result};
-  }
+  auto readsMore = plan.machine.readsResult;
+  bool staysThere = isCall(kind) || user.kind == LirOpKind::Return || readsMore != nullptr;
+  bool isRead =
+      readsResult(plan, user, value) || (readsMore != nullptr && readsMore(plan, user, value));
+  if (staysThere && isRead) location = {LocationKind::Result};
 }
 
 bool mayTouchMemory(LirOpKind kind) {
@@ -204,6 +206,10 @@ void foldValues(FunctionPlan& plan) {
       }
       if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
     }
+  }
+  // Other blocks may have folded what reads a value here.
+  for (Id<LirBlock> block : plan.blocks()) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
     for (size_t i = 0; i < nodes.size(); i++) foldResult(plan, nodes, i);
   }
 }

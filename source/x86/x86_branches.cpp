@@ -221,11 +221,15 @@ void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value
 
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare) {
   IntegerCompare ordered = orderedCompare(generator, compare);
+  bool isEquality = ordered.code <= LirCompareCode::NotEqual;
+  if (isEquality && generator.locations[ordered.b].kind == LocationKind::Result) {
+    std::swap(ordered.a, ordered.b);
+  }
   if (ordered.testsBits) {
     emitMaskTest(generator, ordered.a, ordered.b);
   } else if (!isWide(generator.at(ordered.a))) {
     return emitNarrowCompare(generator, ordered);
-  } else if (ordered.code <= LirCompareCode::NotEqual) {
+  } else if (isEquality) {
     emitWideEquality(generator, ordered.a, ordered.b);
   } else {
     return emitWideOrder(generator, ordered.code, ordered.a, ordered.b);

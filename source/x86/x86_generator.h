@@ -77,6 +77,9 @@ inline X86Memory frameHalf(int32_t displacement, bool isUpper = false) {
 }
 /// Whether the value has an upper half that counts.
 inline bool isWide(const LirNode& node) { return node.type == LirValueType::Int64; }
+/// Whether the operation can take the value from edx:eax. Has to know what the functions that select
+/// instructions do.
+bool readsResult(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value);
 /// An address that no register holds is made in ecx.
 X86Half lowerHalf(X86Generator& generator, Id<LirNode> value);
 X86Half upperHalf(const X86Generator& generator, Id<LirNode> value);

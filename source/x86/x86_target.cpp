@@ -76,6 +76,7 @@ const MachineRules x86Rules{
     .maximumScale = 3,
     .addsInMemory = true,
     .testsMasks = true,
+    .readsResult = readsResult,
     .firstStackArgument = 8,
     .argumentBytes = noArgumentBytes,
     .callAreaBytes = callAreaBytes,
