@@ -17,6 +17,12 @@ int scaleOf(const FunctionPlan& plan, const LirNode& node) {
   return value >= 1 && value <= plan.machine.maximumScale ? int(value) : 0;
 }
 
+/// Whether the integer is as wide as an address.
+bool isWord(const FunctionPlan& plan, const LirNode& node) {
+  return node.type == LirValueType::Int64 ||
+         (plan.machine.registerBytes == 4 && node.type == LirValueType::Int32);
+}
+
 void noteAddressUse(FunctionPlan& plan, Id<LirNode> address, int depth = 0,
                     bool isIndexed = false) {
   ValueUses& uses = plan.uses[address];
@@ -41,8 +47,7 @@ void foldAddress(FunctionPlan& plan, Id<LirNode> id) {
   }
   if (uses.count != 1 || uses.isIndexed || machine.maximumScale < 0) return;
   const LirNode& index = plan.at(node.b);
-  bool foldsScale =
-      scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && index.type == LirValueType::Int64;
+  bool foldsScale = scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && isWord(plan, index);
   location = {LocationKind::Address, foldsScale ? scaleOf(plan, index) : 0};
   plan.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
   if (foldsScale) plan.locations[node.b] = {};
@@ -56,7 +61,7 @@ void foldAddresses(FunctionPlan& plan) {
     const std::vector<Id<LirNode>>& nodes = plan.module.blocks[*block].nodes;
     for (auto id = nodes.rbegin(); id != nodes.rend(); ++id) {
       const LirNode& node = plan.at(*id);
-      bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
+      bool isWordSum = node.kind == LirOpKind::Add && isWord(plan, node);
       if (node.kind == LirOpKind::Load) noteAddressUse(plan, node.a);
       if (node.kind == LirOpKind::Store) noteAddressUse(plan, node.b);
       if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(plan, *id);

@@ -106,6 +106,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   generator.frame.usesPlatformConvention = isPlatform;
   // Above ebp stand the arguments, the return address and the old ebp.
   generator.frame.misalignment = isPlatform ? 8 : (generator.argumentBytes + 8) % 16;
+  narrowIntegers(generator);
   planFrame(generator);
   threadJumps(generator);
   generator.neededBytes = neededBytes(generator);

@@ -39,9 +39,10 @@ struct X86Generator : FunctionPlan {
   int64_t functionAlignment = 1;
 
   // The current function.
-  int32_t argumentBytes = 0;  // that it removes when it returns
-  int32_t neededBytes = 0;    // of the stack, the arguments of its calls included
-  int64_t checkJump = -1;     // field of the jump to the growth stub; -1: there is no check
+  Column<LirNode, bool> needsUpperHalf{};  // of integers with 64 bits
+  int32_t argumentBytes = 0;               // that it removes when it returns
+  int32_t neededBytes = 0;                 // of the stack, the arguments of its calls included
+  int64_t checkJump = -1;  // field of the jump to the growth stub; -1: there is no check
   int64_t checkResume = 0;
   int64_t epilogue = -1;
 };
@@ -57,6 +58,9 @@ struct X86Half {
 
   bool isConstant(int32_t value) const { return kind == Constant && data == value; }
 };
+
+/// Gives integers of 64 bits only 32 when nothing needs more of them: addresses above all.
+void narrowIntegers(X86Generator& generator);
 
 // --- Frame ---
 
@@ -77,8 +81,8 @@ inline X86Memory frameHalf(int32_t displacement, bool isUpper = false) {
 }
 /// Whether the value has an upper half that counts.
 inline bool isWide(const LirNode& node) { return node.type == LirValueType::Int64; }
-/// Whether the operation can take the value from edx:eax. Has to know what the functions that select
-/// instructions do.
+/// Whether the operation can take the value from edx:eax. Has to know what the functions that
+/// select instructions do.
 bool readsResult(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value);
 /// An address that no register holds is made in ecx.
 X86Half lowerHalf(X86Generator& generator, Id<LirNode> value);
