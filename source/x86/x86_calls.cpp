@@ -54,7 +54,7 @@ void pushPlatformArgument(X86Generator& generator, Id<LirNode> value) {
     loadExtended(generator, eax, value, false);
     return emitPush(generator.emitter, eax);
   }
-  pushHalf(generator.emitter, lowerHalf(generator, value));
+  pushLow(generator, value);
 }
 
 void storeCallResult(X86Generator& generator, Id<LirNode> id) {
@@ -110,8 +110,9 @@ void selectPlatformCall(X86Generator& generator, Id<LirNode> id) {
     storeResultPieces(generator, *signatureOf(generator, node),
                       lirOperands(module, node)[arguments.size()]);
   }
-  if (hasValue(node) && isFloatNode(node)) return storeX87Result(generator, id);
-  storeCallResult(generator, id);
+  if (!hasValue(node) || !isFloatNode(node)) return storeCallResult(generator, id);
+  emitAluImm(emitter, X86Alu::Subtract, esp, 8, false);
+  storeX87Result(generator, id);
 }
 
 /// Returns what stands at the address.
@@ -140,12 +141,16 @@ std::vector<ArgumentPlace> x86ArgumentPlaces(std::span<const LirValueType> types
   return places;
 }
 
-void pushPair(X86Generator& generator, Id<LirNode> value) {
-  if (isFloatNode(generator.at(value))) return pushFloat(generator, value, 8);
-  pushHalf(generator.emitter, upperHalf(generator, value));
+void pushLow(X86Generator& generator, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   if (node.kind == LirOpKind::SymbolAddress) return emitPushSymbol(generator.emitter, node.symbol);
   pushHalf(generator.emitter, lowerHalf(generator, value));
+}
+
+void pushPair(X86Generator& generator, Id<LirNode> value) {
+  if (isFloatNode(generator.at(value))) return pushFloat(generator, value, 8);
+  pushHalf(generator.emitter, upperHalf(generator, value));
+  pushLow(generator, value);
 }
 
 void selectCall(X86Generator& generator, Id<LirNode> id) {

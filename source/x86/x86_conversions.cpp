@@ -89,7 +89,6 @@ void selectIntegerToFloat(X86Generator& generator, Id<LirNode> id) {
     emitX87(emitter, X87::Add32, floatConstant(generator, encodeFloat32Bits(0x1p64f)));
     patchRel32(emitter, small, emitter.position());
   }
-  shrinkStack(emitter, 8);
   storeX87Result(generator, id);
 }
 

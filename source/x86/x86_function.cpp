@@ -7,6 +7,8 @@ namespace rung {
 namespace {
 
 constexpr int64_t loopAlignment = 32;
+/// Of the objects in a frame; a larger one could end below address 0.
+constexpr int64_t maximumFrame = int64_t(1) << 27;
 
 /// Stands for a function whose frame would be larger than any stack.
 void emitOverflowingFunction(X86Generator& generator, const LirFunction& function) {
@@ -96,7 +98,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   const LirFunction& row = generator.module.functions[function];
   if (row.blocks.empty()) return;
   X86Emitter& emitter = generator.emitter;
-  if (objectBytesOf(generator.module, function) > maximumObjectBytes) {
+  if (objectBytesOf(generator.module, function) > maximumFrame) {
     return emitOverflowingFunction(generator, row);
   }
   bool hasLoops = beginFunction(generator, function);

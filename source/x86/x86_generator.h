@@ -103,7 +103,7 @@ int floatIn(X86Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value);
 void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm);
 X86Memory floatConstant(X86Generator& generator, uint64_t bits);
-/// From the top of the old float stack.
+/// From the top of the old float stack, through 8 bytes on the stack that are free then.
 void storeX87Result(X86Generator& generator, Id<LirNode> value);
 
 /// The operand for memory at the address. Only `scratch` changes.
@@ -128,6 +128,8 @@ void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target);
 void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 void selectCall(X86Generator& generator, Id<LirNode> node);
 void selectReturn(X86Generator& generator, const LirNode& node);
+/// Pushes 4 bytes.
+void pushLow(X86Generator& generator, Id<LirNode> value);
 /// Pushes 8 bytes.
 void pushPair(X86Generator& generator, Id<LirNode> value);
 void selectIntrinsic(X86Generator& generator, Id<LirNode> node);

@@ -17,10 +17,7 @@ void selectSystemCall(X86Generator& generator, Id<LirNode> id) {
   constexpr int registers[] = {eax, ebx, ecx, edx, esi, edi, ebp};
   std::span<const Id<LirNode>> operands = lirOperands(generator.module, generator.at(id));
   for (int reg : {ebx, esi, edi, ebp}) emitPush(emitter, reg);
-  for (size_t i = operands.size(); i-- > 0;) {
-    loadLow(generator, eax, operands[i]);
-    emitPush(emitter, eax);
-  }
+  for (size_t i = operands.size(); i-- > 0;) pushLow(generator, operands[i]);
   for (size_t i = 0; i < operands.size(); i++) emitPop(emitter, registers[i]);
   emitInt80(emitter);
   for (int reg : {ebp, edi, esi, ebx}) emitPop(emitter, reg);

@@ -6,7 +6,10 @@
 namespace rung {
 namespace {
 
-constexpr int32_t smallFrame = 124;  // the limit leaves room for that much
+// Below the limit stand 256 free bytes: for a small frame, for the frame of a function that calls
+// nothing, and for what single operations push.
+constexpr int32_t smallFrame = 100;
+constexpr int32_t uncheckedFrame = 64;
 constexpr int32_t pageSize = 4096;
 
 /// Compares the end of what the function needs with the limit of the stack.
@@ -46,7 +49,7 @@ int32_t savedBytes(const X86Generator& generator) {
 bool needsStackCheck(const X86Generator& generator) {
   return generator.module.stackChecks && !generator.frame.usesPlatformConvention &&
          !generator.module.noStackCheck.contains(generator.function) &&
-         (generator.frame.makesCalls || generator.neededBytes > smallFrame);
+         (generator.frame.makesCalls || generator.neededBytes > uncheckedFrame);
 }
 
 void emitPrologue(X86Generator& generator) {

@@ -154,12 +154,11 @@ void storeX87Result(X86Generator& generator, Id<LirNode> value) {
   X87 operation = size == 4 ? X87::StorePop32 : X87::StorePop64;
   ValueLocation location = generator.locations[value];
   if (location.kind == LocationKind::Slot) {
-    return emitX87(emitter, operation, frameHalf(location.data));
+    emitX87(emitter, operation, frameHalf(location.data));
+  } else {
+    emitX87(emitter, operation, {.base = esp});
+    emitSseLoad(emitter, resultRegister(generator, value, 0), {.base = esp}, size);
   }
-  emitAluImm(emitter, X86Alu::Subtract, esp, 8, false);
-  emitX87(emitter, operation, {.base = esp});
-  int place = resultRegister(generator, value, 0);
-  emitSseLoad(emitter, place, {.base = esp}, size);
   emitAluImm(emitter, X86Alu::Add, esp, 8, false);
 }
 
