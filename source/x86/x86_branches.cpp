@@ -90,7 +90,7 @@ X86Condition emitWideOrder(X86Generator& generator, LirCompareCode code, Id<LirN
   int64_t last = isSigned ? INT64_MAX : -1;
   if (isSwapped && second.kind == LirOpKind::IntConstant && second.immediate != last) {
     // a > n as a >= n + 1
-    int64_t next = second.immediate + 1;
+    auto next = int64_t(uint64_t(second.immediate) + 1);
     lower.data = int32_t(next);
     upper.data = int32_t(next >> 32);
     isSwapped = false;

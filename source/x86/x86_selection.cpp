@@ -268,7 +268,7 @@ void emitShiftingDivision(X86Generator& generator, const Division& division, boo
     return;
   }
   auto power = int(division.power);
-  int64_t mask = (int64_t(1) << power) - 1;
+  uint64_t mask = (uint64_t(1) << power) - 1;
   auto lowerMask = int32_t(mask);
   auto upperMask = int32_t(mask >> 32);
   auto emitMask = [&](int low, int high) {

@@ -195,7 +195,7 @@ X86Memory memoryOperand(X86Generator& generator, Id<LirNode> address, int scratc
   } else if (base.kind == LocationKind::Register) {
     memory.base = base.data;
   } else if (node.kind == LirOpKind::IntConstant) {
-    memory.displacement += int32_t(node.immediate);
+    memory.displacement = int32_t(uint32_t(memory.displacement) + uint32_t(node.immediate));
   } else if (memory.index == scratch) {
     // One register holds the sum.
     if (memory.scale > 0) emitShiftImm(emitter, X86Shift::Left, scratch, memory.scale, false);
