@@ -156,6 +156,35 @@ void foldValues(FunctionPlan& plan);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
 
+/// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
+/// where one starts, `select` for each node, `trap` behind a block that does not end in a jump.
+template <typename Begin, typename Select, typename Trap>
+void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select select, Trap trap) {
+  std::vector<Id<LirBlock>> emitted;
+  for (Id<LirBlock> block : plan.blocks()) {
+    if (plan.redirects[block] == block && block != leftOut) emitted.push_back(block);
+    plan.blockOffsets[block] = -1;
+  }
+  for (size_t i = 0; i < emitted.size(); i++) {
+    plan.currentBlock = emitted[i];
+    plan.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
+    begin();
+    plan.blockOffsets[plan.currentBlock] = int64_t(plan.object.code.size());
+    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.currentBlock].nodes;
+    for (size_t at = 0; at < nodes.size(); at++) {
+      plan.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
+      select(nodes[at]);
+    }
+    if (nodes.empty() || !isTerminator(plan.at(nodes.back()).kind)) trap();
+  }
+}
+/// Where the code of the block starts.
+inline int64_t offsetOf(const FunctionPlan& plan, Id<LirBlock> block) {
+  int64_t offset = plan.blockOffsets[block];
+  check(offset >= 0, "a jump leads to a block of the function");
+  return offset;
+}
+
 /// Bytes of the objects in the frame of the function.
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function);
 /// Above this the frame is larger than any stack.

@@ -108,6 +108,21 @@ int64_t emitJumpField(X86Emitter& emitter) {
 
 }  // namespace
 
+X86Condition conditionOf(LirCompareCode code) {
+  switch (code) {
+    case LirCompareCode::Equal: return X86Condition::Equal;
+    case LirCompareCode::NotEqual: return X86Condition::NotEqual;
+    case LirCompareCode::SignedLess: return X86Condition::Less;
+    case LirCompareCode::SignedLessOrEqual: return X86Condition::LessOrEqual;
+    case LirCompareCode::SignedGreater: return X86Condition::Greater;
+    case LirCompareCode::SignedGreaterOrEqual: return X86Condition::GreaterOrEqual;
+    case LirCompareCode::UnsignedLess: return X86Condition::Below;
+    case LirCompareCode::UnsignedLessOrEqual: return X86Condition::BelowOrEqual;
+    case LirCompareCode::UnsignedGreater: return X86Condition::Above;
+    default: return X86Condition::AboveOrEqual;
+  }
+}
+
 void emitBytes(X86Emitter& emitter, std::initializer_list<int> bytes) {
   for (int byte : bytes) emitByte(emitter, byte);
 }
@@ -120,6 +135,11 @@ void emitImm64(X86Emitter& emitter, int64_t value) { appendRecord(emitter.object
 
 void patchRel32(X86Emitter& emitter, int64_t position, int64_t target) {
   patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
+}
+
+void emitAlignment(X86Emitter& emitter, int64_t alignment) {
+  emitter.alignmentPoints.push_back({emitter.position(), alignment});
+  emitPadding(emitter.object.code, -emitter.position() & (alignment - 1));
 }
 
 void emitAluRegReg(X86Emitter& emitter, X86Alu operation, int to, int from, bool wide) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lir/low_ir_module.h"
 #include "x86/branch_relaxation.h"
 
 namespace rung {
@@ -56,6 +57,9 @@ enum class X86Condition : uint8_t {
 constexpr X86Condition opposite(X86Condition condition) {
   return X86Condition(uint8_t(condition) ^ 1);
 }
+
+/// The condition that holds after a compare of integers.
+X86Condition conditionOf(LirCompareCode code);
 
 /// Operations with two operands: the digit of their opcodes.
 enum class X86Alu : uint8_t {
@@ -131,6 +135,9 @@ void emitWord32(X86Emitter& emitter, int64_t value);
 void emitImm64(X86Emitter& emitter, int64_t value);
 /// Lets the 32-bit field of a jump or call at `position` lead to `target`.
 void patchRel32(X86Emitter& emitter, int64_t position, int64_t target);
+
+/// Pads the code so that a loop begins here at a multiple of the alignment.
+void emitAlignment(X86Emitter& emitter, int64_t alignment);
 
 // --- Integers ---
 

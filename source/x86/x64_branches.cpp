@@ -5,21 +5,6 @@
 namespace rung {
 namespace {
 
-X86Condition conditionOf(LirCompareCode code) {
-  switch (code) {
-    case LirCompareCode::Equal: return X86Condition::Equal;
-    case LirCompareCode::NotEqual: return X86Condition::NotEqual;
-    case LirCompareCode::SignedLess: return X86Condition::Less;
-    case LirCompareCode::SignedLessOrEqual: return X86Condition::LessOrEqual;
-    case LirCompareCode::SignedGreater: return X86Condition::Greater;
-    case LirCompareCode::SignedGreaterOrEqual: return X86Condition::GreaterOrEqual;
-    case LirCompareCode::UnsignedLess: return X86Condition::Below;
-    case LirCompareCode::UnsignedLessOrEqual: return X86Condition::BelowOrEqual;
-    case LirCompareCode::UnsignedGreater: return X86Condition::Above;
-    default: return X86Condition::AboveOrEqual;
-  }
-}
-
 /// Whether the value, or what its user reads to compute it, is in the integer register.
 bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
   if (!isFloatNode(generator.at(value)) && isIn(generator, value, reg)) return true;

@@ -46,35 +46,13 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
 
 void emitBlocks(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : generator.blocks()) {
-    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
-    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
-    generator.blockOffsets[block] = -1;
-  }
-  for (size_t i = 0; i < emitted.size(); i++) {
-    Id<LirBlock> block = emitted[i];
-    generator.currentBlock = block;
-    generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
-    if (generator.isInnermostHeader[block]) {
-      emitter.alignmentPoints.push_back({emitter.position(), loopAlignment});
-      emitPadding(emitter.object.code,
-                  (loopAlignment - emitter.position() % loopAlignment) % loopAlignment);
-    }
-    generator.blockOffsets[block] = emitter.position();
-    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (size_t at = 0; at < nodes.size(); at++) {
-      generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
-      selectInstruction(generator, nodes[at]);
-    }
-    if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
-  }
-}
-
-int64_t offsetOf(const X64Generator& generator, Id<LirBlock> block) {
-  int64_t offset = generator.blockOffsets[block];
-  check(offset >= 0, "a jump leads to a block of the function");
-  return offset;
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  emitBlocks(
+      generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
+      alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitUd2(emitter); });
 }
 
 /// Makes the jumps short and corrects what else depends on places in the code.

@@ -9,21 +9,6 @@ bool isSignedCompare(LirCompareCode code) {
   return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
 }
 
-X86Condition conditionOf(LirCompareCode code) {
-  switch (code) {
-    case LirCompareCode::Equal: return X86Condition::Equal;
-    case LirCompareCode::NotEqual: return X86Condition::NotEqual;
-    case LirCompareCode::SignedLess: return X86Condition::Less;
-    case LirCompareCode::SignedLessOrEqual: return X86Condition::LessOrEqual;
-    case LirCompareCode::SignedGreater: return X86Condition::Greater;
-    case LirCompareCode::SignedGreaterOrEqual: return X86Condition::GreaterOrEqual;
-    case LirCompareCode::UnsignedLess: return X86Condition::Below;
-    case LirCompareCode::UnsignedLessOrEqual: return X86Condition::BelowOrEqual;
-    case LirCompareCode::UnsignedGreater: return X86Condition::Above;
-    default: return X86Condition::AboveOrEqual;
-  }
-}
-
 /// Compares two halves; ecx may change.
 void emitCompareHalves(X86Generator& generator, const X86Half& a, const X86Half& b) {
   X86Emitter& emitter = generator.emitter;

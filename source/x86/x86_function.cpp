@@ -71,25 +71,12 @@ void emitGrowthStub(X86Generator& generator) {
 
 void emitBlocks(X86Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : generator.blocks()) {
-    if (generator.redirects[block] == block) emitted.push_back(block);
-    generator.blockOffsets[block] = -1;
-  }
-  for (size_t i = 0; i < emitted.size(); i++) {
-    Id<LirBlock> block = emitted[i];
-    generator.currentBlock = block;
-    generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
-    if (generator.isInnermostHeader[block]) {
-      emitter.alignmentPoints.push_back({emitter.position(), loopAlignment});
-      emitPadding(emitter.object.code,
-                  (loopAlignment - emitter.position() % loopAlignment) % loopAlignment);
-    }
-    generator.blockOffsets[block] = emitter.position();
-    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (Id<LirNode> node : nodes) selectInstruction(generator, node);
-    if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
-  }
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  emitBlocks(
+      generator, {}, alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitUd2(emitter); });
 }
 
 }  // namespace
@@ -123,9 +110,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   emitPrologue(generator);
   emitBlocks(generator);
   for (auto [field, target] : generator.branchFixups) {
-    int64_t offset = generator.blockOffsets[target];
-    check(offset >= 0, "a jump leads to a block of the function");
-    patchRel32(emitter, field, offset);
+    patchRel32(emitter, field, offsetOf(generator, target));
   }
   if (generator.checkJump >= 0) emitGrowthStub(generator);
   relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
