@@ -74,6 +74,7 @@ bool generatesCode(const Options& options) {
 constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
     {Platform::MacOs, Architecture::X64},
     {Platform::Android, Architecture::X64},
