@@ -73,6 +73,7 @@ struct MachineRules {
   std::span<const int> argumentRegisters{};
   int32_t homeBytes = 0;            // at the end of every frame; callees may write there
   int32_t firstStackArgument = 16;  // displacement from the frame pointer
+  bool readsStackEarly = false;     // arguments there are known before there is a frame
   /// Bytes at the end of the frame for the arguments of the call.
   int32_t (*argumentBytes)(const FunctionPlan& plan, const LirNode& call) = nullptr;
   /// Bytes above them for what else the call keeps in the frame.

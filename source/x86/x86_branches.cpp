@@ -263,6 +263,10 @@ void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target) {
 }
 
 void selectConditionalBranch(X86Generator& generator, const LirNode& node) {
+  if (generator.earlyReturn.test == generator.currentBlock) {
+    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
+    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
+  }
   X86Condition condition = emitCondition(generator, node.a);
   Id<LirBlock> whenTrue = generator.redirects[node.target];
   Id<LirBlock> whenFalse = generator.redirects[node.falseTarget];

@@ -74,8 +74,10 @@ void emitBlocks(X86Generator& generator) {
   auto alignLoop = [&] {
     if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
   };
+  const EarlyReturn& early = generator.earlyReturn;
   emitBlocks(
-      generator, {}, alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
+      [&](Id<LirNode> node) { selectInstruction(generator, node); },
       [&emitter] { emitUd2(emitter); });
 }
 
@@ -109,6 +111,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
   emitPrologue(generator);
   emitBlocks(generator);
+  emitEarlyReturn(generator);
   for (auto [field, target] : generator.branchFixups) {
     patchRel32(emitter, field, offsetOf(generator, target));
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "codegen/early_return.h"
 #include "codegen/float_pool.h"
 #include "codegen/function_plan.h"
 #include "x86/emitter.h"
@@ -45,6 +46,8 @@ struct X86Generator : FunctionPlan {
   int64_t checkJump = -1;  // field of the jump to the growth stub; -1: there is no check
   int64_t checkResume = 0;
   int64_t epilogue = -1;
+  EarlyReturn earlyReturn{};
+  int64_t earlyReturnJump = -1;  // its field
 };
 
 extern const MachineRules x86Rules;
@@ -69,6 +72,8 @@ int32_t x86ArgumentBytes(LirValueType type, bool isPlatform);
 std::vector<ArgumentPlace> x86ArgumentPlaces(std::span<const LirValueType> types, bool isPlatform);
 bool needsStackCheck(const X86Generator& generator);
 void emitPrologue(X86Generator& generator);
+/// Behind the last block. So early the function has only saved ebp.
+void emitEarlyReturn(X86Generator& generator);
 /// Restores the registers of the caller and returns.
 void emitEpilogue(X86Generator& generator);
 /// Takes the stack pointer back to the end of the frame.

@@ -40,6 +40,18 @@ void emitFrameAllocation(X86Emitter& emitter, int32_t size) {
   if (size > 0) emitAluImm(emitter, X86Alu::Subtract, esp, size, false);
 }
 
+void emitEarlyTest(X86Generator& generator) {
+  EarlyReturn& early = generator.earlyReturn;
+  early = findEarlyReturn(generator);
+  if (!early.test) return;
+  const LirNode& branch = generator.at(generator.module.blocks[early.test].nodes.back());
+  emitBeforeFrame(generator, [&] {
+    X86Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
+    if (!early.returnsWhenTrue) condition = opposite(condition);
+    generator.earlyReturnJump = emitJccRel32(generator.emitter, condition);
+  });
+}
+
 int32_t savedBytes(const X86Generator& generator) {
   return 4 * int32_t(generator.frame.savedIntegers.size());
 }
@@ -59,6 +71,7 @@ void emitPrologue(X86Generator& generator) {
   generator.checkResume = emitter.position();
   emitPush(emitter, ebp);
   emitMovRegReg(emitter, ebp, esp);
+  emitEarlyTest(generator);
   for (int reg : generator.frame.savedIntegers) emitPush(emitter, reg);
   emitFrameAllocation(emitter, generator.frame.size - savedBytes(generator));
   // Not all foreign code keeps the stack at a multiple of 16.
@@ -74,6 +87,20 @@ void emitPrologue(X86Generator& generator) {
     isFloatNode(node) ? emitSseLoad(emitter, location.data, home, sizeOf(node.type))
                       : emitLoad(emitter, location.data, home, 4);
   });
+}
+
+void emitEarlyReturn(X86Generator& generator) {
+  if (!generator.earlyReturn.block) return;
+  X86Emitter& emitter = generator.emitter;
+  patchRel32(emitter, generator.earlyReturnJump, emitter.position());
+  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
+  emitBeforeFrame(generator, [&] {
+    Id<LirNode> value = generator.at(last).a;
+    if (!value) return;
+    isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
+  });
+  emitPop(emitter, ebp);
+  emitRet(emitter, generator.argumentBytes);
 }
 
 void emitEpilogue(X86Generator& generator) {

@@ -78,6 +78,7 @@ const MachineRules x86Rules{
     .testsMasks = true,
     .readsResult = readsResult,
     .firstStackArgument = 8,
+    .readsStackEarly = true,
     .argumentBytes = noArgumentBytes,
     .callAreaBytes = callAreaBytes,
 };
