@@ -44,6 +44,7 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
   const Options& options = build.options;
   CodegenUnit unit(module, build.pair);
   unit.ownModules = ownModules(*build.context);
+  unit.packsData = options.optimize;
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");

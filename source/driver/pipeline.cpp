@@ -76,7 +76,9 @@ constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::Arm64},
     {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64},
     {Platform::MacOs, Architecture::X64},
+    {Platform::MacOs, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
     {Platform::Web, Architecture::Wasm32},
 };
