@@ -87,7 +87,8 @@ void foldMask(FunctionPlan& plan, const LirNode& compare) {
 void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
   const LirNode& node = plan.at(compare);
   bool isOrdered =
-      node.kind == LirOpKind::FloatCompare && compareCode(node) >= LirCompareCode::FloatLess;
+      node.kind == LirOpKind::FloatCompare &&
+      (plan.machine.testsFloatEquality || compareCode(node) >= LirCompareCode::FloatLess);
   if (plan.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered)) return;
   plan.locations[compare] = {LocationKind::Flags};
   plan.allocator.ties[compare] = {node.a, node.b};
@@ -211,6 +212,9 @@ void foldValues(FunctionPlan& plan) {
       }
       if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
     }
+  }
+  if (plan.machine.foldOperands != nullptr) {
+    for (Id<LirBlock> block : plan.blocks()) plan.machine.foldOperands(plan, block);
   }
   // Other blocks may have folded what reads a value here.
   for (Id<LirBlock> block : plan.blocks()) {

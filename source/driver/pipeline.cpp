@@ -80,6 +80,7 @@ constexpr TargetPair programTargets[] = {
     {Platform::MacOs, Architecture::X64},
     {Platform::MacOs, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
+    {Platform::Android, Architecture::Arm64},
     {Platform::Web, Architecture::Wasm32},
 };
 constexpr TargetPair libraryTargets[] = {
@@ -87,6 +88,7 @@ constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::Arm64},
     {Platform::Linux, Architecture::X86},
     {Platform::Android, Architecture::X64},
+    {Platform::Android, Architecture::Arm64},
 };
 
 bool refuseMissingTarget(TargetBuild& build) {
@@ -253,11 +255,11 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    bool isX64 = build.pair.architecture == Architecture::X64;
-    bool isArm64 = build.pair.architecture == Architecture::Arm64;
+    bool is64Bit = build.pair.architecture == Architecture::X64 ||
+                   build.pair.architecture == Architecture::Arm64;
     runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = isX64 || isArm64,
-                             .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                             .rotateLoops = is64Bit,
+                             .makeSwitches = options.useVirtualMachine || (is64Bit && !isWeb),
                              .keepLoopHeaders = isWeb,
                              .thresholds = inlineThresholds(isWeb ? 4 : 6)});
   } else {

@@ -29,6 +29,10 @@ TargetAbi targetAbi(const CodegenState& state) {
   return windows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
 }
 
+bool packsStackArguments(const CodegenState& state) {
+  return targetAbi(state) == TargetAbi::Arm64 && state.context.target.platform == Platform::MacOs;
+}
+
 bool marksWaitingCalls(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
   return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;

@@ -91,6 +91,8 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
 
 enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
 TargetAbi targetAbi(const CodegenState& state);
+/// Whether arguments on the stack take no more room than they need.
+bool packsStackArguments(const CodegenState& state);
 
 /// Whether calls say that they may wait: functions of the web target then save their state.
 bool marksWaitingCalls(const CodegenState& state);
