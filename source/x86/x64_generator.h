@@ -28,8 +28,6 @@ struct TableFixup {
   Id<LirBlock> target{};
 };
 
-enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
-
 /// Registers for the operands of an operation that have none.
 struct OperandScratch {
   static constexpr int order[] = {rax, r10, r11};
@@ -46,7 +44,7 @@ struct X64Generator : FunctionPlan {
 
   // For the whole module.
   GrowthThunks growthThunks{};
-  Id<LirFunction> blockRoutines[3]{};
+  BlockRoutines blockRoutines{};
   FloatPool floatPool{};
   int64_t functionAlignment = 16;
 
@@ -149,8 +147,6 @@ void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int
 // --- Code behind and after the functions ---
 
 void emitRuntimeRoutines(X64Generator& generator);
-Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine);
-std::optional<BlockRoutine> blockRoutineOfName(std::string_view name);
 
 void generateFunction(X64Generator& generator, Id<LirFunction> function);
 

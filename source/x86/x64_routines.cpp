@@ -6,12 +6,6 @@
 namespace rung {
 namespace {
 
-constexpr KindTable<BlockRoutine, std::string_view> blockRoutineNames({
-    {BlockRoutine::CopyForward, copyForwardName},
-    {BlockRoutine::CopyOverlap, copyOverlapName},
-    {BlockRoutine::Fill, copyFillName},
-});
-
 using Block = RuntimeBlockLayout;
 using Segment = SegmentLayout;
 using Fiber = FiberLayout;
@@ -397,23 +391,6 @@ void emitGrowthThunks(X64Generator& generator) {
 
 }  // namespace
 
-std::optional<BlockRoutine> blockRoutineOfName(std::string_view name) {
-  for (int i = 0; i <= int(BlockRoutine::Last); i++) {
-    if (blockRoutineNames[BlockRoutine(i)] == name) return BlockRoutine(i);
-  }
-  return {};
-}
-
-Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine) {
-  Id<LirFunction>& function = generator.blockRoutines[size_t(routine)];
-  if (!function) {
-    function = lirNewFunction(generator.module, Text(blockRoutineNames[routine]),
-                              {LirValueType::Pointer, LirValueType::Pointer, LirValueType::Int64},
-                              LirValueType::None);
-  }
-  return function;
-}
-
 void emitRuntimeRoutines(X64Generator& generator) {
   const LowIrModule& module = generator.module;
   generator.emitter.jumpFixups.clear();
@@ -424,13 +401,12 @@ void emitRuntimeRoutines(X64Generator& generator) {
   emitGrowthThunks(generator);
   emitRoutine(generator, module.toSystemStackRoutine, emitToSystemStack);
   emitRoutine(generator, module.fromSystemStackRoutine, emitFromSystemStack);
-  emitRoutine(generator, generator.blockRoutines[size_t(BlockRoutine::CopyForward)], [](Routine r) {
+  emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyForward], [](Routine r) {
     emitSingleWordCopy(r);
     emitForwardCopy(r);
   });
-  emitRoutine(generator, generator.blockRoutines[size_t(BlockRoutine::CopyOverlap)],
-              emitOverlappingCopy);
-  emitRoutine(generator, generator.blockRoutines[size_t(BlockRoutine::Fill)], emitFill);
+  emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyOverlap], emitOverlappingCopy);
+  emitRoutine(generator, generator.blockRoutines[BlockRoutine::Fill], emitFill);
   emitRoutine(generator, module.fiberEntryRoutine,
               [&module](Routine r) { emitFirstCall(r, module.fiberMainFunction); });
 }

@@ -488,7 +488,7 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
 }  // namespace
 
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
-  Id<LirFunction> function = blockRoutine(generator, routine);
+  Id<LirFunction> function = generator.blockRoutines.find(generator.module, routine);
   emitCallRel32(generator.emitter, generator.module.functions[function].symbol);
 }
 

@@ -43,12 +43,13 @@ class X64Target final : public CodeTarget {
     }
   }
   bool knowsHelper(std::string_view name) const override {
-    return blockRoutineOfName(name) || GrowthThunks::keyOf(name);
+    return BlockRoutines::ofName(name) || GrowthThunks::keyOf(name);
   }
   Id<LirSymbol> helperSymbol(std::string_view name) override {
     std::optional<GrowthKey> key = GrowthThunks::keyOf(name);
-    Id<LirFunction> function = key ? generator_.growthThunks.find(generator_.module, *key)
-                                   : blockRoutine(generator_, *blockRoutineOfName(name));
+    Id<LirFunction> function =
+        key ? generator_.growthThunks.find(generator_.module, *key)
+            : generator_.blockRoutines.find(generator_.module, *BlockRoutines::ofName(name));
     return generator_.module.functions[function].symbol;
   }
   Id<LirSymbol> constantPoolSymbol() const override {
