@@ -156,7 +156,9 @@ INSTANTIATE_TEST_SUITE_P(
                     TestTarget{"android_arm64", Platform::Android, Architecture::Arm64},
                     TestTarget{"web", Platform::Web, Architecture::Wasm32},
                     TestTarget{"web_threads", Platform::Web, Architecture::Wasm32, true}),
-    [](const testing::TestParamInfo<TestTarget>& info) { return std::string(info.param.name); });
+    [](const testing::TestParamInfo<TestTarget>& target) {
+      return std::string(target.param.name);
+    });
 
 TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   TestProgram test;
