@@ -22,6 +22,7 @@
 #include "ir/ir_listing.h"
 #include "ir/ir_verifier.h"
 #include "ir/lower_program.h"
+#include "iropt/ir_optimizer.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
 #include "lir/lower/function_lowering.h"
@@ -74,6 +75,7 @@ bool generatesCode(const Options& options) {
 constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
     {Platform::Windows, Architecture::Arm64},
     {Platform::MacOs, Architecture::X64},
@@ -85,6 +87,7 @@ constexpr TargetPair programTargets[] = {
 constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };
@@ -229,6 +232,11 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
     foldDecidedBranches(*build.context, program);
     markPhase(build.timer, "reachability");
+  }
+  if ((options.optimize || options.useVirtualMachine) && !isSwitchedOff("OPTIMIZE_IR")) {
+    optimizeIr(*build.context, program);
+    if (!isSwitchedOff("FIELD_UPDATES")) rewriteFieldUpdates(*build.context, program);
+    markPhase(build.timer, "references");
   }
   verifyMidLevelIr(build, program);
 }

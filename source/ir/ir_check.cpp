@@ -111,7 +111,7 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type
       }
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
       for (const IrImplementation& implementation : analysis.program.implementations) {
-        if (implementation.interface == interface) {
+        if (canStandBehind(analysis.context, analysis.program, implementation, interface)) {
           collectReachableTypes(state, implementation.type, types);
         }
       }
@@ -156,7 +156,8 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
   std::vector<Id<IrFunction>> callees;
   int flags = 0;
   for (Id<IrNode> node : nodes) {
-    flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
+    flags |=
+        summarizeNodeEffects(analysis, node, effects.locations, callees, EffectView::FromInside);
   }
   effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
   effects.callees.runsTasks = (flags & mayRunTasks) != 0;
