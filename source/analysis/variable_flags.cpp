@@ -1,5 +1,6 @@
 #include "analysis/variable_flags.h"
 
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -62,12 +63,6 @@ void collectNestedMethodNames(const CompilationContext& context, Id<Declaration>
 
 void collectFlagCandidates(FlagInferenceState& state) {
   CompilationContext& context = state.context;
-  // Tasks get values of their own.
-  Set<Id<Function>> started;
-  for (Id<SyntaxNode> id : context.tree.nodes.ids()) {
-    if (nodeKind(context, id) != NodeKind::StartCallStmt) continue;
-    if (Id<SyntaxNode> call = nodeChildA(context, id)) started.add(context.nodeInfo[call].function);
-  }
   Map<Id<Declaration>, Set<Text>> interfaceFunctions;  // by record
   for (Id<Function> id : context.functions.ids()) {
     const Function& function = context.functions[id];
@@ -75,7 +70,7 @@ void collectFlagCandidates(FlagInferenceState& state) {
     DeclarationKind kind = declarationKindOf(context, function.owner);
     if (kind != DeclarationKind::Record && kind != DeclarationKind::ReferenceRecord) continue;
     if (function.mayLackBody) continue;  // its flags are known already
-    if (!function.bodyNode || started.contains(id) || function.isEvent) continue;
+    if (!function.bodyNode || function.isEvent) continue;
     // Functions of interfaces are called without knowing which record answers.
     if (!interfaceFunctions.contains(function.owner)) {
       collectNestedMethodNames(context, function.owner, interfaceFunctions[function.owner]);
@@ -115,6 +110,9 @@ bool isReadOnlyUse(const FlagInferenceState& state, Id<SyntaxNode> node) {
     case NodeKind::FormatStringExpr: return true;
     case NodeKind::ArgumentExpr: {
       if (Id<SyntaxNode> call = state.parents[parent]) {
+        // A task keeps the references that it gets.
+        Id<SyntaxNode> user = state.parents[call];
+        if (user && nodeKind(context, user) == NodeKind::StartCallStmt) return false;
         const NodeInfo& info = context.nodeInfo[call];
         if (info.resolution == NodeResolution::BuiltinFunction &&
             (info.builtin == Builtin::Print || info.builtin == Builtin::ToText)) {

@@ -8,6 +8,7 @@
 #include "check/function_records.h"
 #include "check/interface_checks.h"
 #include "check/type_expressions.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 #include "support/utf8.h"
 

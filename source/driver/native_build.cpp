@@ -11,8 +11,6 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view windowsSuffix = ".exe";
-
 /// The modules that the main module's package has.
 std::vector<std::string> ownModules(const CompilationContext& context) {
   Id<Module> main = mainModule(context);
@@ -30,8 +28,7 @@ std::vector<std::string> ownModules(const CompilationContext& context) {
 int64_t writeProgram(TargetBuild& build, std::string_view program) {
   std::string path = build.options.outputPath;
   if (path.empty()) {
-    path = joinTexts(build.rootDirectory, '/', build.baseName,
-                     build.pair.platform == Platform::Windows ? windowsSuffix : "");
+    path = joinTexts(build.rootDirectory, '/', build.baseName, programSuffix(build.pair));
   }
   if (!writeProgramOutput(build, program, path)) return 1;
   printWrittenMessage(build, path);

@@ -106,9 +106,8 @@ void checkTypes(TargetBuild& build, CheckerState& checker) {
   const Options& options = build.options;
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
-  bool isNative = build.pair.platform != Platform::Android && build.pair.platform != Platform::Web;
-  if (isNative && !options.useVirtualMachine && !options.buildLibrary && generatesCode(options) &&
-      options.mode != BuildMode::PrintLowIr) {
+  if (canHaveNameTable(build.pair) && !options.useVirtualMachine && !options.buildLibrary &&
+      generatesCode(options) && options.mode != BuildMode::PrintLowIr) {
     build.context->hasNameTable = importsNameTable(build);
   }
   markPhase(build.timer, "check");
@@ -228,11 +227,9 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    bool isX64 = build.pair.architecture == Architecture::X64;
-    bool isArm64 = build.pair.architecture == Architecture::Arm64;
     runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = isX64 || isArm64,
-                             .makeSwitches = options.useVirtualMachine || (isX64 && !isWeb),
+                             .rotateLoops = gainsFromRotatedLoops(build.pair),
+                             .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
                              .keepLoopHeaders = isWeb,
                              .thresholds = inlineThresholds(isWeb ? 4 : 6)});
   } else {

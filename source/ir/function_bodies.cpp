@@ -7,6 +7,7 @@
 #include "ir/ir_functions.h"
 #include "ir/places.h"
 #include "ir/statements.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -85,6 +85,13 @@ void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
   }
 }
 
+void placeGlobals(CodegenUnit& unit, Id<LirFunction> entry) {
+  for (Id<LirGlobal> global : orderGlobals(unit)) {
+    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
+  }
+  linkProgram(unit, entry);
+}
+
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
   check(unit.target.architecture == Architecture::X64, "the driver refuses other targets");
   return newX64Target(unit.lir, unit.module, unit.target.platform);
@@ -154,10 +161,12 @@ void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
   compileFunctions(unit);
-  for (Id<LirGlobal> global : orderGlobals(unit)) {
-    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
-  }
-  linkProgram(unit, entry);
+  placeGlobals(unit, entry);
+}
+
+Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
+  placeGlobals(unit, entry);
+  return writeExecutableImage(unit, entry);
 }
 
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {

@@ -3,6 +3,7 @@
 #include <queue>
 
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "support/names.h"
 
 namespace rung {

@@ -7,6 +7,7 @@
 #include "loader/module_order.h"
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "support/names.h"
 #include "support/product.h"
 
@@ -190,7 +191,7 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
   state.isFull = !file;
   if (!file) return {};
   diagnostics.files[file].silenced = override != nullptr;
-  state.context.fileContentHashes[file] = hash;
+  state.context.records.fileContentHashes[file] = hash;
   return file;
 }
 

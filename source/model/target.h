@@ -41,6 +41,8 @@ constexpr TargetPair virtualMachineTarget{Platform::Linux, Architecture::X64};
 struct TargetRecord {
   Platform platform = Platform::Linux;
   Architecture architecture = Architecture::X64;
+  TargetPair pair() const { return {platform, architecture}; }
+
   bool optimize = false;
   bool debugNames = false;
   bool useVirtualMachine = false;
@@ -63,7 +65,26 @@ Platform hostPlatform();
 /// platform-architecture
 std::string targetText(TargetPair pair);
 int targetPointerBits(const TargetRecord& target);
-/// Whether programs can be built for the pair.
+
+/// How foreign functions take their arguments.
+enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
+
+// What can be done for a pair.
+
+/// Whether programs can be built for it.
 bool isSupportedTarget(TargetPair pair);
+TargetAbi targetAbi(TargetPair pair);
+/// Whether parallel code runs at the same time: on threads, or on workers of a page.
+bool runsOnThreads(TargetPair pair);
+/// Whether a program can read a table of its own names.
+bool canHaveNameTable(TargetPair pair);
+/// Whether the end of a program's stack is guarded, so that an overflow is reported without checks.
+bool guardsStack(TargetPair pair);
+/// Whether loops gain from a test at their end: it takes registers.
+bool gainsFromRotatedLoops(TargetPair pair);
+/// Whether the back end jumps through tables.
+bool hasJumpTables(TargetPair pair);
+/// What the name of a program ends with.
+std::string_view programSuffix(TargetPair pair);
 
 }  // namespace rung

@@ -25,12 +25,13 @@ namespace {
 
 using enum LirValueType;
 
-/// Argument i of a task, which stands at `place`, as its function takes it.
+/// Argument i of a task, which stands at `place`, as its function takes it: the address of a record
+/// for the receiver, and for a parameter that the function only reads.
 Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
                          Id<LirNode> place) {
   const IrFunction& row = state.program.functions[function];
-  bool wantsAddress = i == 0 && row.hasReceiver && !row.locals.empty() &&
-                      typeKindOf(state.context, row.locals[0].type) == TypeKind::Address;
+  bool wantsAddress = i < row.locals.size() &&
+                      typeKindOf(state.context, row.locals[i].type) == TypeKind::Address;
   if (!wantsAddress || typeKindOf(state.context, type) == TypeKind::Address) {
     return argumentValue(state, place, type);
   }
@@ -44,7 +45,7 @@ Id<LirFunction> getStartTrampoline(CodegenState& state, Id<IrFunction> function,
                                    LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
   LowIrModule& module = state.module;
   const IrFunction& row = state.program.functions[function];
-  std::string text = joinTexts(taskPrefix, row.name);
+  std::string text = joinTexts(taskPrefix, row.displayName);
   for (Id<Type> type : argumentTypes) text += joinTexts(".", typeSymbolText(state.context, type));
   return getHelperFunction(state, Text(text), {Pointer}, None, [&] {
     Id<LirNode> block = lirParam(module, 0, Pointer);
