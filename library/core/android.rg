@@ -5,6 +5,8 @@ when comptime.is_android
 
 foreign Bionic("libc.so"):
     start_thread(thread=word, attributes=word, start=word, argument=word) -> i32 = "pthread_create"
+    new_key(place=word, end=word) -> i32 = "pthread_key_create"
+    set_value(key=i32, value=word) -> i32 = "pthread_setspecific"
     exit(code=i32) = "exit"
 
 foreign Linker("libdl.so"):

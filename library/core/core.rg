@@ -235,6 +235,7 @@ ThreadBlock:
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
+    thread_key = 2456
     temporary = 2520  # 1 in the block of a thread that only calls in from outside
     main_hook = 2656
     free_blocks = 2680

@@ -75,6 +75,7 @@ extend Runtime:
         Memory.store_64(start + StackSegment.size, size)
         Memory.store_64(start + StackSegment.saved_limit, limit)
         Memory.store_64(start + StackSegment.saved_end, end)
+        Memory.store_64(start + StackSegment.caller, 0)
         if segment != 0:
             Memory.store_64(segment + StackSegment.next, start)
         Memory.store_64(thread + ThreadBlock.stack_limit, start + StackLimit.offset)

@@ -39,6 +39,8 @@ extend Runtime:
         Memory.store_64(thread + ThreadBlock.thread_fiber, fiber)
         Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
         Memory.store_64(thread + ThreadBlock.poll_countdown, 10000)
+        when comptime.extra_pass:
+            self.name_thread(thread)
 
     current_fiber() -> int:
         return Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)

@@ -128,12 +128,24 @@ extend Runtime:
         self.unlock(first + ThreadBlock.callback_lock)
 
     rt_callback_find(registry=int, slot=int) -> int:
+        when not comptime.extra_pass and not comptime.is_web and not comptime.virtual_machine:
+            self.refuse_other_threads()
         lock = self.main_block() + ThreadBlock.callback_lock
         self.lock(lock)
         entry = Memory.load_i64(registry + slot * 8)
         self.rt_retain(entry)
         self.unlock(lock)
         return entry
+
+    # With one block for all, another thread would destroy what the program's own has there. A library
+    # knows no stack: its host may call from any thread.
+    when not comptime.extra_pass and not comptime.is_web and not comptime.virtual_machine:
+        refuse_other_threads():
+            thread = Machine.runtime_block()
+            high = Memory.load_i64(thread + ThreadBlock.main_stack_high)
+            pointer = Machine.stack_pointer()
+            if high != 0 and (pointer < Memory.load_i64(thread + ThreadBlock.main_stack_low) or pointer >= high):
+                self.end_at_once("failure: outside code called back from a thread of its own, which cannot work here\n")
 
     rt_registration_destroy(registration=int):
         receiver = Memory.load_i64(registration + Callback.receiver)

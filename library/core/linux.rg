@@ -13,9 +13,10 @@ foreign Kernel("intrinsic"):
 
 extend Runtime:
     allocate_pages(size=int) -> int:
-        address = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
-        if address < 0 and address > -4096:
+        result = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
+        if result < 0 and result > -4096:
             return 0
+        address = self.address_from_result(result)
         self.prefer_large_pages(address, size)
         return address
 
@@ -26,9 +27,10 @@ extend Runtime:
 
     # Gives pages another size and address; 0 when the system cannot.
     resize_pages(start=int, size=int, new_size=int) -> int:
-        address = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)
-        if address < 0 and address > -4096:
+        result = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)
+        if result < 0 and result > -4096:
             return 0
+        address = self.address_from_result(result)
         self.prefer_large_pages(address, new_size)
         return address
 
@@ -47,6 +49,11 @@ extend Runtime:
             elif written != -4:
                 return false
         return true
+
+    # For a thread that has no memory.
+    end_at_once(message=string):
+        Kernel.call_3(KernelCall.write, 2, self.rt_string_data(message), self.rt_string_byte_length(message))
+        Kernel.call_1(KernelCall.exit_group, 101)
 
     monotonic_time() -> int:
         return self.read_clock(1)

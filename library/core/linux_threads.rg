@@ -9,6 +9,8 @@ when comptime.is_linux:
 
     foreign ThreadLibrary("?libc.so.6"):
         start(thread=word, attributes=word, function=word, argument=word) -> i32 = "pthread_create"
+        new_key(place=word, end=word) -> i32 = "pthread_key_create"
+        set_value(key=u32, value=word) -> i32 = "pthread_setspecific"
 
     extend Runtime:
         has_c_library() -> bool:
@@ -28,6 +30,16 @@ when comptime.is_linux:
             if self.has_c_library():
                 high = Machine.stack_pointer()
                 self.use_stack(block, high - 0x100000, high, high)
+
+        # On x64 the block stands where every thread finds its own.
+        needs_thread_key() -> bool:
+            return comptime.architecture == "arm64" and self.has_c_library()
+
+        new_thread_key(place=int):
+            ThreadLibrary.new_key(place, 0)
+
+        set_thread_value(key=int, value=int):
+            ThreadLibrary.set_value(u32(key), value)
 else:
     foreign ThreadStart("intrinsic"):
         routine() -> int = "thread_trampoline"
@@ -35,6 +47,15 @@ else:
     extend Runtime:
         start_thread(block=int) -> bool:
             return Bionic.start_thread(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block) == 0
+
+        needs_thread_key() -> bool:
+            return true
+
+        new_thread_key(place=int):
+            Bionic.new_key(place, 0)
+
+        set_thread_value(key=int, value=int):
+            Bionic.set_value(i32(key), value)
 
 extend Runtime:
     # Sleeps while the lower half of the word has the value, at most so many microseconds.

@@ -8,6 +8,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     argument_count() -> word = "_NSGetArgc"
     arguments() -> word = "_NSGetArgv"
     exit(code=i32)
+    exit_at_once(code=i32) = "_exit"
     error_place() -> word = "__error"
     map_memory(address=word, size=word, protection=i32, flags=i32, file=i32, offset=i64) -> word = "mmap"
     unmap_memory(address=word, size=word) -> i32 = "munmap"
@@ -64,6 +65,11 @@ extend Runtime:
             elif self.error_number() != 4:
                 return false
         return true
+
+    # For a thread that has no memory.
+    end_at_once(message=string):
+        System.write(2, self.rt_string_data(message), self.rt_string_byte_length(message))
+        System.exit_at_once(101)
 
     monotonic_time() -> int:
         return self.read_clock(6)

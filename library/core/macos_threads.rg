@@ -2,6 +2,8 @@ when comptime.extra_pass and comptime.is_macos
 
 foreign Threads("/usr/lib/libSystem.B.dylib"):
     start(thread=word, attributes=word, function=word, argument=word) -> i32 = "pthread_create"
+    new_key(place=word, end=word) -> i32 = "pthread_key_create"
+    set_value(key=word, value=word) -> i32 = "pthread_setspecific"
     new_lock(place=word, attributes=word) -> i32 = "pthread_mutex_init"
     lock(place=word) -> i32 = "pthread_mutex_lock"
     unlock(place=word) -> i32 = "pthread_mutex_unlock"
@@ -25,6 +27,15 @@ extend Runtime:
     # False when the system allows no further thread.
     start_thread(block=int) -> bool:
         return Threads.start(block + ThreadBlock.program_thread, 0, ThreadStart.routine(), block) == 0
+
+    needs_thread_key() -> bool:
+        return true
+
+    new_thread_key(place=int):
+        Threads.new_key(place, 0)
+
+    set_thread_value(key=int, value=int):
+        Threads.set_value(key, value)
 
     thread_signal() -> int:
         place = self.main_block() + ThreadBlock.thread_signal

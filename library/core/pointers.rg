@@ -11,6 +11,10 @@ when comptime.pointer_bits == 64:
 
         store_pointer(address=int, value=int):
             Memory.store_64(address, value)
+
+        # An address that the kernel gave as the result of a call.
+        address_from_result(result=int) -> int:
+            return result
 else:
     extend Runtime:
         pointer_size() -> int:
@@ -21,6 +25,9 @@ else:
 
         store_pointer(address=int, value=int):
             Memory.store_32(address, value)
+
+        address_from_result(result=int) -> int:
+            return result & 0xffffffff
 
 StackSegment:
     previous = 0

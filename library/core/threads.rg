@@ -14,6 +14,16 @@ extend Runtime:
         first = Memory.load_i64(block + ThreadBlock.main_block)
         return first if first != 0 else block
 
+    # A callback finds the block of its thread under a key of the C library, where no register keeps it
+    # across outside code. The word holds the number of the key and 1.
+    name_thread(thread=int):
+        if self.needs_thread_key():
+            place = self.main_block() + ThreadBlock.thread_key
+            if thread == self.main_block():
+                self.new_thread_key(place)
+                Memory.store_64(place, Memory.load_i64(place) + 1)
+            self.set_thread_value(Memory.load_i64(place) - 1, thread)
+
     # One thread for each processor, made when the first parallel work comes.
     start_threads():
         first = self.main_block()

@@ -6,6 +6,7 @@ when comptime.is_windows
 foreign Kernel("kernel32", text="utf16"):
     command_line() -> string = "GetCommandLineW"
     exit(code=u32) = "ExitProcess"
+    end_process(process=word, code=u32) -> i32 = "TerminateProcess"
     last_error() -> u32 = "GetLastError"
     set_input_page(number=u32) -> i32 = "SetConsoleCP"
     set_output_page(number=u32) -> i32 = "SetConsoleOutputCP"
@@ -87,6 +88,14 @@ extend Runtime:
             at += Memory.load_u32(written)
         self.rt_memory_free(written)
         return works
+
+    # For a thread that has no memory. The calls stay on its own stack.
+    end_at_once(message=string):
+        thread = Machine.runtime_block()
+        Memory.store_64(thread + ThreadBlock.segment, 0)
+        size = u32(self.rt_string_byte_length(message))
+        Kernel.write(self.system_handle(2), self.rt_string_data(message), size, thread + ThreadBlock.last_message, 0)
+        Kernel.end_process(-1, 101)
 
     monotonic_time() -> int:
         place = self.rt_memory_alloc(16)

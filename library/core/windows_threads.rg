@@ -13,6 +13,16 @@ extend Runtime:
         thread = Threads.start(0, 0, ThreadStart.routine(), block, 0, 0)
         return thread != 0 and Kernel.close(thread) != 0
 
+    # The block stands where every thread finds its own.
+    needs_thread_key() -> bool:
+        return false
+
+    new_thread_key(place=int):
+        pass
+
+    set_thread_value(key=int, value=int):
+        pass
+
     # Sleeps while the lower half of the word has the value, at most so many microseconds.
     sleep_on(place=int, value=int, microseconds=int):
         wait = self.system_function("kernelbase.dll", "WaitOnAddress")

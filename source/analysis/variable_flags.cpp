@@ -110,9 +110,9 @@ bool isReadOnlyUse(const FlagInferenceState& state, Id<SyntaxNode> node) {
     case NodeKind::FormatStringExpr: return true;
     case NodeKind::ArgumentExpr: {
       if (Id<SyntaxNode> call = state.parents[parent]) {
-        // A task keeps the references that it gets.
-        Id<SyntaxNode> user = state.parents[call];
-        if (user && nodeKind(context, user) == NodeKind::StartCallStmt) return false;
+        // A task keeps what it is given while its starter goes on.
+        Id<SyntaxNode> statement = state.parents[call];
+        if (statement && nodeKind(context, statement) == NodeKind::StartCallStmt) return false;
         const NodeInfo& info = context.nodeInfo[call];
         if (info.resolution == NodeResolution::BuiltinFunction &&
             (info.builtin == Builtin::Print || info.builtin == Builtin::ToText)) {

@@ -32,8 +32,6 @@ class CodeTarget {
   virtual int64_t emitEntryThunk(Id<LirFunction> function) = 0;
 
   virtual int pointerBits() const = 0;
-  virtual uint16_t elfMachine() const = 0;
-  virtual uint16_t peMachine() const = 0;
 
   // For functions whose code comes from a cache.
 

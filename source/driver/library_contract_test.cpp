@@ -196,7 +196,21 @@ constexpr SharedConstant sharedConstants[] = {
     {"ThreadBlock", "poll_countdown", RuntimeBlockLayout::pollCountdown},
     {"ThreadBlock", "main_block", RuntimeBlockLayout::mainBlock},
     {"ThreadBlock", "own_address", RuntimeBlockLayout::ownAddress},
+    {"ThreadBlock", "thread_place", RuntimeBlockLayout::threadPointerPlace},
     {"ThreadBlock", "foreign_threads", RuntimeBlockLayout::libraryOwnsThreadPointer},
+    {"ThreadBlock", "temporary", RuntimeBlockLayout::temporaryBlock},
+    {"Fiber", "saved_stack", FiberLayout::stackPointer},
+    {"Fiber", "saved_limit", FiberLayout::stackLimit},
+    {"Fiber", "saved_segment", FiberLayout::segment},
+    {"Fiber", "saved_segment_end", FiberLayout::segmentEnd},
+    {"Fiber", "size", FiberLayout::size},
+    {"StackSegment", "previous", SegmentLayout::previous},
+    {"StackSegment", "next", SegmentLayout::next},
+    {"StackSegment", "size", SegmentLayout::size},
+    {"StackSegment", "saved_frame", SegmentLayout::savedStackPointer},
+    {"StackSegment", "saved_limit", SegmentLayout::savedLimit},
+    {"StackSegment", "saved_end", SegmentLayout::savedEnd},
+    {"StackSegment", "caller", SegmentLayout::returnAddress},
 };
 
 }  // namespace

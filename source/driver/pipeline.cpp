@@ -13,6 +13,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "driver/virtual_machine_build.h"
+#include "driver/web_build.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_listing.h"
@@ -71,7 +72,8 @@ bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   if (!isBuild || options.useVirtualMachine ||
-      build.pair == TargetPair{Platform::Linux, Architecture::X64}) {
+      build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
+      (build.pair.platform == Platform::Web && !options.buildLibrary)) {
     return false;
   }
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
@@ -295,6 +297,7 @@ int64_t runPipeline(TargetBuild& build) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);
 }
 

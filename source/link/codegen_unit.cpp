@@ -173,7 +173,7 @@ Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
   if (!unit.errors.empty()) return {};
   ElfWriter writer{.lir = unit.lir,
                    .module = unit.module,
-                   .machine = unit.codeTarget->elfMachine(),
+                   .machine = elfMachineOf(unit.target.architecture),
                    .width = {unit.codeTarget->pointerBits()}};
   writer.entryOffset = unit.codeTarget->emitEntryThunk(entry);
   Bytes image = writeElfImage(writer);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "model/target.h"
 #include "support/bytes.h"
 
 namespace rung {
@@ -24,6 +25,11 @@ struct ElfWidth {
 constexpr uint16_t elfMachineX86 = 3;
 constexpr uint16_t elfMachineX64 = 62;
 constexpr uint16_t elfMachineArm64 = 183;
+
+constexpr uint16_t elfMachineOf(Architecture architecture) {
+  if (architecture == Architecture::Arm64) return elfMachineArm64;
+  return architecture == Architecture::X86 ? elfMachineX86 : elfMachineX64;
+}
 
 enum class ElfSegmentType : uint32_t {
   Load = 1,

@@ -12,7 +12,7 @@ LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
   // The first function stands in for an entry in the location table.
   generateNativeCode(unit, {unit.lir.symbols[exports[0].symbol].row});
   if (!unit.errors.empty()) return {};
-  uint16_t machine = unit.codeTarget->elfMachine();
+  uint16_t machine = elfMachineOf(unit.target.architecture);
   ElfWidth width{unit.codeTarget->pointerBits()};
 
   // The object file comes first: the shared library changes the module.

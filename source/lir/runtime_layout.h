@@ -161,7 +161,9 @@ struct RuntimeBlockLayout {
   static constexpr int64_t transferHook2 = 952;
   static constexpr int64_t transferHook3 = 968;
   static constexpr int64_t ownAddress = 2432;
+  static constexpr int64_t threadPointerPlace = 2440;  // for the thread pointer of the processor
   static constexpr int64_t libraryOwnsThreadPointer = 2448;
+  static constexpr int64_t threadLookupKey = 2456;  // plus 1; 0 when there is none
   static constexpr int64_t temporaryBlock = 2520;
   static constexpr int64_t mainHook = 2656;
   static constexpr int64_t size = 4096;
@@ -181,8 +183,15 @@ struct SegmentLayout {
   static constexpr int64_t previous = 0;
   static constexpr int64_t next = 8;  // kept for reuse, 0 none
   static constexpr int64_t size = 16;
+  static constexpr int64_t savedStackPointer = 24;
+  static constexpr int64_t savedLimit = 32;
+  static constexpr int64_t savedEnd = 40;
   static constexpr int64_t returnAddress = 48;
-  static constexpr int64_t reserve = 576;  // start of the segment to its limit
+  // From the start of the segment to its limit.
+  static constexpr int64_t reserve = 576;
+  static constexpr int64_t reserveX86 = 320;
+  /// What a new segment holds besides the frame that it is made for.
+  static constexpr int64_t growthReserve = 848;
 };
 
 /// The built-in objects, in the order that the intrinsic `static_name_address` counts their

@@ -102,5 +102,9 @@ constexpr std::string_view fiberSwitchName = "rt_fiber_switch";
 constexpr std::string_view fiberEntryName = "rt_fiber_enter";
 constexpr std::string_view cloneStartName = "rt_clone_start";
 constexpr std::string_view threadStartName = "rt_thread_start";
+constexpr std::string_view growthThunkPrefix = "rt_grow_";  // then bytes of frame and arguments
+constexpr std::string_view copyForwardName = "rt_copy_forward";
+constexpr std::string_view copyOverlapName = "rt_copy_overlap";
+constexpr std::string_view copyFillName = "rt_copy_fill";
 
 }  // namespace rung

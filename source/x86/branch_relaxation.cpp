@@ -107,6 +107,30 @@ int64_t rebuildEntry(const CodeShift& shift, const Entry& entry, const Bytes& co
 
 }  // namespace
 
+void emitPadding(Bytes& code, int64_t count) {
+  static constexpr uint8_t fillers[8][8] = {
+      {0x90},
+      {0x66, 0x90},
+      {0x0f, 0x1f, 0x00},
+      {0x0f, 0x1f, 0x40, 0x00},
+      {0x0f, 0x1f, 0x44, 0x00, 0x00},
+      {0x66, 0x0f, 0x1f, 0x44, 0x00, 0x00},
+      {0x0f, 0x1f, 0x80, 0x00, 0x00, 0x00, 0x00},
+      {0x0f, 0x1f, 0x84, 0x00, 0x00, 0x00, 0x00, 0x00},
+  };
+  if (count >= 16) {
+    code.push_back(0xeb);
+    code.push_back(uint8_t(count - 2));
+    code.insert(code.end(), size_t(count - 2), 0xcc);
+    return;
+  }
+  while (count > 0) {
+    int64_t step = std::min<int64_t>(count, 8);
+    code.insert(code.end(), fillers[step - 1], fillers[step - 1] + step);
+    count -= step;
+  }
+}
+
 int64_t CodeShift::before(int64_t position) const {
   auto next = std::lower_bound(entries.begin(), entries.end(), position,
                                [](const Entry& e, int64_t p) { return e.position < p; });

@@ -4,9 +4,18 @@
 #include <span>
 #include <vector>
 
-#include "x86/x64_emitter.h"
+#include "object/object_module.h"
 
 namespace rung {
+
+/// Where padding stands so that a loop begins at a multiple of the alignment.
+struct AlignmentPoint {
+  int64_t position = 0;
+  int64_t alignment = 1;
+};
+
+/// Appends instructions that do nothing; from 16 bytes on a jump over them. At most 127 bytes.
+void emitPadding(Bytes& code, int64_t count);
 
 /// How the code of a function moved when its jumps became shorter.
 struct CodeShift {

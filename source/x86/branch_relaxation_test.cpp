@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "x86/x64_emitter.h"
+
 namespace rung {
 namespace {
 

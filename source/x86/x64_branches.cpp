@@ -1,3 +1,4 @@
+#include "codegen/phi_moves.h"
 #include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
@@ -16,22 +17,6 @@ X64Condition conditionOf(LirCompareCode code) {
     case LirCompareCode::UnsignedLessOrEqual: return X64Condition::BelowOrEqual;
     case LirCompareCode::UnsignedGreater: return X64Condition::Above;
     default: return X64Condition::AboveOrEqual;
-  }
-}
-
-/// The compare that gives the same when its operands change places.
-LirCompareCode mirrored(LirCompareCode code) {
-  using enum LirCompareCode;
-  switch (code) {
-    case SignedLess: return SignedGreater;
-    case SignedLessOrEqual: return SignedGreaterOrEqual;
-    case SignedGreater: return SignedLess;
-    case SignedGreaterOrEqual: return SignedLessOrEqual;
-    case UnsignedLess: return UnsignedGreater;
-    case UnsignedLessOrEqual: return UnsignedGreaterOrEqual;
-    case UnsignedGreater: return UnsignedLess;
-    case UnsignedGreaterOrEqual: return UnsignedLessOrEqual;
-    default: return code;
   }
 }
 
@@ -72,7 +57,7 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
 /// The condition under which the truth value holds, in the flags.
 X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
   const LirNode& node = generator.at(condition);
-  if (generator.locations[condition].kind == X64LocationKind::Flags) {
+  if (generator.locations[condition].kind == LocationKind::Flags) {
     return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
                                               : emitFloatCompare(generator, node);
   }
@@ -80,48 +65,28 @@ X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
   return X64Condition::NotEqual;
 }
 
-// --- Places that phis and their values live in ---
-
-/// Registers have numbers from 0 to 31, floats from 16 on; slots have their displacement, far away.
-using PhiMove = ParallelMove<int>;
-
-constexpr int firstFloatPlace = 16;
-constexpr int firstSlotPlace = 1 << 30;
-
-bool isSlotPlace(int place) { return place >= firstSlotPlace / 2; }
-int32_t slotOf(int place) { return place - firstSlotPlace; }
-
-int placeOf(const X64Generator& generator, Id<LirNode> value) {
-  X64Location location = generator.locations[value];
-  if (location.kind == X64LocationKind::Slot) return firstSlotPlace + location.data;
-  return location.data + (isFloatNode(generator.at(value)) ? firstFloatPlace : 0);
-}
-
-bool isConstantPlace(const X64Generator& generator, Id<LirNode> value) {
-  X64LocationKind kind = generator.locations[value].kind;
-  return kind != X64LocationKind::Register && kind != X64LocationKind::Slot;
-}
-
 void emitPhiMove(X64Emitter& emitter, const PhiMove& move) {
-  auto [to, from] = move;
-  auto isFloat = [](int place) { return place >= firstFloatPlace && !isSlotPlace(place); };
-  if (isSlotPlace(to) && isSlotPlace(from)) {
-    emitLoad(emitter, rax, frameSlot(slotOf(from)), 8);
-    emitStore(emitter, rax, frameSlot(slotOf(to)), 8);
-  } else if (isSlotPlace(to)) {
-    isFloat(from) ? emitSseStore(emitter, from - firstFloatPlace, frameSlot(slotOf(to)), 8)
-                  : emitStore(emitter, from, frameSlot(slotOf(to)), 8);
-  } else if (isSlotPlace(from)) {
-    isFloat(to) ? emitSseLoad(emitter, to - firstFloatPlace, frameSlot(slotOf(from)), 8)
-                : emitLoad(emitter, to, frameSlot(slotOf(from)), 8);
-  } else if (isFloat(to) && isFloat(from)) {
-    emitMovaps(emitter, to - firstFloatPlace, from - firstFloatPlace);
-  } else if (isFloat(to)) {
-    emitMovGprToXmm(emitter, to - firstFloatPlace, from, 8);
-  } else if (isFloat(from)) {
-    emitMovXmmToGpr(emitter, to, from - firstFloatPlace, 8);
+  const auto& [to, from] = move;
+  auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
+  int32_t toData = to.location.data;
+  int32_t fromData = from.location.data;
+  if (isSlot(to) && isSlot(from)) {
+    emitLoad(emitter, rax, frameSlot(fromData), 8);
+    emitStore(emitter, rax, frameSlot(toData), 8);
+  } else if (isSlot(to)) {
+    from.isFloat ? emitSseStore(emitter, fromData, frameSlot(toData), 8)
+                 : emitStore(emitter, fromData, frameSlot(toData), 8);
+  } else if (isSlot(from)) {
+    to.isFloat ? emitSseLoad(emitter, toData, frameSlot(fromData), 8)
+               : emitLoad(emitter, toData, frameSlot(fromData), 8);
+  } else if (to.isFloat && from.isFloat) {
+    emitMovaps(emitter, toData, fromData);
+  } else if (to.isFloat) {
+    emitMovGprToXmm(emitter, toData, fromData, 8);
+  } else if (from.isFloat) {
+    emitMovXmmToGpr(emitter, toData, fromData, 8);
   } else {
-    emitMovRegReg(emitter, to, from);
+    emitMovRegReg(emitter, toData, fromData);
   }
 }
 
@@ -141,25 +106,14 @@ void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value
 
 void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value, bool wide,
                   OperandScratch& scratch) {
-  X64Location location = generator.locations[value];
+  ValueLocation location = generator.locations[value];
   if (isImmediate(generator, value)) {
     emitAluImm(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);
-  } else if (location.kind == X64LocationKind::Slot) {
+  } else if (location.kind == LocationKind::Slot) {
     emitAluRegMem(generator.emitter, operation, reg, frameSlot(location.data), wide);
   } else {
     emitAluRegReg(generator.emitter, operation, reg, integerIn(generator, value, scratch), wide);
   }
-}
-
-IntegerCompare orderedCompare(const X64Generator& generator, const LirNode& compare) {
-  const LirNode& a = generator.at(compare.a);
-  if (a.kind == LirOpKind::And && generator.locations[compare.a].kind == X64LocationKind::None) {
-    return {compareCode(compare), a.a, a.b, true};
-  }
-  bool isMirrored =
-      a.kind == LirOpKind::IntConstant && generator.at(compare.b).kind != LirOpKind::IntConstant;
-  if (isMirrored) return {mirrored(compareCode(compare)), compare.b, compare.a};
-  return {compareCode(compare), compare.a, compare.b};
 }
 
 X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
@@ -247,16 +201,16 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   // two scratch registers may change before.
   Id<LirNode> taken = node.b;
   Id<LirNode> moved = node.c;
-  bool movesWhenTrue = generator.locations[node.b].kind != X64LocationKind::Constant &&
-                       generator.locations[node.c].kind == X64LocationKind::Constant;
+  bool movesWhenTrue = generator.locations[node.b].kind != LocationKind::Constant &&
+                       generator.locations[node.c].kind == LocationKind::Constant;
   if (movesWhenTrue) std::swap(taken, moved);
   int result = resultRegister(generator, id, r11);
   bool isInPlace = isIn(generator, taken, result);
   bool isNeeded = isIn(generator, moved, result) || reads(generator, node.a, result);
   if (!isInPlace && isNeeded) result = r11;
   loadInteger(generator, result, taken);
-  X64Location other = generator.locations[moved];
-  int from = other.kind == X64LocationKind::Slot ? -1 : integerIn(generator, moved, rdx);
+  ValueLocation other = generator.locations[moved];
+  int from = other.kind == LocationKind::Slot ? -1 : integerIn(generator, moved, rdx);
   X64Condition condition = emitCondition(generator, node.a);
   if (!movesWhenTrue) condition = opposite(condition);
   if (from < 0) {
@@ -267,33 +221,13 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, result);
 }
 
-bool needsPhiMoves(const X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
-  for (Id<LirNode> phi : lirBlockPhis(generator.module, target)) {
-    Id<LirNode> value = lirPhiValueFor(generator.module, generator.at(phi), from);
-    if (!value || generator.locations[phi].kind == X64LocationKind::None) continue;
-    if (isConstantPlace(generator, value) || placeOf(generator, phi) != placeOf(generator, value)) {
-      return true;
-    }
-  }
-  return false;
-}
-
 void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
-  std::vector<PhiMove> moves;
-  std::vector<std::pair<Id<LirNode>, Id<LirNode>>> constants;
-  for (Id<LirNode> phi : lirBlockPhis(generator.module, target)) {
-    Id<LirNode> value = lirPhiValueFor(generator.module, generator.at(phi), from);
-    if (!value || generator.locations[phi].kind == X64LocationKind::None) continue;
-    if (isConstantPlace(generator, value)) {
-      constants.emplace_back(phi, value);
-    } else {
-      moves.push_back({placeOf(generator, phi), placeOf(generator, value)});
-    }
-  }
+  PhiMoves phis = phiMoves(generator, from, target);
   // A value that has to step aside goes into xmm1.
-  emitInOrder(std::move(moves), firstFloatPlace + 1,
+  PhiPlace spare{{LocationKind::Register, 1}, true};
+  emitInOrder(std::move(phis.moves), spare,
               [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
-  for (auto [phi, value] : constants) loadPhiConstant(generator, phi, value);
+  for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);
 }
 
 }  // namespace rung

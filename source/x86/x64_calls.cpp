@@ -17,11 +17,6 @@ bool isForeignCall(const X64Generator& generator, const LirNode& call) {
   return !generator.isWindows() && LirCallConvention(call.code) != LirCallConvention::Own;
 }
 
-const LirSignature* signatureOf(const X64Generator& generator, const LirNode& call) {
-  Id<LirSignature> signature = lirCallSignature(call);
-  return signature ? &generator.module.signatures[signature] : nullptr;
-}
-
 void emitCallOfSymbol(X64Generator& generator, Id<LirSymbol> id) {
   if (generator.module.symbols[id].kind == LirSymbolKind::External) {
     emitCallMemRip(generator.emitter, id);
@@ -52,53 +47,26 @@ void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> a
 void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments,
                            Id<LirNode> callee) {
   std::vector<RegisterMove> moves;
-  bool isInRegister = callee && generator.locations[callee].kind == X64LocationKind::Register;
+  bool isInRegister = callee && generator.locations[callee].kind == LocationKind::Register;
   if (isInRegister) moves.push_back({r10, generator.locations[callee].data});
   arguments = arguments.first(std::min<size_t>(arguments.size(), 4));
   for (size_t i = 0; i < arguments.size(); i++) {
-    X64Location location = generator.locations[arguments[i]];
+    ValueLocation location = generator.locations[arguments[i]];
     if (isFloatNode(generator.at(arguments[i]))) {
       loadFloat(generator, int(i), arguments[i]);
-    } else if (location.kind == X64LocationKind::Register) {
+    } else if (location.kind == LocationKind::Register) {
       moves.push_back({x64ArgumentRegisters[i], location.data});
     }
   }
   emitParallelMoves(generator.emitter, std::move(moves), rax, false);
   for (size_t i = 0; i < arguments.size(); i++) {
     if (isFloatNode(generator.at(arguments[i])) ||
-        generator.locations[arguments[i]].kind == X64LocationKind::Register) {
+        generator.locations[arguments[i]].kind == LocationKind::Register) {
       continue;
     }
     loadInteger(generator, x64ArgumentRegisters[i], arguments[i]);
   }
   if (callee && !isInRegister) loadInteger(generator, r10, callee);
-}
-
-/// Whether failures never report the place of the call: it stands in the library.
-bool isInLibrary(const X64Generator& generator, Id<LirNode> call) {
-  const LowIrModule& module = generator.module;
-  if (!module.functions[generator.function].text.empty()) return false;
-  Id<LirLocationRecord> scope = module.nodeScopes[call];
-  while (scope && module.functions[module.locationRecords[scope].function].text.empty()) {
-    scope = module.locationRecords[scope].parent;
-  }
-  return !scope;
-}
-
-/// Whether the callee can return to the caller of this function in its place.
-bool canReturnByJump(const X64Generator& generator, Id<LirNode> id) {
-  const LirNode& call = generator.at(id);
-  if (!generator.nextNode || generator.at(generator.nextNode).kind != LirOpKind::Return) {
-    return false;
-  }
-  Id<LirNode> result = generator.at(generator.nextNode).a;
-  const LirFunction& function = generator.module.functions[generator.function];
-  bool isExternal = call.kind == LirOpKind::Call &&
-                    generator.module.symbols[call.symbol].kind == LirSymbolKind::External;
-  return (!result || result == id) && !isExternal && !function.signature &&
-         function.convention == LirCallConvention::Own &&
-         LirCallConvention(call.code) == LirCallConvention::Own && call.operands.count <= 4 &&
-         !generator.frame.hasObjects && isInLibrary(generator, id);
 }
 
 void storeCallResult(X64Generator& generator, Id<LirNode> call) {
@@ -107,7 +75,7 @@ void storeCallResult(X64Generator& generator, Id<LirNode> call) {
 }
 
 X64Memory areaSlot(const X64Generator& generator, int32_t offset) {
-  return frameSlot(generator.frame.platformArea + offset);
+  return frameSlot(generator.frame.callArea + offset);
 }
 
 /// Saves or restores what the callee may destroy.
@@ -117,37 +85,6 @@ void forEachSavedRegister(const X64Generator& generator, IntegerMove moveInteger
   moveInteger(rdi, areaSlot(generator, savedIntegers));
   moveInteger(rsi, areaSlot(generator, savedIntegers + 8));
   for (int i = 0; i < 10; i++) moveFloat(6 + i, areaSlot(generator, savedFloats + i * 16));
-}
-
-/// Where the platform's convention passes each argument.
-struct PlatformPlace {
-  bool isFloat = false;
-  int reg = -1;        // -1: on the stack
-  int32_t offset = 0;  // there, in bytes
-};
-
-std::vector<PlatformPlace> platformPlaces(std::span<const LirValueType> types,
-                                          const LirSignature* signature) {
-  std::vector<PlatformPlace> places;
-  int integers = 0;
-  int floats = 0;
-  int32_t stack = 0;
-  for (size_t i = 0; i < types.size(); i++) {
-    bool isFloatArgument = isFloat(types[i]);
-    bool inMemory =
-        signature != nullptr && i < signature->inMemory.size() && signature->inMemory[i] != 0;
-    PlatformPlace place{.isFloat = isFloatArgument};
-    if (!inMemory && isFloatArgument && floats < 8) {
-      place.reg = floats++;
-    } else if (!inMemory && !isFloatArgument && integers < 6) {
-      place.reg = platformIntegerRegisters[integers++];
-    } else {
-      place.offset = stack;
-      stack += 8;
-    }
-    places.push_back(place);
-  }
-  return places;
 }
 
 /// Puts a result that comes in several registers into the buffer of the caller.
@@ -170,7 +107,7 @@ void storeResultPieces(X64Generator& generator, const LirSignature& signature,
 
 }  // namespace
 
-int32_t platformAreaSize(const LirNode& call) {
+int32_t platformAreaSize(const FunctionPlan&, const LirNode& call) {
   if (LirCallConvention(call.code) == LirCallConvention::Own) return 0;
   return (firstArgument + 8 * call.operands.count + 15) & -16;
 }
@@ -205,7 +142,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   std::vector<LirValueType> types;
   auto argumentCount = size_t(lirCallArgumentCount(module, node));
   for (size_t i = 0; i < argumentCount; i++) types.push_back(generator.at(operands[i]).type);
-  std::vector<PlatformPlace> places = platformPlaces(types, signature);
+  std::vector<ArgumentPlace> places = platformPlaces(types, signature, platformIntegerRegisters, 8);
   int floats = 0;
   for (size_t i = 0; i < places.size(); i++) {
     if (places[i].reg >= 0) continue;
@@ -314,12 +251,13 @@ void emitPlatformParameters(X64Generator& generator) {
   const LirFunction& function = module.functions[generator.function];
   const LirSignature* signature =
       function.signature ? &module.signatures[function.signature] : nullptr;
-  std::vector<PlatformPlace> places = platformPlaces(function.parameterTypes, signature);
+  std::vector<ArgumentPlace> places =
+      platformPlaces(function.parameterTypes, signature, platformIntegerRegisters, 8);
   auto slotOfParameter = [&generator](int64_t i) {
     return frameSlot(generator.frame.platformParameters + 8 * int32_t(i));
   };
   for (size_t i = 0; i < places.size(); i++) {
-    const PlatformPlace& place = places[i];
+    const ArgumentPlace& place = places[i];
     if (place.reg < 0) {
       emitLoad(emitter, rax, frameSlot(16 + place.offset), 8);
       emitStore(emitter, rax, slotOfParameter(int64_t(i)), 8);
@@ -331,8 +269,7 @@ void emitPlatformParameters(X64Generator& generator) {
   }
   for (Id<LirNode> id : module.blocks[function.blocks[0]].nodes) {
     const LirNode& node = generator.at(id);
-    if (node.kind != LirOpKind::Parameter ||
-        generator.locations[id].kind == X64LocationKind::None) {
+    if (node.kind != LirOpKind::Parameter || generator.locations[id].kind == LocationKind::None) {
       continue;
     }
     if (isFloatNode(node)) {

@@ -15,47 +15,46 @@ uint32_t takenBits(int count, int taken = 0) {
 }
 
 /// These count the registers that `integerIn` and `memoryOperand` take.
-int countForValue(const X64Generator& generator, Id<LirNode> value) {
-  return generator.locations[value].kind != X64LocationKind::Register;
+int countForValue(const FunctionPlan& plan, Id<LirNode> value) {
+  return plan.locations[value].kind != LocationKind::Register;
 }
 
-int countForAddress(const X64Generator& generator, Id<LirNode> address) {
-  const LirNode& node = generator.at(address);
-  X64Location location = generator.locations[address];
-  if (location.kind == X64LocationKind::StackObject || node.kind == LirOpKind::SymbolAddress) {
+int countForAddress(const FunctionPlan& plan, Id<LirNode> address) {
+  const LirNode& node = plan.at(address);
+  ValueLocation location = plan.locations[address];
+  if (location.kind == LocationKind::StackObject || node.kind == LirOpKind::SymbolAddress) {
     return 0;
   }
-  if (location.kind != X64LocationKind::Address) return countForValue(generator, address);
-  int count = countForAddress(generator, node.a);
-  if (isImmediate(generator, node.b)) return count;
+  if (location.kind != LocationKind::Address) return countForValue(plan, address);
+  int count = countForAddress(plan, node.a);
+  if (isImmediate(plan, node.b)) return count;
   Id<LirNode> base = node.a;
-  while (generator.locations[base].kind == X64LocationKind::Address) base = generator.at(base).a;
-  if (generator.at(base).kind == LirOpKind::SymbolAddress) count++;
-  return count + countForValue(generator, location.data > 0 ? generator.at(node.b).a : node.b);
+  while (plan.locations[base].kind == LocationKind::Address) base = plan.at(base).a;
+  if (plan.at(base).kind == LirOpKind::SymbolAddress) count++;
+  return count + countForValue(plan, location.data > 0 ? plan.at(node.b).a : node.b);
 }
 
 /// For the second operand of a sum, which can also be a constant or stand in memory.
-int countForSecond(const X64Generator& generator, Id<LirNode> value) {
-  bool isDirect =
-      isImmediate(generator, value) || generator.locations[value].kind == X64LocationKind::Slot;
-  return isDirect ? 0 : countForValue(generator, value);
+int countForSecond(const FunctionPlan& plan, Id<LirNode> value) {
+  bool isDirect = isImmediate(plan, value) || plan.locations[value].kind == LocationKind::Slot;
+  return isDirect ? 0 : countForValue(plan, value);
 }
 
-uint32_t compareClobbers(const X64Generator& generator, const LirNode& compare) {
+uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
   if (compare.kind != LirOpKind::IntCompare) return 0;
-  IntegerCompare ordered = orderedCompare(generator, compare);
-  int count = countForValue(generator, ordered.a);
-  int size = sizeOf(generator.at(ordered.a).type);
-  bool isConstant = generator.at(ordered.b).kind == LirOpKind::IntConstant;
+  IntegerCompare ordered = orderedCompare(plan, compare);
+  int count = countForValue(plan, ordered.a);
+  int size = sizeOf(plan.at(ordered.a).type);
+  bool isConstant = plan.at(ordered.b).kind == LirOpKind::IntConstant;
   if (ordered.testsBits) return takenBits(count);
   if (size == 2) return takenBits(isConstant ? 1 : 2);
-  if (size == 1) return takenBits(count + (isConstant ? 0 : countForValue(generator, ordered.b)));
-  return takenBits(count + countForSecond(generator, ordered.b));
+  if (size == 1) return takenBits(count + (isConstant ? 0 : countForValue(plan, ordered.b)));
+  return takenBits(count + countForSecond(plan, ordered.b));
 }
 
-uint32_t conditionClobbers(const X64Generator& generator, Id<LirNode> condition) {
-  if (generator.locations[condition].kind != X64LocationKind::Flags) return 0;
-  return compareClobbers(generator, generator.at(condition));
+uint32_t conditionClobbers(const FunctionPlan& plan, Id<LirNode> condition) {
+  if (plan.locations[condition].kind != LocationKind::Flags) return 0;
+  return compareClobbers(plan, plan.at(condition));
 }
 
 uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
@@ -83,25 +82,24 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
   failCheck("unknown intrinsic");
 }
 
-RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  X64LocationKind where = generator.locations[id].kind;
-  int forResult = where != X64LocationKind::Register;
+RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  LocationKind where = plan.locations[id].kind;
+  int forResult = where != LocationKind::Register;
   switch (node.kind) {
-    case LirOpKind::Load: return {takenBits(countForAddress(generator, node.a))};
+    case LirOpKind::Load: return {takenBits(countForAddress(plan, node.a))};
     case LirOpKind::Store: {
-      bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
-                      generator.locations[node.a].kind == X64LocationKind::None;
-      int forValue = isDirect ? 0 : countForValue(generator, node.a);
-      return {takenBits(countForAddress(generator, node.b) + forValue)};
+      bool isDirect = isFloatNode(node) || isImmediate(plan, node.a) ||
+                      plan.locations[node.a].kind == LocationKind::None;
+      int forValue = isDirect ? 0 : countForValue(plan, node.a);
+      return {takenBits(countForAddress(plan, node.b) + forValue)};
     }
     case LirOpKind::Copy:
       if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
-      return {
-          takenBits(countForAddress(generator, node.a) + countForAddress(generator, node.b), 1)};
+      return {takenBits(countForAddress(plan, node.a) + countForAddress(plan, node.b), 1)};
     case LirOpKind::Fill:
       if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
-      return {takenBits(countForAddress(generator, node.a), 1)};
+      return {takenBits(countForAddress(plan, node.a), 1)};
     case LirOpKind::Offset:
     case LirOpKind::Add:
     case LirOpKind::Subtract:
@@ -109,8 +107,8 @@ RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::And:
     case LirOpKind::Or:
     case LirOpKind::Xor:
-      if (where == X64LocationKind::None || where == X64LocationKind::Address) return {};
-      return {takenBits(forResult + countForSecond(generator, node.b))};
+      if (where == LocationKind::None || where == LocationKind::Address) return {};
+      return {takenBits(forResult + countForSecond(plan, node.b))};
     case LirOpKind::SignedDivide:
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
@@ -118,23 +116,22 @@ RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
     case LirOpKind::ArithmeticShiftRight:
-      if (generator.at(node.b).kind == LirOpKind::IntConstant) return {};
+      if (plan.at(node.b).kind == LirOpKind::IntConstant) return {};
       return {bit(rcx), true};
     case LirOpKind::IntCompare:
-      if (where == X64LocationKind::Flags) return {};
-      return {compareClobbers(generator, node)};
-    case LirOpKind::FloatCompare: return {where == X64LocationKind::Flags ? 0 : bit(rcx)};
+      if (where == LocationKind::Flags) return {};
+      return {compareClobbers(plan, node)};
+    case LirOpKind::FloatCompare: return {where == LocationKind::Flags ? 0 : bit(rcx)};
     case LirOpKind::FloatToUnsigned: return {bit(rcx) | bit(r11)};
     case LirOpKind::UnsignedToFloat: return {bit(rcx)};
-    case LirOpKind::Select:
-      return {bit(rdx) | bit(r11) | conditionClobbers(generator, node.a), true};
-    case LirOpKind::ConditionalBranch: return {conditionClobbers(generator, node.a)};
+    case LirOpKind::Select: return {bit(rdx) | bit(r11) | conditionClobbers(plan, node.a), true};
+    case LirOpKind::ConditionalBranch: return {conditionClobbers(plan, node.a)};
     case LirOpKind::Switch: return {bit(r11)};
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: {
       // On Windows the arguments wait in their places while the stack changes.
       bool isForeign = LirCallConvention(node.code) != LirCallConvention::Own;
-      return {generator.isWindows() && isForeign ? allGuarded : 0};
+      return {plan.isWindows() && isForeign ? allGuarded : 0};
     }
     case LirOpKind::Intrinsic: return {intrinsicClobbers(intrinsicKind(node))};
     case LirOpKind::Parameter:
@@ -167,12 +164,9 @@ RegisterClobbers clobbersOf(const X64Generator& generator, Id<LirNode> id) {
 
 }  // namespace
 
-void planClobbers(X64Generator& generator) {
-  for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
-    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
-      generator.allocator.clobbers[id] = clobbersOf(generator, id);
-    }
-  }
+void planClobbers(FunctionPlan& plan) {
+  forEachNode(plan,
+              [&plan](Id<LirNode> id) { plan.allocator.clobbers[id] = clobbersOf(plan, id); });
 }
 
 }  // namespace rung

@@ -91,30 +91,6 @@ void patchRel32(X64Emitter& emitter, int64_t position, int64_t target) {
   patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
 }
 
-void emitPadding(Bytes& code, int64_t count) {
-  static constexpr uint8_t fillers[8][8] = {
-      {0x90},
-      {0x66, 0x90},
-      {0x0f, 0x1f, 0x00},
-      {0x0f, 0x1f, 0x40, 0x00},
-      {0x0f, 0x1f, 0x44, 0x00, 0x00},
-      {0x66, 0x0f, 0x1f, 0x44, 0x00, 0x00},
-      {0x0f, 0x1f, 0x80, 0x00, 0x00, 0x00, 0x00},
-      {0x0f, 0x1f, 0x84, 0x00, 0x00, 0x00, 0x00, 0x00},
-  };
-  if (count >= 16) {
-    code.push_back(0xeb);
-    code.push_back(uint8_t(count - 2));
-    code.insert(code.end(), size_t(count - 2), 0xcc);
-    return;
-  }
-  while (count > 0) {
-    int64_t step = std::min<int64_t>(count, 8);
-    code.insert(code.end(), fillers[step - 1], fillers[step - 1] + step);
-    count -= step;
-  }
-}
-
 void emitAluRegReg(X64Emitter& emitter, X64Alu operation, int to, int from, bool wide) {
   emitRegOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 1}}, from, to);
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "object/object_module.h"
+#include "x86/branch_relaxation.h"
 
 namespace rung {
 
@@ -84,12 +84,6 @@ struct X64Memory {
 /// Which register the system uses for the data of a thread: its prefix.
 enum class X64Segment : uint8_t { Fs = 0x64, Gs = 0x65 };
 
-/// Where padding stands so that a loop begins at a multiple of the alignment.
-struct AlignmentPoint {
-  int64_t position = 0;
-  int64_t alignment = 1;
-};
-
 /// Appends instructions to the code section of an object module. Sizes count bytes; `wide` chooses
 /// the operation on 64 bits, else on 32.
 struct X64Emitter {
@@ -110,8 +104,6 @@ void emitWord32(X64Emitter& emitter, int64_t value);
 void emitImm64(X64Emitter& emitter, int64_t value);
 /// Lets the 32-bit field of a jump or call at `position` lead to `target`.
 void patchRel32(X64Emitter& emitter, int64_t position, int64_t target);
-/// Appends instructions that do nothing; from 16 bytes on a jump over them. At most 127 bytes.
-void emitPadding(Bytes& code, int64_t count);
 
 // --- Integers ---
 

@@ -1,48 +1,18 @@
 #include <algorithm>
 
-#include "codegen/block_layout.h"
 #include "x86/branch_relaxation.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
 
-constexpr int maximumChain = 64;
 constexpr int64_t loopAlignment = 32;
 constexpr int64_t stubSize = 8;  // once its jump is short
-constexpr int64_t maximumObjectBytes = int64_t(1) << 30;
-
-const std::vector<Id<LirBlock>>& blocksOf(const X64Generator& generator) {
-  return generator.module.functions[generator.function].blocks;
-}
-
-bool callsItself(const X64Generator& generator) {
-  Id<LirSymbol> own = generator.module.functions[generator.function].symbol;
-  for (Id<LirBlock> block : blocksOf(generator)) {
-    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
-      const LirNode& node = generator.at(id);
-      if (node.kind == LirOpKind::Call && node.symbol == own) return true;
-    }
-  }
-  return false;
-}
-
-int64_t objectBytesOf(const X64Generator& generator) {
-  int64_t sum = 0;
-  for (Id<LirBlock> block : blocksOf(generator)) {
-    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
-      const LirNode& node = generator.at(id);
-      if (node.kind == LirOpKind::StackSlot) sum += node.immediate;
-    }
-  }
-  return sum;
-}
 
 /// Stands for a function whose frame would be larger than any stack.
-void emitOverflowingFunction(X64Generator& generator) {
+void emitOverflowingFunction(X64Generator& generator, const LirFunction& function) {
   X64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
-  const LirFunction& function = module.functions[generator.function];
   int64_t start = emitter.position();
   defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
   emitPush(emitter, rbp);
@@ -61,36 +31,14 @@ void emitOverflowingFunction(X64Generator& generator) {
       {start, emitter.position(), function.text.string(), function.linkName.string()});
 }
 
-/// The block to which the block only leads on; none when it does anything.
-Id<LirBlock> forwardingTarget(const X64Generator& generator, Id<LirBlock> block) {
-  const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-  if (nodes.size() != 1 || generator.at(nodes[0]).kind != LirOpKind::Branch) return {};
-  Id<LirBlock> target = generator.at(nodes[0]).target;
-  return needsPhiMoves(generator, block, target) ? Id<LirBlock>{} : target;
-}
-
-void threadJumps(X64Generator& generator) {
-  const std::vector<Id<LirBlock>>& blocks = blocksOf(generator);
-  for (Id<LirBlock> block : blocks) {
-    Id<LirBlock> end = block;
-    int steps = 0;
-    while (block != blocks[0] && steps < maximumChain) {
-      Id<LirBlock> next = forwardingTarget(generator, end);
-      if (!next) break;
-      end = next;
-      steps++;
-    }
-    generator.redirects[block] = steps == maximumChain ? block : end;
-  }
-}
-
 /// Stands before the function. When its frame does not fit on the stack, the function jumps here;
 /// the call returns to the caller of the function, or one byte further on to go on with it.
 void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   X64Emitter& emitter = generator.emitter;
   const LirFunction& function = generator.module.functions[generator.function];
   int64_t stackArguments = std::max<int64_t>(int64_t(function.parameterTypes.size()) - 4, 0);
-  Id<LirFunction> thunk = growthThunk(generator, generator.frame.size + 8, stackArguments * 8);
+  Id<LirFunction> thunk =
+      generator.growthThunks.find(generator.module, {generator.frame.size + 8, stackArguments * 8});
   emitCallRel32(emitter, generator.module.functions[thunk].symbol);
   emitRet(emitter);
   resumeJump = emitJmpRel32(emitter);
@@ -99,7 +47,7 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
 void emitBlocks(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : blocksOf(generator)) {
+  for (Id<LirBlock> block : generator.blocks()) {
     bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
     if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
     generator.blockOffsets[block] = -1;
@@ -155,26 +103,20 @@ void relaxFunction(X64Generator& generator, int64_t start) {
 }  // namespace
 
 void generateFunction(X64Generator& generator, Id<LirFunction> function) {
-  LowIrModule& module = generator.module;
-  const LirFunction& row = module.functions[function];
+  const LirFunction& row = generator.module.functions[function];
   if (row.blocks.empty()) return;
   X64Emitter& emitter = generator.emitter;
-  generator.function = function;
-  if (objectBytesOf(generator) > maximumObjectBytes) return emitOverflowingFunction(generator);
-  generator.shape = layOutBlocks(module, function);
-  generator.redirects.growTo(module.blocks.size(), {});
-  generator.blockOffsets.growTo(module.blocks.size(), -1);
-  generator.loopDepth.growTo(module.blocks.size(), 0);
-  generator.isInnermostHeader.growTo(module.blocks.size(), false);
-  bool hasLoops = callsItself(generator);
-  for (size_t i = 0; i < row.blocks.size(); i++) {
-    generator.loopDepth[row.blocks[i]] = generator.shape.loopDepth[i];
-    generator.isInnermostHeader[row.blocks[i]] = generator.shape.isInnermostHeader[i] != 0;
-    hasLoops |= generator.shape.loopDepth[i] > 0;
+  if (objectBytesOf(generator.module, function) > maximumObjectBytes) {
+    return emitOverflowingFunction(generator, row);
   }
+  bool hasLoops = beginFunction(generator, function);
+  bool isForeign = !generator.isWindows() && row.convention != LirCallConvention::Own;
+  generator.frame.usesPlatformConvention = isForeign;
+  generator.parameterPlaces =
+      isForeign ? std::vector(row.parameterTypes.size(), ArgumentPlace{.offset = -1})
+                : ownPlaces(row.parameterTypes);
   planFrame(generator);
   threadJumps(generator);
-  generator.branchFixups.clear();
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
   generator.epilogue = -1;

@@ -1,15 +1,10 @@
+#include "lir/runtime_layout.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
 
-// Words of the `RuntimeBlock`.
-constexpr int32_t mainBlockWord = 848;
-constexpr int32_t threadPointerTarget = 2440;
-constexpr int32_t threadPointerOwner = 2448;
-constexpr int32_t threadLookupKey = 2456;  // plus 1; 0 when there is none
-constexpr int32_t temporaryBlockWord = 2520;
-constexpr int32_t runtimeBlockSize = 4096;
+using Block = RuntimeBlockLayout;
 
 // The system call that reads and sets the thread pointer.
 constexpr int archPrctl = 158;
@@ -61,12 +56,12 @@ void emitFirstBlock(X64Generator& generator, const LirNode& node) {
   Id<LirNode> block = lirOperand(module, node, 0);
   loadInteger(generator, r10, block);
   emitMovImm(emitter, r11, 0);
-  emitMovImm(emitter, rcx, runtimeBlockSize);
+  emitMovImm(emitter, rcx, Block::size);
   emitBlockRoutineCall(generator, BlockRoutine::Fill);
   loadInteger(generator, rax, block);
-  emitStoreImm(emitter, {.base = rax, .displacement = temporaryBlockWord}, 8, 1);
+  emitStoreImm(emitter, {.base = rax, .displacement = Block::temporaryBlock}, 8, 1);
   emitLea(emitter, rcx, {.symbol = module.mainRuntimeBlock});
-  emitStore(emitter, rcx, {.base = rax, .displacement = mainBlockWord}, 8);
+  emitStore(emitter, rcx, {.base = rax, .displacement = Block::mainBlock}, 8);
 }
 
 /// Asks the C library for the block of this thread: rax, 0 when there is none.
@@ -77,7 +72,7 @@ void emitThreadLookup(X64Generator& generator) {
   constexpr int firstFloat = 4;                   // so do all from here on
   constexpr int32_t savedBytes = 32 + (16 - firstFloat) * 16;
   emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
-  emitLoad(emitter, rax, {.base = rax, .displacement = threadLookupKey}, 8);
+  emitLoad(emitter, rax, {.base = rax, .displacement = Block::threadLookupKey}, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t hasNoKey = emitJccRel32(emitter, X64Condition::Equal);
   emitAluImm(emitter, X64Alu::Subtract, rsp, savedBytes, true);
@@ -140,18 +135,19 @@ void emitSetContext(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   if (generator.keepsBlockInRegister()) {
     emitMovRegReg(emitter, r15, r10);
-    return emitStoreImm(emitter, {.base = r10, .displacement = threadPointerOwner}, 8, 1);
+    return emitStoreImm(emitter, {.base = r10, .displacement = Block::libraryOwnsThreadPointer}, 8,
+                        1);
   }
   if (generator.isWindows()) return storeThreadSlot(generator, r10);
   // A program without the C library has no thread pointer yet.
   emitPush(emitter, rdi);
   emitPush(emitter, rsi);
-  emitThreadPointerCall(emitter, getThreadPointer, threadPointerOwner);
-  X64Memory owner{.base = r10, .displacement = threadPointerOwner};
+  emitThreadPointerCall(emitter, getThreadPointer, Block::libraryOwnsThreadPointer);
+  X64Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t hasOne = emitJccRel32(emitter, X64Condition::NotEqual);
-  emitThreadPointerCall(emitter, setThreadPointer, threadPointerTarget);
+  emitThreadPointerCall(emitter, setThreadPointer, Block::threadPointerPlace);
   int64_t done = emitJmpRel32(emitter);
   patchRel32(emitter, hasOne, emitter.position());
   emitStoreImm(emitter, owner, 8, 1);

@@ -1,14 +1,13 @@
 #include <algorithm>
 
-#include "support/text.h"
+#include "lir/runtime_layout.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
 
-constexpr int32_t stackLimitOffset = 600;  // in the `RuntimeBlock`
-constexpr int32_t smallFrame = 256;        // the limit leaves room for that much
-constexpr int32_t uncheckedFrame = 128;    // of functions that call nothing
+constexpr int32_t smallFrame = 256;      // the limit leaves room for that much
+constexpr int32_t uncheckedFrame = 128;  // of functions that call nothing
 constexpr int32_t pageSize = 4096;
 
 struct ThreadSlot {
@@ -24,10 +23,11 @@ ThreadSlot threadSlot(const X64Generator& generator) {
 void emitStackLimitCheck(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   int32_t needed = generator.frame.size + 8;
-  X64Memory limit{.displacement = stackLimitOffset, .symbol = generator.module.runtimeBlock};
+  X64Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
+                  .symbol = generator.module.runtimeBlock};
   if (generator.module.usesThreads) {
     loadRuntimeBlockAddress(generator, r11);
-    limit = {.base = r11, .displacement = stackLimitOffset};
+    limit = {.base = r11, .displacement = int32_t(RuntimeBlockLayout::stackLimit)};
   }
   if (needed <= smallFrame) {
     emitAluRegMem(emitter, X64Alu::Compare, rsp, limit, true);
@@ -56,52 +56,38 @@ void emitFrameAllocation(X64Emitter& emitter, int32_t size) {
   if (size > 0) emitAluImm(emitter, X64Alu::Subtract, rsp, size, true);
 }
 
-struct IncomingParameter {
-  Id<LirNode> node{};
-  int64_t index = 0;
-};
-
-std::vector<IncomingParameter> parametersOf(const X64Generator& generator) {
-  std::vector<IncomingParameter> parameters;
-  for (Id<LirBlock> block : generator.module.functions[generator.function].blocks) {
-    for (Id<LirNode> id : generator.module.blocks[block].nodes) {
-      const LirNode& node = generator.at(id);
-      if (node.kind == LirOpKind::Parameter) parameters.push_back({id, node.immediate});
-    }
-  }
-  return parameters;
-}
-
 /// Moves the parameters to where the function wants them.
 void placeParameters(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
   std::vector<RegisterMove> integers;
   std::vector<RegisterMove> floats;
-  std::vector<IncomingParameter> parameters = parametersOf(generator);
-  for (const auto& [id, index] : parameters) {
-    X64Location location = generator.locations[id];
-    bool isFloat = isFloatNode(generator.at(id));
-    if (index >= 4 || location.kind == X64LocationKind::None) continue;
-    if (location.kind == X64LocationKind::Register) {
-      int from = isFloat ? int(index) : x64ArgumentRegisters[index];
-      (isFloat ? floats : integers).push_back({location.data, from});
-    } else if (isFloat) {
-      emitSseStore(emitter, int(index), frameSlot(location.data), 8);
+  std::vector<Id<LirNode>> fromStack;
+  forEachNode(generator, [&](Id<LirNode> id) {
+    const LirNode& node = generator.at(id);
+    if (node.kind != LirOpKind::Parameter) return;
+    ValueLocation location = generator.locations[id];
+    ArgumentPlace place = generator.parameterPlaces[size_t(node.immediate)];
+    if (location.kind == LocationKind::None) return;
+    if (place.reg < 0) {
+      if (location.kind == LocationKind::Register) fromStack.push_back(id);
+    } else if (location.kind == LocationKind::Register) {
+      (place.isFloat ? floats : integers).push_back({location.data, place.reg});
+    } else if (place.isFloat) {
+      emitSseStore(emitter, place.reg, frameSlot(location.data), 8);
     } else {
-      emitStore(emitter, x64ArgumentRegisters[index], frameSlot(location.data), 8);
+      emitStore(emitter, place.reg, frameSlot(location.data), 8);
     }
-  }
+  });
   emitParallelMoves(emitter, std::move(integers), rax, false);
   emitParallelMoves(emitter, std::move(floats), 4, true);
-  for (const auto& [id, index] : parameters) {
-    X64Location location = generator.locations[id];
-    if (index < 4 || location.kind != X64LocationKind::Register) continue;
+  for (Id<LirNode> id : fromStack) {
     const LirNode& node = generator.at(id);
-    X64Memory home = frameSlot(int32_t(16 + 8 * index));
+    int32_t offset = generator.parameterPlaces[size_t(node.immediate)].offset;
+    X64Memory home = frameSlot(x64Rules.firstStackArgument + offset);
     if (isFloatNode(node)) {
-      emitSseLoad(emitter, location.data, home, sizeOf(node.type));
+      emitSseLoad(emitter, generator.locations[id].data, home, sizeOf(node.type));
     } else {
-      emitLoad(emitter, location.data, home, 8);
+      emitLoad(emitter, generator.locations[id].data, home, 8);
     }
   }
 }
@@ -129,32 +115,22 @@ void loadRuntimeBlockAddress(X64Generator& generator, int reg) {
 }
 
 bool needsStackCheck(const X64Generator& generator) {
-  const X64Frame& frame = generator.frame;
+  const FunctionFrame& frame = generator.frame;
   return generator.module.stackChecks && !frame.usesPlatformConvention &&
          !generator.module.noStackCheck.contains(generator.function) &&
          (frame.makesCalls || frame.size + 8 > uncheckedFrame);
 }
 
-Id<LirFunction> growthThunk(X64Generator& generator, int64_t frameBytes, int64_t argumentBytes) {
-  Id<LirFunction>& thunk = generator.growthThunks[frameBytes << 16 | argumentBytes];
-  if (!thunk) {
-    thunk = lirNewFunction(generator.module,
-                           Text(joinTexts("rt_grow_", frameBytes, '_', argumentBytes)), {},
-                           LirValueType::None);
-  }
-  return thunk;
-}
-
 void emitPrologue(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
-  const X64Frame& frame = generator.frame;
+  const FunctionFrame& frame = generator.frame;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
   emitPush(emitter, rbp);
   emitMovRegReg(emitter, rbp, rsp);
-  for (int reg : frame.pushed) emitPush(emitter, reg);
-  int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
+  for (int reg : frame.savedIntegers) emitPush(emitter, reg);
+  int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   if (frame.usesPlatformConvention) {
     emitAluImm(emitter, X64Alu::Subtract, rsp, rest, true);
   } else {
@@ -172,13 +148,13 @@ void emitPrologue(X64Generator& generator) {
 
 void emitEpilogue(X64Generator& generator) {
   X64Emitter& emitter = generator.emitter;
-  const X64Frame& frame = generator.frame;
+  const FunctionFrame& frame = generator.frame;
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
   }
-  int32_t rest = frame.size - int32_t(frame.pushed.size()) * 8;
+  int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   emitAluImm(emitter, X64Alu::Add, rsp, rest, true);
-  std::for_each(frame.pushed.rbegin(), frame.pushed.rend(),
+  std::for_each(frame.savedIntegers.rbegin(), frame.savedIntegers.rend(),
                 [&emitter](int reg) { emitPop(emitter, reg); });
   emitPop(emitter, rbp);
 }

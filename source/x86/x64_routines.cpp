@@ -1,42 +1,26 @@
+#include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
+#include "support/kind_table.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
 
-// Words of the `RuntimeBlock`.
-constexpr int32_t stackLimit = 600;
-constexpr int32_t segmentStart = 608;  // 0 on the system stack
-constexpr int32_t segmentEnd = 616;
-constexpr int32_t systemStackTop = 624;
-constexpr int32_t mainStackLow = 632;
-constexpr int32_t mainStackHigh = 640;
-constexpr int32_t systemStackLimit = 648;
-constexpr int32_t threadPointerTarget = 2440;
+constexpr KindTable<BlockRoutine, std::string_view> blockRoutineNames({
+    {BlockRoutine::CopyForward, copyForwardName},
+    {BlockRoutine::CopyOverlap, copyOverlapName},
+    {BlockRoutine::Fill, copyFillName},
+});
 
-// Words of a stack segment.
-constexpr int32_t previousSegment = 0;
-constexpr int32_t nextSegment = 8;
-constexpr int32_t segmentSize = 16;
-constexpr int32_t savedStackPointer = 24;
-constexpr int32_t savedLimit = 32;
-constexpr int32_t savedEnd = 40;
-constexpr int32_t returnAddress = 48;
-constexpr int32_t segmentReserve = 576;  // between its start and its limit
-constexpr int32_t growthReserve = 848;   // that a new frame needs besides its own size
-
-// Words of a fiber record.
-constexpr int32_t fiberLimit = 120;
-constexpr int32_t fiberSegment = 128;
-constexpr int32_t fiberEnd = 136;
+using Block = RuntimeBlockLayout;
+using Segment = SegmentLayout;
+using Fiber = FiberLayout;
 
 constexpr int cloneCall = 56;
 constexpr int cloneFlags = 0xd0f00;
 
-constexpr std::string_view blockRoutineNames[] = {"rt_copy_forward", "rt_copy_overlap",
-                                                  "rt_copy_fill"};
-
-X64Memory at(int base, int32_t displacement = 0) {
-  return {.base = base, .displacement = displacement};
+X64Memory at(int base, int64_t displacement = 0) {
+  return {.base = base, .displacement = int32_t(displacement)};
 }
 
 struct Routine {
@@ -72,29 +56,13 @@ struct Routine {
   }
 };
 
-bool isDefined(const X64Generator& generator, Id<LirFunction> function) {
-  auto symbol = size_t(generator.module.functions[function].symbol.index);
-  const std::vector<ObjectSymbol>& symbols = generator.emitter.object.symbols;
-  return symbol < symbols.size() && symbols[symbol].section == SectionKind::Code;
-}
-
-void defineHere(X64Generator& generator, Id<LirFunction> function) {
-  defineSymbol(generator.emitter.object, generator.module.functions[function].symbol,
-               SectionKind::Code, generator.emitter.position());
-}
-
-/// Emits the routine at a multiple of 16 when the module wants it and has no code for it yet.
 template <typename Emit>
 void emitRoutine(X64Generator& generator, Id<LirFunction> function, Emit emit) {
-  if (!function || isDefined(generator, function)) return;
   X64Emitter& emitter = generator.emitter;
-  while (emitter.position() % 16 != 0) emitByte(emitter, 0xcc);
-  defineHere(generator, function);
-  int64_t start = emitter.position();
-  emit(Routine{generator, emitter});
-  const LirFunction& row = generator.module.functions[function];
-  emitter.object.functions.push_back(
-      {start, emitter.position(), row.text.string(), row.linkName.string()});
+  auto pad = [&emitter] {
+    while (emitter.position() % 16 != 0) emitByte(emitter, 0xcc);
+  };
+  emitRoutine(generator, function, pad, [&] { emit(Routine{generator, emitter}); });
 }
 
 // --- Fibers and threads ---
@@ -108,8 +76,9 @@ void emitFiberSwitch(Routine r) {
   for (int i = 0; i < 10; i++) emitMovupsStore(r.emitter, 6 + i, at(rsp, 16 * i));
   r.store(at(rcx), rsp);
   r.loadBlock(r11);
-  constexpr int32_t words[][2] = {
-      {stackLimit, fiberLimit}, {segmentStart, fiberSegment}, {segmentEnd, fiberEnd}};
+  constexpr int64_t words[][2] = {{Block::stackLimit, Fiber::stackLimit},
+                                  {Block::segment, Fiber::segment},
+                                  {Block::segmentEnd, Fiber::segmentEnd}};
   for (auto [blockWord, fiberWord] : words) {
     r.copyWord(at(rcx, fiberWord), at(r11, blockWord), rax);
     r.copyWord(at(r11, blockWord), at(rdx, fiberWord), rax);
@@ -140,7 +109,7 @@ void emitCloneStart(Routine r) {
   emitPush(r.emitter, rsi);
   r.move(rsi, rcx);
   r.move(r9, rdx);
-  emitLea(r.emitter, r8, at(rdx, threadPointerTarget));
+  emitLea(r.emitter, r8, at(rdx, Block::threadPointerPlace));
   emitMovImm(r.emitter, rdi, cloneFlags);
   emitMovImm(r.emitter, rdx, 0);
   emitMovImm(r.emitter, r10, 0);
@@ -176,31 +145,31 @@ void emitStackGrowth(Routine r) {
   X64Emitter& emitter = r.emitter;
   emitPush(emitter, rbp);
   r.loadBlock(rax);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, segmentStart), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::segment), true);
   int64_t below = r.jumpIf(X64Condition::Below);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, segmentEnd), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::segmentEnd), true);
   int64_t above = r.jumpIf(X64Condition::AboveOrEqual);
   r.move(rbp, rsp);
-  emitLea(emitter, r10, {.base = r10, .displacement = growthReserve, .index = r11});
+  emitLea(emitter, r10, {.base = r10, .displacement = Segment::growthReserve, .index = r11});
   emitPush(emitter, r11);
 
   // The segment that served the last growth from here is used again when it is large enough.
-  r.load(r11, at(rax, segmentStart));
-  r.load(r11, at(r11, nextSegment));
+  r.load(r11, at(rax, Block::segment));
+  r.load(r11, at(r11, Segment::next));
   emitTestRegReg(emitter, r11, r11, true);
   int64_t noSegment = r.jumpIf(X64Condition::Equal);
-  emitAluRegMem(emitter, X64Alu::Compare, r10, at(r11, segmentSize), true);
+  emitAluRegMem(emitter, X64Alu::Compare, r10, at(r11, Segment::size), true);
   int64_t tooSmall = r.jumpIf(X64Condition::Above);
-  r.copyWord(at(r11, savedLimit), at(rax, stackLimit), r10);
-  r.copyWord(at(r11, savedEnd), at(rax, segmentEnd), r10);
-  r.store(at(rax, segmentStart), r11);
-  r.store(at(r11, savedStackPointer), rbp);
-  r.copyWord(at(r11, returnAddress), at(rbp, 16), r10);
-  r.load(r10, at(r11, segmentSize));
+  r.copyWord(at(r11, Segment::savedLimit), at(rax, Block::stackLimit), r10);
+  r.copyWord(at(r11, Segment::savedEnd), at(rax, Block::segmentEnd), r10);
+  r.store(at(rax, Block::segment), r11);
+  r.store(at(r11, Segment::savedStackPointer), rbp);
+  r.copyWord(at(r11, Segment::returnAddress), at(rbp, 16), r10);
+  r.load(r10, at(r11, Segment::size));
   r.alu(X64Alu::Add, r10, r11);
-  r.store(at(rax, segmentEnd), r10);
-  r.add(r11, segmentReserve);
-  r.store(at(rax, stackLimit), r11);
+  r.store(at(rax, Block::segmentEnd), r10);
+  r.add(r11, Segment::reserve);
+  r.store(at(rax, Block::stackLimit), r11);
   int64_t enter = r.jump();
 
   r.land(noSegment);
@@ -210,24 +179,24 @@ void emitStackGrowth(Routine r) {
     r.store(at(rsp, 8 * i), argumentRegisters[i]);
     emitMovupsStore(emitter, i, at(rsp, 32 + 16 * i));
   }
-  emitLea(emitter, rcx, at(r10, -growthReserve));
-  r.load(rdx, at(rax, stackLimit));
-  r.load(r8, at(rax, segmentStart));
-  r.load(r9, at(rax, segmentEnd));
-  r.copyWord(at(rax, stackLimit), at(rax, systemStackLimit), r11);
-  r.clear(at(rax, segmentStart));
-  r.clear(at(rax, segmentEnd));
+  emitLea(emitter, rcx, at(r10, -Segment::growthReserve));
+  r.load(rdx, at(rax, Block::stackLimit));
+  r.load(r8, at(rax, Block::segment));
+  r.load(r9, at(rax, Block::segmentEnd));
+  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::systemStackLimit), r11);
+  r.clear(at(rax, Block::segment));
+  r.clear(at(rax, Block::segmentEnd));
   r.move(r11, rsp);
-  r.load(rsp, at(rax, systemStackTop));
+  r.load(rsp, at(rax, Block::systemStackTop));
   emitPush(emitter, r11);
   r.subtract(rsp, 40);
   r.call(module.segmentAllocFunction);
   r.load(rsp, at(rsp, 40));
   r.move(r10, rax);
   r.loadBlock(rax);
-  r.load(r11, at(rax, segmentStart));
-  r.store(at(r11, savedStackPointer), rbp);
-  r.copyWord(at(r11, returnAddress), at(rbp, 16), rcx);
+  r.load(r11, at(rax, Block::segment));
+  r.store(at(r11, Segment::savedStackPointer), rbp);
+  r.copyWord(at(r11, Segment::returnAddress), at(rbp, 16), rcx);
   for (int i = 0; i < 4; i++) {
     r.load(argumentRegisters[i], at(rsp, 8 * i));
     emitMovupsLoad(emitter, i, at(rsp, 32 + 16 * i));
@@ -258,22 +227,22 @@ void emitStackGrowth(Routine r) {
   // The function has returned.
   defineHere(r.generator, module.growthReturnRoutine);
   r.loadBlock(r11);
-  r.load(r10, at(r11, segmentStart));
-  r.copyWord(at(r11, stackLimit), at(r10, savedLimit), rcx);
-  r.copyWord(at(r11, segmentEnd), at(r10, savedEnd), rcx);
-  r.copyWord(at(r11, segmentStart), at(r10, previousSegment), rcx);
-  r.load(rsp, at(r10, savedStackPointer));
+  r.load(r10, at(r11, Block::segment));
+  r.copyWord(at(r11, Block::stackLimit), at(r10, Segment::savedLimit), rcx);
+  r.copyWord(at(r11, Block::segmentEnd), at(r10, Segment::savedEnd), rcx);
+  r.copyWord(at(r11, Block::segment), at(r10, Segment::previous), rcx);
+  r.load(rsp, at(r10, Segment::savedStackPointer));
   emitPop(emitter, rbp);
   r.ret();
 
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, mainStackLow), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::mainStackLow), true);
   int64_t foreignBelow = r.jumpIf(X64Condition::Below);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, mainStackHigh), true);
+  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::mainStackHigh), true);
   int64_t foreignAbove = r.jumpIf(X64Condition::AboveOrEqual);
-  r.copyWord(at(rax, stackLimit), at(rax, mainStackLow), r11);
+  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::mainStackLow), r11);
   r.alignStack();
   r.call(module.stackOverflowFunction);
   emitUd2(emitter);
@@ -285,22 +254,23 @@ void emitStackGrowth(Routine r) {
   emitJmpReg(emitter, r11);
 }
 
-constexpr int32_t savedWords[][2] = {{stackLimit, -16}, {segmentStart, -24}, {segmentEnd, -32}};
+constexpr int64_t savedWords[][2] = {
+    {Block::stackLimit, -16}, {Block::segment, -24}, {Block::segmentEnd, -32}};
 
 /// Leaves in r11 what `emitFromSystemStack` needs; 0 when the system stack was in use already.
 void emitToSystemStack(Routine r) {
   emitMovImm(r.emitter, r11, 0);
   r.loadBlock(rax);
-  emitAluMemImm(r.emitter, X64Alu::Compare, at(rax, segmentStart), 0, 8);
+  emitAluMemImm(r.emitter, X64Alu::Compare, at(rax, Block::segment), 0, 8);
   int64_t done = r.jumpIf(X64Condition::Equal);
   emitPop(r.emitter, r10);
-  r.load(r11, at(rax, systemStackTop));
+  r.load(r11, at(rax, Block::systemStackTop));
   r.store(at(r11, -8), rsp);
   for (auto [blockWord, place] : savedWords) r.copyWord(at(r11, place), at(rax, blockWord), rcx);
-  r.copyWord(at(rax, stackLimit), at(rax, systemStackLimit), rcx);
-  r.clear(at(rax, segmentStart));
-  r.clear(at(rax, segmentEnd));
-  emitLea(r.emitter, rsp, at(r11, -segmentReserve));
+  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::systemStackLimit), rcx);
+  r.clear(at(rax, Block::segment));
+  r.clear(at(rax, Block::segmentEnd));
+  emitLea(r.emitter, rsp, at(r11, -Segment::reserve));
   emitJmpReg(r.emitter, r10);
   r.land(done);
   r.ret();
@@ -415,23 +385,29 @@ void emitFill(Routine r) {
 }
 
 void emitGrowthThunks(X64Generator& generator) {
-  for (const auto& entry : generator.growthThunks) {
-    int64_t key = entry.key;
-    emitRoutine(generator, entry.value, [&generator, key](Routine r) {
-      emitMovImm(r.emitter, r10, key >> 16);
-      emitMovImm(r.emitter, r11, key & 0xffff);
+  generator.growthThunks.forEach([&generator](Id<LirFunction> thunk, GrowthKey key) {
+    emitRoutine(generator, thunk, [&generator, key](Routine r) {
+      emitMovImm(r.emitter, r10, key.frameBytes);
+      emitMovImm(r.emitter, r11, key.argumentBytes);
       Id<LirFunction> growth = generator.module.growthRoutine;
       emitJmpSymbol(r.emitter, generator.module.functions[growth].symbol);
     });
-  }
+  });
 }
 
 }  // namespace
 
+std::optional<BlockRoutine> blockRoutineOfName(std::string_view name) {
+  for (int i = 0; i <= int(BlockRoutine::Last); i++) {
+    if (blockRoutineNames[BlockRoutine(i)] == name) return BlockRoutine(i);
+  }
+  return {};
+}
+
 Id<LirFunction> blockRoutine(X64Generator& generator, BlockRoutine routine) {
   Id<LirFunction>& function = generator.blockRoutines[size_t(routine)];
   if (!function) {
-    function = lirNewFunction(generator.module, Text(blockRoutineNames[size_t(routine)]),
+    function = lirNewFunction(generator.module, Text(blockRoutineNames[routine]),
                               {LirValueType::Pointer, LirValueType::Pointer, LirValueType::Int64},
                               LirValueType::None);
   }

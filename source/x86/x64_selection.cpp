@@ -18,8 +18,8 @@ bool destroysSecond(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& 
 /// Where to compute "a OP b".
 int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
                 OperandScratch& scratch) {
-  X64Location location = generator.locations[id];
-  if (location.kind != X64LocationKind::Register) return scratch.take();
+  ValueLocation location = generator.locations[id];
+  if (location.kind != LocationKind::Register) return scratch.take();
   return destroysSecond(generator, id, a, b, location.data) ? scratch.take() : location.data;
 }
 
@@ -28,7 +28,7 @@ int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, I
 /// Whether b should come first in a sum: instructions take constants as second operands, and rax
 /// may be needed for the result.
 bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
-  return isImmediate(generator, a) || generator.locations[b].kind == X64LocationKind::Result;
+  return isImmediate(generator, a) || generator.locations[b].kind == LocationKind::Result;
 }
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
@@ -48,10 +48,10 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
     default: break;
   }
   // One instruction for the move and the sum.
-  X64Location first = generator.locations[a];
-  int base = first.kind == X64LocationKind::Register ? first.data
-             : first.kind == X64LocationKind::Result ? int(rax)
-                                                     : place;
+  ValueLocation first = generator.locations[a];
+  int base = first.kind == LocationKind::Register ? first.data
+             : first.kind == LocationKind::Result ? int(rax)
+                                                  : place;
   bool isSum = operation == X64Alu::Add || operation == X64Alu::Subtract;
   if (isSum && base != place) {
     if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
@@ -60,7 +60,7 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
               {.base = base, .displacement = operation == X64Alu::Add ? value : -value});
       return storeResult(generator, id, place);
     }
-    if (operation == X64Alu::Add && generator.locations[b].kind == X64LocationKind::Register) {
+    if (operation == X64Alu::Add && generator.locations[b].kind == LocationKind::Register) {
       emitLea(emitter, place, {.base = base, .index = generator.locations[b].data});
       return storeResult(generator, id, place);
     }
@@ -83,8 +83,8 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   OperandScratch scratch;
   int place = placeForSum(generator, id, a, b, scratch);
   loadInteger(generator, place, a);
-  X64Location second = generator.locations[b];
-  if (second.kind == X64LocationKind::Slot) {
+  ValueLocation second = generator.locations[b];
+  if (second.kind == LocationKind::Slot) {
     emitImulRegMem(emitter, place, frameSlot(second.data));
   } else {
     emitImulRegReg(emitter, place, integerIn(generator, b, scratch));
@@ -239,10 +239,10 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
   int place = resultRegister(generator, id, 0);
   if (destroysSecond(generator, id, a, b, place)) place = 0;
   loadFloat(generator, place, a);
-  X64Location location = generator.locations[b];
-  if (location.kind == X64LocationKind::Slot) {
+  ValueLocation location = generator.locations[b];
+  if (location.kind == LocationKind::Slot) {
     emitSseArithMem(emitter, operation, place, frameSlot(location.data), size);
-  } else if (location.kind == X64LocationKind::Constant && generator.at(b).immediate != 0) {
+  } else if (location.kind == LocationKind::Constant && generator.at(b).immediate != 0) {
     emitSseArithMem(emitter, operation, place,
                     floatConstant(generator, floatConstantBits(generator.at(b))), size);
   } else {
@@ -363,7 +363,7 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
 void selectLoad(X64Generator& generator, Id<LirNode> id) {
   X64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (generator.locations[id].kind == X64LocationKind::None) return;
+  if (generator.locations[id].kind == LocationKind::None) return;
   OperandScratch scratch;
   X64Memory memory = memoryOperand(generator, node.a, scratch);
   if (isFloatNode(node)) {
@@ -382,10 +382,10 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   int size = sizeOf(node.type);
   OperandScratch scratch;
   bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
-                  generator.locations[node.a].kind == X64LocationKind::None;
+                  generator.locations[node.a].kind == LocationKind::None;
   int from = isDirect ? -1 : integerIn(generator, node.a, scratch);
   X64Memory memory = memoryOperand(generator, node.b, scratch);
-  if (generator.locations[node.a].kind == X64LocationKind::None) {
+  if (generator.locations[node.a].kind == LocationKind::None) {
     // A sum that frame planning left to this instruction.
     return emitAluMemImm(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
                          size);
@@ -496,9 +496,8 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int64_t limit =
       generator.loopDepth[generator.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
-  X64LocationKind where = generator.locations[id].kind;
-  bool isFolded =
-      where == X64LocationKind::Address || (hasValue(node) && where == X64LocationKind::None);
+  LocationKind where = generator.locations[id].kind;
+  bool isFolded = where == LocationKind::Address || (hasValue(node) && where == LocationKind::None);
   switch (node.kind) {
     case LirOpKind::Parameter:
     case LirOpKind::IntConstant:
@@ -538,7 +537,7 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Not: return selectUnary(generator, id);
     case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
     case LirOpKind::IntCompare: {
-      if (generator.locations[id].kind == X64LocationKind::Flags) return;
+      if (generator.locations[id].kind == LocationKind::Flags) return;
       X64Condition condition = emitIntegerCompare(generator, node);
       int place = resultRegister(generator, id, rax);
       emitSetcc(generator.emitter, condition, place);
@@ -546,7 +545,7 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
       return storeResult(generator, id, place);
     }
     case LirOpKind::FloatCompare:
-      if (generator.locations[id].kind == X64LocationKind::Flags) return;
+      if (generator.locations[id].kind == LocationKind::Flags) return;
       return selectFloatCompare(generator, id);
     case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, rax));
     case LirOpKind::ZeroExtend:

@@ -1,43 +1,18 @@
 #include "x86/x64_target.h"
 
-#include <charconv>
-
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
 
-constexpr std::string_view growthPrefix = "rt_grow_";
-
-struct GrowthKey {
-  int64_t frameBytes = -1;  // -1: the name is not that of a thunk
-  int64_t argumentBytes = -1;
-};
-
-GrowthKey growthKeyOf(std::string_view name) {
-  if (!name.starts_with(growthPrefix)) return {};
-  const char* end = name.data() + name.size();
-  GrowthKey key;
-  auto [middle, firstError] =
-      std::from_chars(name.data() + growthPrefix.size(), end, key.frameBytes);
-  if (firstError != std::errc() || middle == end || *middle != '_') return {};
-  auto [last, secondError] = std::from_chars(middle + 1, end, key.argumentBytes);
-  bool isValid =
-      secondError == std::errc() && last == end && key.frameBytes >= 0 && key.argumentBytes >= 0;
-  return isValid ? key : GrowthKey{};
-}
-
-std::optional<BlockRoutine> blockRoutineOfName(std::string_view name) {
-  if (name == "rt_copy_forward") return BlockRoutine::CopyForward;
-  if (name == "rt_copy_overlap") return BlockRoutine::CopyOverlap;
-  if (name == "rt_copy_fill") return BlockRoutine::Fill;
-  return {};
-}
+int32_t argumentBytes(const FunctionPlan&, const LirNode& call) { return 8 * call.operands.count; }
 
 class X64Target final : public CodeTarget {
  public:
   X64Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : generator_{module, platform, {object}} {}
+      : generator_{{module, object, x64Rules, platform}, {object}} {
+    if (module.usesThreads && module.x64PlatformThreadPointer) generator_.reservedRegister = r15;
+  }
 
   void compileFunction(Id<LirFunction> function) override {
     generateFunction(generator_, function);
@@ -57,8 +32,6 @@ class X64Target final : public CodeTarget {
   }
 
   int pointerBits() const override { return 64; }
-  uint16_t elfMachine() const override { return 62; }
-  uint16_t peMachine() const override { return 0x8664; }
 
   CodeAlignment codeAlignment() const override {
     return {generator_.functionAlignment, generator_.functionAlignment};
@@ -70,21 +43,19 @@ class X64Target final : public CodeTarget {
     }
   }
   bool knowsHelper(std::string_view name) const override {
-    return blockRoutineOfName(name) || growthKeyOf(name).frameBytes >= 0;
+    return blockRoutineOfName(name) || GrowthThunks::keyOf(name);
   }
   Id<LirSymbol> helperSymbol(std::string_view name) override {
-    GrowthKey key = growthKeyOf(name);
-    Id<LirFunction> function = key.frameBytes >= 0
-                                   ? growthThunk(generator_, key.frameBytes, key.argumentBytes)
+    std::optional<GrowthKey> key = GrowthThunks::keyOf(name);
+    Id<LirFunction> function = key ? generator_.growthThunks.find(generator_.module, *key)
                                    : blockRoutine(generator_, *blockRoutineOfName(name));
     return generator_.module.functions[function].symbol;
   }
   Id<LirSymbol> constantPoolSymbol() const override {
-    if (!generator_.floatPool) return {};
-    return generator_.module.globals[generator_.floatPool].symbol;
+    return generator_.floatPool.symbol(generator_.module);
   }
   std::optional<int64_t> constantPoolOffset(uint64_t bits) override {
-    return lookupFloatConstantOffset(generator_, bits);
+    return generator_.floatPool.offsetOf(generator_.module, bits);
   }
 
  private:
@@ -92,6 +63,39 @@ class X64Target final : public CodeTarget {
 };
 
 }  // namespace
+
+const MachineRules x64Rules{
+    .registers = {.savedIntegers = {r15, r14, r13, r12, rdi, rsi, rbx},
+                  .savedFloats = {15, 14, 13, 12, 11, 10, 9, 8, 7, 6},
+                  .scratchIntegers = {r9, r8},
+                  .scratchFloats = {5, 4},
+                  .guardedIntegers = {rcx, r10, rdx, r11}},
+    .calls = {.parametersCross = false, .lastUsesCross = false},
+    .savedFloatBytes = 16,
+    .fitsInstruction = fitsInt32,
+    // So that sums of them fit into an instruction.
+    .minimumDisplacement = -(1 << 24),
+    .maximumDisplacement = 1 << 24,
+    .addressDepth = 10,
+    .maximumScale = 3,
+    .addsInMemory = true,
+    .testsMasks = true,
+    .argumentRegisters = x64ArgumentRegisters,
+    .homeBytes = 32,
+    .argumentBytes = argumentBytes,
+    .callAreaBytes = platformAreaSize,
+    .planClobbers = planClobbers,
+};
+
+std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types) {
+  std::vector<ArgumentPlace> places;
+  for (size_t i = 0; i < types.size(); i++) {
+    ArgumentPlace place{.isFloat = isFloat(types[i]), .offset = int32_t(8 * i)};
+    if (i < 4) place.reg = place.isFloat ? int(i) : x64ArgumentRegisters[i];
+    places.push_back(place);
+  }
+  return places;
+}
 
 std::unique_ptr<CodeTarget> newX64Target(LowIrModule& module, ObjectModule& object,
                                          Platform platform) {

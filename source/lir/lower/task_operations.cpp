@@ -25,8 +25,8 @@ namespace {
 
 using enum LirValueType;
 
-/// Argument i of a task, which stands at `place`, as its function takes it: the address of a record
-/// for the receiver, and for a parameter that the function only reads.
+/// Argument i of a task, which stands at `place`, as its function takes it: receivers and parameters
+/// that are only read as the address of the record, which the task's block of arguments keeps alive.
 Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
                          Id<LirNode> place) {
   const IrFunction& row = state.program.functions[function];

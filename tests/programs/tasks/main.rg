@@ -11,6 +11,11 @@ Producer:
             out.send(word + "!")
             pause
 
+Measure:
+    weigh(result=&Result, times=int, out=channel(int)):
+        pause
+        out.send(length(result.text) * times)
+
 Result:
     public text = ""
     public values = [int]
@@ -117,3 +122,14 @@ Main:
         for i in range(1, 4):
             start Climber.climb(i * 20000, heights)
         print(heights.receive(), heights.receive(), heights.receive())
+
+        # What a task is only given to read, it holds itself.
+        weights = channel(int, 3)
+        texts = [Result()]
+        texts[0].text = "four"
+        Measure.weigh(&texts[0], 1, weights)
+        for i in range(2, 4):
+            result = Result()
+            start Measure.weigh(&result, i, weights)
+            result.text = "sixsix"
+        print(weights.receive(), weights.receive(), weights.receive())

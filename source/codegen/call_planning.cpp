@@ -1,0 +1,68 @@
+#include "codegen/function_plan.h"
+
+namespace rung {
+namespace {
+
+/// Whether failures never report the place of the call: it stands in the library.
+bool isInLibrary(const FunctionPlan& plan, Id<LirNode> call) {
+  const LowIrModule& module = plan.module;
+  if (!module.functions[plan.function].text.empty()) return false;
+  Id<LirLocationRecord> scope = module.nodeScopes[call];
+  while (scope && module.functions[module.locationRecords[scope].function].text.empty()) {
+    scope = module.locationRecords[scope].parent;
+  }
+  return !scope;
+}
+
+}  // namespace
+
+std::vector<ArgumentPlace> platformPlaces(std::span<const LirValueType> types,
+                                          const LirSignature* signature,
+                                          std::span<const int> integers, int floats) {
+  std::vector<ArgumentPlace> places;
+  size_t usedIntegers = 0;
+  int usedFloats = 0;
+  int32_t stack = 0;
+  for (size_t i = 0; i < types.size(); i++) {
+    bool inMemory =
+        signature != nullptr && i < signature->inMemory.size() && signature->inMemory[i] != 0;
+    ArgumentPlace place{.isFloat = isFloat(types[i])};
+    if (!inMemory && place.isFloat && usedFloats < floats) {
+      place.reg = usedFloats++;
+    } else if (!inMemory && !place.isFloat && usedIntegers < integers.size()) {
+      place.reg = integers[usedIntegers++];
+    } else {
+      place.offset = stack;
+      stack += 8;
+    }
+    places.push_back(place);
+  }
+  return places;
+}
+
+const LirSignature* signatureOf(const FunctionPlan& plan, const LirNode& call) {
+  Id<LirSignature> signature = lirCallSignature(call);
+  return signature ? &plan.module.signatures[signature] : nullptr;
+}
+
+bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& call = plan.at(id);
+  if (!plan.nextNode || plan.at(plan.nextNode).kind != LirOpKind::Return) return false;
+  Id<LirNode> result = plan.at(plan.nextNode).a;
+  const LirFunction& function = plan.module.functions[plan.function];
+  bool isExternal = call.kind == LirOpKind::Call &&
+                    plan.module.symbols[call.symbol].kind == LirSymbolKind::External;
+  return (!result || result == id) && !isExternal && !function.signature &&
+         function.convention == LirCallConvention::Own &&
+         LirCallConvention(call.code) == LirCallConvention::Own &&
+         call.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
+         !plan.frame.hasObjects && isInLibrary(plan, id);
+}
+
+void recordCallSite(FunctionPlan& plan, Id<LirNode> call) {
+  plan.object.callSites.push_back({.offset = int64_t(plan.object.code.size()),
+                                   .location = plan.at(call).location,
+                                   .scope = plan.module.nodeScopes[call]});
+}
+
+}  // namespace rung

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "codegen/function_plan.h"
+
+namespace rung {
+
+/// A block that returns at once when a test of the parameters sends the function there. The test
+/// and the return can come before the function makes its frame.
+struct EarlyReturn {
+  Id<LirBlock> test{};  // ends in the branch; none: there is no such test
+  Id<LirBlock> block{};
+  bool returnsWhenTrue = false;
+  bool isOnlyWay = false;  // to the block, which then needs no code of its own
+};
+
+EarlyReturn findEarlyReturn(const FunctionPlan& plan);
+
+/// Calls `emit` with the parameters in the registers in which they come.
+template <typename Emit>
+void emitBeforeFrame(FunctionPlan& plan, Emit emit) {
+  std::vector<std::pair<Id<LirNode>, ValueLocation>> old;
+  for (Id<LirNode> id : plan.module.blocks[plan.blocks()[0]].nodes) {
+    const LirNode& node = plan.at(id);
+    if (node.kind != LirOpKind::Parameter) continue;
+    int reg = plan.parameterPlaces[size_t(node.immediate)].reg;
+    if (reg < 0) continue;
+    old.emplace_back(id, plan.locations[id]);
+    plan.locations[id] = {LocationKind::Register, reg};
+  }
+  emit();
+  for (auto [id, location] : old) plan.locations[id] = location;
+}
+
+}  // namespace rung

@@ -1,0 +1,167 @@
+#include <algorithm>
+
+#include "codegen/function_plan.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumSharedSlots = 512;
+
+constexpr int32_t alignDown(int32_t value, int32_t alignment) { return value & -alignment; }
+
+bool contains(const std::vector<int>& numbers, int number) {
+  return std::find(numbers.begin(), numbers.end(), number) != numbers.end();
+}
+
+void saveRegister(FunctionPlan& plan, int number, bool isFloat) {
+  FunctionFrame& frame = plan.frame;
+  const RegisterLists& registers = plan.machine.registers;
+  if (isFloat) {
+    auto same = [number](const SavedRegister& saved) { return saved.number == number; };
+    if (contains(registers.savedFloats, number) &&
+        std::none_of(frame.savedFloats.begin(), frame.savedFloats.end(), same)) {
+      frame.savedFloats.push_back({.number = number});
+    }
+  } else if (contains(registers.savedIntegers, number) && !contains(frame.savedIntegers, number)) {
+    frame.savedIntegers.push_back(number);
+  }
+}
+
+/// Values like to be where they come as parameters, or go as arguments.
+void preferArgumentRegisters(FunctionPlan& plan, const std::vector<Id<LirNode>>& candidates) {
+  Column<LirNode, int8_t>& preferred = plan.allocator.preferredRegisters;
+  std::span<const int> registers = plan.machine.argumentRegisters;
+  for (Id<LirNode> id : candidates) preferred[id] = noRegister;
+  forEachNode(plan, [&](Id<LirNode> id) {
+    const LirNode& node = plan.at(id);
+    if (node.kind == LirOpKind::Parameter && !plan.frame.usesPlatformConvention) {
+      if (node.immediate < int64_t(registers.size())) {
+        preferred[id] = int8_t(registers[size_t(node.immediate)]);
+      }
+    } else if (isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own) {
+      std::span<const Id<LirNode>> arguments = lirOperands(plan.module, node);
+      for (size_t i = 0; i < std::min(arguments.size(), registers.size()); i++) {
+        if (preferred[arguments[i]] == noRegister) preferred[arguments[i]] = int8_t(registers[i]);
+      }
+    }
+  });
+}
+
+/// Gives the values registers; returns those that got none.
+std::vector<Id<LirNode>> assignRegisters(FunctionPlan& plan) {
+  const MachineRules& machine = plan.machine;
+  std::vector<Id<LirNode>> candidates;
+  std::vector<Id<LirNode>> left;
+  forEachNode(plan, [&](Id<LirNode> id) {
+    if (plan.locations[id].kind != LocationKind::Slot) return;
+    LirValueType type = plan.at(id).type;
+    bool fits =
+        isFloat(type) || type == LirValueType::Pointer || sizeOf(type) <= machine.registerBytes;
+    (fits ? candidates : left).push_back(id);
+  });
+  preferArgumentRegisters(plan, candidates);
+  RegisterLists registers = machine.registers;
+  std::erase(registers.savedIntegers, plan.reservedRegister);
+  auto place = [&](std::span<const int> choice) {
+    for (size_t i = 0; i < choice.size(); i++) {
+      plan.locations[candidates[i]] = choice[i] == noRegister
+                                          ? ValueLocation{LocationKind::Slot}
+                                          : ValueLocation{LocationKind::Register, choice[i]};
+    }
+  };
+  // At first every value counts as one that will get a register.
+  for (Id<LirNode> id : candidates) plan.locations[id] = {LocationKind::Register};
+  if (machine.planClobbers != nullptr) machine.planClobbers(plan);
+  std::vector<int> result = allocateRegisters(plan.allocator, plan.function, plan.shape, candidates,
+                                              registers, [&](std::span<const int> choice) {
+                                                place(choice);
+                                                machine.planClobbers(plan);
+                                              });
+  place(result);
+  for (size_t i = 0; i < candidates.size(); i++) {
+    if (result[i] == noRegister) {
+      left.push_back(candidates[i]);
+    } else {
+      saveRegister(plan, result[i], isFloatNode(plan.at(candidates[i])));
+    }
+  }
+  return left;
+}
+
+/// Puts the values into slots, which they share when their lives do not overlap. Returns the new
+/// end of the frame.
+int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t end) {
+  // Some parameters have a slot above the frame.
+  std::erase_if(values, [&plan](Id<LirNode> id) {
+    const LirNode& node = plan.at(id);
+    if (node.kind != LirOpKind::Parameter) return false;
+    int32_t offset = plan.parameterPlaces[size_t(node.immediate)].offset;
+    if (offset >= 0) plan.locations[id].data = plan.machine.firstStackArgument + offset;
+    return offset >= 0;
+  });
+  if (values.empty()) return end;
+  RegisterLists slots;
+  for (int i = 0; i < std::min(int(values.size()), maximumSharedSlots); i++) {
+    slots.savedIntegers.push_back(i);
+  }
+  plan.allocator.singleClass = true;
+  for (Id<LirNode> value : values) plan.allocator.preferredRegisters[value] = noRegister;
+  std::vector<int> result =
+      allocateRegisters(plan.allocator, plan.function, plan.shape, values, slots);
+  plan.allocator.singleClass = false;
+  int count = 0;
+  for (int slot : result) count = std::max(count, slot + 1);
+  for (size_t i = 0; i < values.size(); i++) {
+    int slot = result[i] == noRegister ? count++ : result[i];
+    plan.locations[values[i]].data = end - 8 * (slot + 1);
+  }
+  return end - 8 * count;
+}
+
+}  // namespace
+
+void planFrame(FunctionPlan& plan) {
+  const MachineRules& machine = plan.machine;
+  FunctionFrame& frame = plan.frame;
+  frame = {.usesPlatformConvention = frame.usesPlatformConvention};
+  int32_t nodeCount = plan.module.nodes.size();
+  plan.locations.growTo(nodeCount, {});
+  plan.uses.growTo(nodeCount, {});
+  growRegisterAllocator(plan.allocator);
+  foldValues(plan);
+  std::vector<Id<LirNode>> spilled = assignRegisters(plan);
+  if (frame.usesPlatformConvention && plan.reservedRegister != noRegister) {
+    saveRegister(plan, plan.reservedRegister, false);
+  }
+
+  // Displacements are negative: `end` is where the frame ends so far.
+  int32_t end = -int32_t(frame.savedIntegers.size()) * 8;
+  if (frame.usesPlatformConvention) {
+    end -= int32_t(plan.parameterPlaces.size()) * 8;
+    frame.platformParameters = end;
+  }
+  int32_t argumentBytes = machine.homeBytes;
+  int32_t callAreaBytes = 0;
+  forEachNode(plan, [&](Id<LirNode> id) {
+    const LirNode& node = plan.at(id);
+    if (node.kind == LirOpKind::StackSlot) {
+      frame.hasObjects = true;
+      end = alignDown(end - int32_t(node.immediate), std::max(node.code, 1));
+      plan.locations[id].data = end;
+    } else if (isCall(node.kind)) {
+      frame.makesCalls = true;
+      argumentBytes = std::max(argumentBytes, machine.argumentBytes(plan, node));
+      callAreaBytes = std::max(callAreaBytes, machine.callAreaBytes(plan, node));
+    }
+  });
+  end = assignSlots(plan, std::move(spilled), alignDown(end, 8));
+  for (SavedRegister& saved : frame.savedFloats) {
+    end = alignDown(end - machine.savedFloatBytes, machine.savedFloatBytes);
+    saved.displacement = end;
+  }
+  end -= callAreaBytes;
+  frame.callArea = end;
+  frame.size = -alignDown(end - argumentBytes, 16);
+}
+
+}  // namespace rung

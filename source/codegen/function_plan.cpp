@@ -1,0 +1,109 @@
+#include "codegen/function_plan.h"
+
+#include "codegen/block_layout.h"
+#include "codegen/float_bits.h"
+#include "codegen/phi_moves.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumChain = 64;
+
+bool callsItself(const FunctionPlan& plan) {
+  Id<LirSymbol> own = plan.module.functions[plan.function].symbol;
+  for (Id<LirBlock> block : plan.blocks()) {
+    for (Id<LirNode> id : plan.module.blocks[block].nodes) {
+      const LirNode& node = plan.at(id);
+      if (node.kind == LirOpKind::Call && node.symbol == own) return true;
+    }
+  }
+  return false;
+}
+
+/// The block to which the block only leads on; none when it does anything.
+Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
+  if (nodes.size() != 1 || plan.at(nodes[0]).kind != LirOpKind::Branch) return {};
+  Id<LirBlock> target = plan.at(nodes[0]).target;
+  return needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
+}
+
+/// The compare that gives the same when its operands change places.
+LirCompareCode mirrored(LirCompareCode code) {
+  using enum LirCompareCode;
+  switch (code) {
+    case SignedLess: return SignedGreater;
+    case SignedLessOrEqual: return SignedGreaterOrEqual;
+    case SignedGreater: return SignedLess;
+    case SignedGreaterOrEqual: return SignedLessOrEqual;
+    case UnsignedLess: return UnsignedGreater;
+    case UnsignedLessOrEqual: return UnsignedGreaterOrEqual;
+    case UnsignedGreater: return UnsignedLess;
+    case UnsignedGreaterOrEqual: return UnsignedLessOrEqual;
+    default: return code;
+  }
+}
+
+}  // namespace
+
+bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
+  plan.function = function;
+  plan.shape = layOutBlocks(plan.module, function);
+  plan.redirects.growTo(plan.module.blocks.size(), {});
+  plan.blockOffsets.growTo(plan.module.blocks.size(), -1);
+  plan.loopDepth.growTo(plan.module.blocks.size(), 0);
+  plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
+  plan.branchFixups.clear();
+  bool repeats = callsItself(plan);
+  for (size_t i = 0; i < plan.blocks().size(); i++) {
+    Id<LirBlock> block = plan.blocks()[i];
+    plan.loopDepth[block] = plan.shape.loopDepth[i];
+    plan.isInnermostHeader[block] = plan.shape.isInnermostHeader[i] != 0;
+    repeats |= plan.shape.loopDepth[i] > 0;
+  }
+  return repeats;
+}
+
+void threadJumps(FunctionPlan& plan) {
+  for (Id<LirBlock> block : plan.blocks()) {
+    Id<LirBlock> end = block;
+    int steps = 0;
+    while (block != plan.blocks()[0] && steps < maximumChain) {
+      Id<LirBlock> next = forwardingTarget(plan, end);
+      if (!next) break;
+      end = next;
+      steps++;
+    }
+    plan.redirects[block] = steps == maximumChain ? block : end;
+  }
+}
+
+int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {
+  int64_t sum = 0;
+  for (Id<LirBlock> block : module.functions[function].blocks) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      const LirNode& node = module.nodes[id];
+      if (node.kind == LirOpKind::StackSlot) sum += node.immediate;
+    }
+  }
+  return sum;
+}
+
+uint64_t floatConstantBits(const LirNode& constant) {
+  double value = lirFloatValue(constant);
+  return constant.type == LirValueType::Float32 ? encodeFloat32Bits(float(value))
+                                                : encodeFloat64Bits(value);
+}
+
+IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare) {
+  const LirNode& a = plan.at(compare.a);
+  if (a.kind == LirOpKind::And && plan.locations[compare.a].kind == LocationKind::None) {
+    return {compareCode(compare), a.a, a.b, true};
+  }
+  bool isMirrored =
+      a.kind == LirOpKind::IntConstant && plan.at(compare.b).kind != LirOpKind::IntConstant;
+  if (isMirrored) return {mirrored(compareCode(compare)), compare.b, compare.a};
+  return {compareCode(compare), compare.a, compare.b};
+}
+
+}  // namespace rung

@@ -1,0 +1,198 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "codegen/register_allocator.h"
+#include "model/target.h"
+#include "object/object_module.h"
+
+// What a native back end decides about a function before it writes the code: the order of the
+// blocks, where each value lives, which values their users compute themselves, and the frame.
+namespace rung {
+
+enum class LocationKind : uint8_t {
+  None,         // no value, or the users compute it themselves
+  Register,     // `data`: its number
+  Slot,         // 8 bytes in the frame; `data`: displacement from the frame pointer
+  Constant,     // made anew for each use
+  StackObject,  // the value is the address frame pointer + `data`
+  Result,       // in the register for results, for the next instruction
+  Flags,        // a compare that its only user makes
+  Address,      // base + offset or base + index << `data`, which the loads and stores fold in
+};
+
+struct ValueLocation {
+  LocationKind kind = LocationKind::None;
+  int32_t data = 0;
+
+  friend bool operator==(ValueLocation, ValueLocation) = default;
+};
+
+/// How the current function uses a value.
+struct ValueUses {
+  int32_t count = 0;
+  int32_t asAddress = 0;   // in loads and stores, and in addresses that they compute themselves
+  int8_t depth = 0;        // of such computations
+  bool isIndexed = false;  // one of them adds an index
+};
+
+/// Where a call passes an argument.
+struct ArgumentPlace {
+  bool isFloat = false;
+  int reg = -1;        // -1: on the stack
+  int32_t offset = 0;  // of its slot there, in bytes; -1: none
+};
+
+struct FunctionPlan;
+
+/// What the instructions of a machine can do, and how its functions call each other.
+struct MachineRules {
+  RegisterLists registers{};
+  CallRules calls{};
+  int registerBytes = 8;  // larger integers live in slots
+  int savedFloatBytes = 8;
+
+  /// Whether sums and compares take the constant as it is.
+  bool (*fitsInstruction)(int64_t constant) = nullptr;
+  // What loads and stores add to an address.
+  int64_t minimumDisplacement = 0;
+  int64_t maximumDisplacement = 0;
+  int addressDepth = 1;       // sums of constants, one in the other
+  int maximumScale = -1;      // of an index, as exponent; -1: no index
+  bool addsInMemory = false;  // "load, add a constant, store" is one instruction
+  bool testsMasks = false;    // so is a compare of "a & constant" with 0
+
+  /// Registers for the first integers that functions of the program give each other.
+  std::span<const int> argumentRegisters{};
+  int32_t homeBytes = 0;            // at the end of every frame; callees may write there
+  int32_t firstStackArgument = 16;  // displacement from the frame pointer
+  /// Bytes at the end of the frame for the arguments of the call.
+  int32_t (*argumentBytes)(const FunctionPlan& plan, const LirNode& call) = nullptr;
+  /// Bytes above them for what else the call keeps in the frame.
+  int32_t (*callAreaBytes)(const FunctionPlan& plan, const LirNode& call) = nullptr;
+  /// Tells the allocator which guarded registers each operation destroys, given the locations so
+  /// far. None: there are no such registers.
+  void (*planClobbers)(FunctionPlan& plan) = nullptr;
+};
+
+/// A register that the function keeps for its caller, and where.
+struct SavedRegister {
+  int number = 0;
+  int32_t displacement = 0;
+};
+
+/// What stands below the frame pointer, from top to bottom: saved integers, objects and slots,
+/// saved floats, what calls keep there, their arguments.
+struct FunctionFrame {
+  int32_t size = 0;                // from the frame pointer to the stack pointer
+  std::vector<int> savedIntegers;  // 8 bytes each
+  std::vector<SavedRegister> savedFloats;
+  int32_t callArea = 0;            // displacement; see `MachineRules::callAreaBytes`
+  int32_t platformParameters = 0;  // displacement of 8 bytes for each parameter
+  bool makesCalls = false;
+  bool hasObjects = false;  // whose addresses functions may get
+  bool usesPlatformConvention = false;
+};
+
+struct BranchFixup {
+  int64_t field = 0;
+  Id<LirBlock> target{};
+};
+
+/// The current function. `compileFunction` of a back end fills it anew.
+struct FunctionPlan {
+  LowIrModule& module;
+  ObjectModule& object;
+  const MachineRules& machine;
+  Platform platform = Platform::Linux;
+  RegisterAllocator allocator{module, machine.calls};
+  int reservedRegister = noRegister;  // of the saved integers; holds the same in all functions
+
+  Id<LirFunction> function{};
+  FunctionShape shape{};
+  FunctionFrame frame{};
+  std::vector<ArgumentPlace> parameterPlaces{};
+  Column<LirNode, ValueLocation> locations{};
+  Column<LirNode, ValueUses> uses{};
+  Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  Column<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
+  Column<LirBlock, int32_t> loopDepth{};
+  Column<LirBlock, bool> isInnermostHeader{};
+  Id<LirBlock> currentBlock{};
+  Id<LirBlock> nextBlock{};  // that follows in the code
+  Id<LirNode> nextNode{};    // in the current block
+  std::vector<BranchFixup> branchFixups{};
+
+  bool isWindows() const { return platform == Platform::Windows; }
+  const LirNode& at(Id<LirNode> node) const { return module.nodes[node]; }
+  const std::vector<Id<LirBlock>>& blocks() const { return module.functions[function].blocks; }
+};
+
+inline bool isFloatNode(const LirNode& node) { return isFloat(node.type); }
+
+template <typename Visit>
+void forEachNode(const FunctionPlan& plan, Visit visit) {
+  for (Id<LirBlock> block : plan.blocks()) {
+    for (Id<LirNode> node : plan.module.blocks[block].nodes) visit(node);
+  }
+}
+
+/// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
+/// more than once.
+bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
+/// Decides where each value lives and lays out the frame. `parameterPlaces` and
+/// `frame.usesPlatformConvention` are set before.
+void planFrame(FunctionPlan& plan);
+/// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
+void foldValues(FunctionPlan& plan);
+/// Lets jumps pass blocks that only lead on.
+void threadJumps(FunctionPlan& plan);
+
+/// Bytes of the objects in the frame of the function.
+int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function);
+/// Above this the frame is larger than any stack.
+constexpr int64_t maximumObjectBytes = int64_t(1) << 30;
+
+// --- Values ---
+
+/// An integer constant that instructions can hold.
+inline bool isImmediate(const FunctionPlan& plan, Id<LirNode> value) {
+  return value && plan.at(value).kind == LirOpKind::IntConstant &&
+         plan.machine.fitsInstruction(plan.at(value).immediate);
+}
+/// Whether the value is in the register with this number, among those for integers or for floats.
+inline bool isIn(const FunctionPlan& plan, Id<LirNode> value, int reg) {
+  return plan.locations[value] == ValueLocation{LocationKind::Register, reg};
+}
+/// The register of the value, or `scratch`.
+inline int resultRegister(const FunctionPlan& plan, Id<LirNode> value, int scratch) {
+  ValueLocation location = plan.locations[value];
+  return location.kind == LocationKind::Register ? location.data : scratch;
+}
+uint64_t floatConstantBits(const LirNode& constant);
+
+/// The operands of an integer compare in the order in which an instruction can take them.
+struct IntegerCompare {
+  LirCompareCode code = LirCompareCode::Equal;
+  Id<LirNode> a{};
+  Id<LirNode> b{};
+  bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
+};
+IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
+
+// --- Calls ---
+
+/// Where the platform's convention passes each argument: in the first of these registers that are
+/// free, else on the stack.
+std::vector<ArgumentPlace> platformPlaces(std::span<const LirValueType> types,
+                                          const LirSignature* signature,
+                                          std::span<const int> integers, int floats);
+const LirSignature* signatureOf(const FunctionPlan& plan, const LirNode& call);
+/// Whether the callee can return to the caller of this function in its place.
+bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> call);
+/// Records where a call returns to: here.
+void recordCallSite(FunctionPlan& plan, Id<LirNode> call);
+
+}  // namespace rung

@@ -1,0 +1,50 @@
+#include "codegen/runtime_routines.h"
+
+#include <charconv>
+
+#include "lir/symbol_names.h"
+#include "support/text.h"
+
+namespace rung {
+
+Id<LirFunction> GrowthThunks::find(LowIrModule& module, GrowthKey key) {
+  Id<LirFunction>& thunk = functions_[key.frameBytes << 16 | key.argumentBytes];
+  if (!thunk) {
+    Text name(joinTexts(growthThunkPrefix, key.frameBytes, '_', key.argumentBytes));
+    thunk = lirNewFunction(module, name, {}, LirValueType::None);
+  }
+  return thunk;
+}
+
+std::optional<GrowthKey> GrowthThunks::keyOf(std::string_view name) {
+  if (!name.starts_with(growthThunkPrefix)) return {};
+  const char* end = name.data() + name.size();
+  GrowthKey key;
+  auto [middle, firstError] =
+      std::from_chars(name.data() + growthThunkPrefix.size(), end, key.frameBytes);
+  if (firstError != std::errc() || middle == end || *middle != '_') return {};
+  auto [last, secondError] = std::from_chars(middle + 1, end, key.argumentBytes);
+  bool isValid =
+      secondError == std::errc() && last == end && key.frameBytes >= 0 && key.argumentBytes >= 0;
+  return isValid ? std::optional(key) : std::nullopt;
+}
+
+bool isMissing(const FunctionPlan& plan, Id<LirFunction> routine) {
+  if (!routine) return false;
+  auto symbol = size_t(plan.module.functions[routine].symbol.index);
+  const std::vector<ObjectSymbol>& symbols = plan.object.symbols;
+  return symbol >= symbols.size() || symbols[symbol].section != SectionKind::Code;
+}
+
+void defineHere(FunctionPlan& plan, Id<LirFunction> routine) {
+  defineSymbol(plan.object, plan.module.functions[routine].symbol, SectionKind::Code,
+               int64_t(plan.object.code.size()));
+}
+
+void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start) {
+  const LirFunction& row = plan.module.functions[routine];
+  plan.object.functions.push_back(
+      {start, int64_t(plan.object.code.size()), row.text.string(), row.linkName.string()});
+}
+
+}  // namespace rung

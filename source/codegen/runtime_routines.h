@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "codegen/function_plan.h"
+#include "support/map.h"
+
+// Routines whose code a back end writes behind the functions.
+namespace rung {
+
+/// A function whose frame does not fit on the stack calls the thunk for its frame and the bytes of
+/// its arguments on the stack. It leads to the growth routine with these two numbers.
+struct GrowthKey {
+  int64_t frameBytes = 0;
+  int64_t argumentBytes = 0;
+};
+
+class GrowthThunks {
+ public:
+  /// The thunk, which is declared at its first use.
+  Id<LirFunction> find(LowIrModule& module, GrowthKey key);
+  /// Nothing when the name is not that of a thunk.
+  static std::optional<GrowthKey> keyOf(std::string_view name);
+
+  template <typename Visit>
+  void forEach(Visit visit) const {
+    for (const auto& entry : functions_) {
+      visit(entry.value, GrowthKey{entry.key >> 16, entry.key & 0xffff});
+    }
+  }
+
+ private:
+  Map<int64_t, Id<LirFunction>> functions_;
+};
+
+/// Whether the module wants the routine and has no code for it yet.
+bool isMissing(const FunctionPlan& plan, Id<LirFunction> routine);
+/// Lets the symbol of the routine stand for this place.
+void defineHere(FunctionPlan& plan, Id<LirFunction> routine);
+/// Enters the routine, which ends here, into the list of functions.
+void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start);
+
+/// Emits a missing routine. `pad` takes the code to a place where routines can begin.
+template <typename Pad, typename Emit>
+void emitRoutine(FunctionPlan& plan, Id<LirFunction> routine, Pad pad, Emit emit) {
+  if (!isMissing(plan, routine)) return;
+  pad();
+  defineHere(plan, routine);
+  auto start = int64_t(plan.object.code.size());
+  emit();
+  endRoutine(plan, routine, start);
+}
+
+}  // namespace rung

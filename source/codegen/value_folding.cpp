@@ -1,0 +1,211 @@
+#include <bit>
+
+#include "codegen/function_plan.h"
+
+namespace rung {
+namespace {
+
+/// The exponent when the node multiplies by a power of 2 that addresses can hold; else 0.
+int scaleOf(const FunctionPlan& plan, const LirNode& node) {
+  if (!node.b || plan.at(node.b).kind != LirOpKind::IntConstant) return 0;
+  int64_t value = plan.at(node.b).immediate;
+  if (node.kind == LirOpKind::Multiply) {
+    value = std::has_single_bit(uint64_t(value)) ? std::countr_zero(uint64_t(value)) : 0;
+  } else if (node.kind != LirOpKind::ShiftLeft) {
+    return 0;
+  }
+  return value >= 1 && value <= plan.machine.maximumScale ? int(value) : 0;
+}
+
+void noteAddressUse(FunctionPlan& plan, Id<LirNode> address, int depth = 0,
+                    bool isIndexed = false) {
+  ValueUses& uses = plan.uses[address];
+  uses.asAddress++;
+  uses.depth = std::max(uses.depth, int8_t(depth));
+  uses.isIndexed |= isIndexed;
+}
+
+/// Lets loads and stores compute the address themselves. All its users have been visited.
+void foldAddress(FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  ValueUses uses = plan.uses[id];
+  const MachineRules& machine = plan.machine;
+  if (uses.asAddress != uses.count || uses.count == 0 || uses.depth == machine.addressDepth) return;
+  ValueLocation& location = plan.locations[id];
+  if (isImmediate(plan, node.b)) {
+    int64_t offset = plan.at(node.b).immediate;
+    if (offset < machine.minimumDisplacement || offset > machine.maximumDisplacement) return;
+    location = {LocationKind::Address};
+    plan.allocator.ties[id] = {node.a, {}};
+    return noteAddressUse(plan, node.a, uses.depth + 1, uses.isIndexed);
+  }
+  if (uses.count != 1 || uses.isIndexed || machine.maximumScale < 0) return;
+  const LirNode& index = plan.at(node.b);
+  bool foldsScale =
+      scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && index.type == LirValueType::Int64;
+  location = {LocationKind::Address, foldsScale ? scaleOf(plan, index) : 0};
+  plan.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
+  if (foldsScale) plan.locations[node.b] = {};
+  noteAddressUse(plan, node.a, uses.depth + 1, true);
+}
+
+/// Goes from users to what they use.
+void foldAddresses(FunctionPlan& plan) {
+  const std::vector<Id<LirBlock>>& blocks = plan.blocks();
+  for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) {
+    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[*block].nodes;
+    for (auto id = nodes.rbegin(); id != nodes.rend(); ++id) {
+      const LirNode& node = plan.at(*id);
+      bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
+      if (node.kind == LirOpKind::Load) noteAddressUse(plan, node.a);
+      if (node.kind == LirOpKind::Store) noteAddressUse(plan, node.b);
+      if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(plan, *id);
+    }
+  }
+}
+
+/// Lets the compare test the bits of a mask itself.
+void foldMask(FunctionPlan& plan, const LirNode& compare) {
+  bool isEquality = compareCode(compare) <= LirCompareCode::NotEqual;
+  const LirNode& zero = plan.at(compare.b);
+  const LirNode& mask = plan.at(compare.a);
+  if (!isEquality || zero.kind != LirOpKind::IntConstant || zero.immediate != 0 ||
+      mask.kind != LirOpKind::And || plan.uses[compare.a].count != 1 ||
+      !isImmediate(plan, mask.b)) {
+    return;
+  }
+  plan.locations[compare.a] = {};
+  plan.allocator.ties[compare.a] = {mask.a, {}};
+}
+
+/// Lets the only user of a compare make it, when it needs nothing but its condition.
+void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
+  const LirNode& node = plan.at(compare);
+  bool isOrdered =
+      node.kind == LirOpKind::FloatCompare && compareCode(node) >= LirCompareCode::FloatLess;
+  if (plan.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered)) return;
+  plan.locations[compare] = {LocationKind::Flags};
+  plan.allocator.ties[compare] = {node.a, node.b};
+}
+
+/// Whether the instruction takes the value as it comes in the register for results.
+bool readsResult(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value) {
+  switch (user.kind) {
+    case LirOpKind::ConditionalBranch: {
+      const LirNode& condition = plan.at(user.a);
+      return user.a == value || (condition.kind == LirOpKind::IntCompare &&
+                                 plan.locations[user.a].kind == LocationKind::Flags &&
+                                 orderedCompare(plan, condition).a == value);
+    }
+    case LirOpKind::Add:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor: return user.a == value || user.b == value;
+    case LirOpKind::Subtract:
+    case LirOpKind::Negate:
+    case LirOpKind::Not:
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend:
+    case LirOpKind::Return: return user.a == value;
+    case LirOpKind::Store: return user.a == value && !isFloatNode(user);
+    default: return false;
+  }
+}
+
+/// Leaves a value where it comes when the next instruction is its only user: the results of calls,
+/// and what the function returns.
+void foldResult(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t i) {
+  Id<LirNode> value = nodes[i];
+  ValueLocation& location = plan.locations[value];
+  LirOpKind kind = plan.at(value).kind;
+  if (location.kind != LocationKind::Slot || plan.uses[value].count != 1 ||
+      kind == LirOpKind::Parameter || kind == LirOpKind::Phi) {
+    return;
+  }
+  auto emitsNothing = [&plan](Id<LirNode> id) {
+    return hasValue(plan.at(id)) && plan.locations[id].kind != LocationKind::Slot &&
+           plan.locations[id].kind != LocationKind::Result;
+  };
+  do i++;
+  while (i < nodes.size() && emitsNothing(nodes[i]));
+  if (i == nodes.size()) return;
+  const LirNode& user = plan.at(nodes[i]);
+  if ((isCall(kind) || user.kind == LirOpKind::Return) && readsResult(plan, user, value)) {
+    location = {LocationKind::Result};
+  }
+}
+
+bool mayTouchMemory(LirOpKind kind) {
+  return kind == LirOpKind::Store || kind == LirOpKind::Copy || kind == LirOpKind::Fill ||
+         kind == LirOpKind::Intrinsic || isCall(kind);
+}
+
+/// Turns "load, add a constant, store to the same place" into one instruction: the load and the sum
+/// get no location.
+void foldMemorySum(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t i) {
+  const LirNode& store = plan.at(nodes[i]);
+  if (store.kind != LirOpKind::Store || isFloat(store.type)) return;
+  const LirNode& sum = plan.at(store.a);
+  if (sum.kind != LirOpKind::Add || plan.uses[store.a].count != 1 || sum.type != store.type ||
+      !isImmediate(plan, sum.b)) {
+    return;
+  }
+  const LirNode& load = plan.at(sum.a);
+  if (load.kind != LirOpKind::Load || plan.uses[sum.a].count != 1 || load.a != store.b ||
+      load.type != store.type) {
+    return;
+  }
+  while (i > 0 && nodes[i - 1] != sum.a && !mayTouchMemory(plan.at(nodes[i - 1]).kind)) i--;
+  if (i == 0 || nodes[i - 1] != sum.a) return;
+  plan.locations[sum.a] = plan.locations[store.a] = {};
+}
+
+ValueLocation firstLocation(const LirNode& node, int32_t uses) {
+  switch (node.kind) {
+    case LirOpKind::Parameter: return {uses > 0 ? LocationKind::Slot : LocationKind::None};
+    case LirOpKind::IntConstant:
+    case LirOpKind::FloatConstant:
+    case LirOpKind::SymbolAddress: return {LocationKind::Constant};
+    case LirOpKind::StackSlot: return {LocationKind::StackObject};
+    default: return {hasValue(node) ? LocationKind::Slot : LocationKind::None};
+  }
+}
+
+}  // namespace
+
+void foldValues(FunctionPlan& plan) {
+  const LowIrModule& module = plan.module;
+  for (Id<LirBlock> block : plan.blocks()) {
+    for (Id<LirNode> id : module.blocks[block].nodes) plan.uses[id] = {};
+  }
+  for (Id<LirBlock> block : plan.blocks()) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      for (Id<LirNode> value : lirUsedValues(module, plan.at(id))) {
+        plan.uses[value].count++;
+      }
+    }
+  }
+  for (Id<LirBlock> block : plan.blocks()) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      plan.locations[id] = firstLocation(plan.at(id), plan.uses[id].count);
+      plan.allocator.ties[id] = {};
+    }
+  }
+  foldAddresses(plan);
+  for (Id<LirBlock> block : plan.blocks()) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    for (size_t i = 0; i < nodes.size(); i++) {
+      const LirNode& node = plan.at(nodes[i]);
+      if (node.kind == LirOpKind::IntCompare && plan.machine.testsMasks) foldMask(plan, node);
+      if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
+        foldCompare(plan, node.a);
+      }
+      if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
+    }
+    for (size_t i = 0; i < nodes.size(); i++) foldResult(plan, nodes, i);
+  }
+}
+
+}  // namespace rung

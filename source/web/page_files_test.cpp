@@ -1,0 +1,43 @@
+#include "web/page_files.h"
+
+#include <gtest/gtest.h>
+
+#include "lir/low_ir_builder.h"
+#include "lir/low_ir_module.h"
+
+namespace rung {
+
+TEST(PageFiles, NamesAreEscapedForTheirPlace) {
+  std::string page = buildHostPage("a&b's <\"#>");
+  EXPECT_NE(page.find("<title>a&amp;b's &lt;&quot;#&gt;</title>"), std::string::npos);
+  EXPECT_NE(page.find("src=\"a%26b%27s%20%3C%22%23%3E.js\""), std::string::npos);
+
+  std::string script = buildLoaderScript({}, "a\"b\n\\\u2028", "");
+  EXPECT_EQ(script,
+            "// a\\\"b\\x0A\\\\\\u2028.js loads a\\\"b\\x0A\\\\\\u2028.wasm\n"
+            "\nconst functions = {};\n"
+            "run_program(\"a\\\"b\\x0A\\\\\\u2028.wasm\", functions, []);\n");
+}
+
+TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
+  LowIrModule module;
+  int32_t page = lirInternNamePair(module, Text("Page (a)"), Text("let pen;"));
+  int32_t timer = lirInternNamePair(module, Text("Timer (b)"), {});
+  lirDeclareImport(module, page, Text("draw.0"), Text("(x) => { return draw(x); }"), false);
+  lirDeclareImport(module, timer, Text("rest.1"), Text("async () => { await rest(); }"), true);
+  lirDeclareImport(module, page, Text("clear.2"), Text("() => { return clear(); }"), true);
+  EXPECT_EQ(buildLoaderScript(module, "x", "shared();\n"),
+            "// x.js loads x.wasm\n"
+            "shared();\n"
+            "\nconst functions = {};\n"
+            "{ // Page (a)\nlet pen;\n"
+            "// draw.0\nfunctions[\"0\"] = (x) => { return draw(x); }\n"
+            "// clear.2\nfunctions[\"2\"] = () => { return clear(); }\n"
+            "}\n"
+            "{ // Timer (b)\n"
+            "// rest.1\nfunctions[\"1\"] = async () => { await rest(); }\n"
+            "}\n"
+            "run_program(\"x.wasm\", functions, [1, 2]);\n");
+}
+
+}  // namespace rung
