@@ -86,15 +86,12 @@ bool writeBundleArchive(TargetBuild& build, std::string_view program, const std:
   addZipEntry(writer, joinTexts(contents, "MacOS/", identifier), bytesOf(program), true, 4,
               0100755);
   addZipEntry(writer, joinTexts(contents, "Info.plist"), bytesOf(properties), true, 4, 0100644);
-  Bytes end = finishZip(writer, int64_t(writer.data.size()));
-  if (writer.failed) {
+  std::optional<Bytes> archive = finishArchive(writer);
+  if (!archive) {
     printErrors(build, {joinTexts(path, ": the archive is too large")});
     return false;
   }
-  Bytes archive = std::move(writer.data);
-  archive.insert(archive.end(), writer.central.begin(), writer.central.end());
-  archive.insert(archive.end(), end.begin(), end.end());
-  return writeOutputText(build, path, textOf(archive));
+  return writeOutputText(build, path, textOf(*archive));
 }
 
 bool writeBundleDirectory(TargetBuild& build, std::string_view program, const std::string& path,

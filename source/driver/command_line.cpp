@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "driver/android_build.h"
 #include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
@@ -61,6 +62,8 @@ int64_t obeyWords(platform::ConsoleSink& sink, const std::vector<std::string>& w
     return 2;
   }
   if (options.targetText == allTargetsWord) return buildAllTargets(options);
+  bool isAndroid = splitTargetPair(options.targetText).first == platformWord(Platform::Android);
+  if (isAndroid && options.mode == BuildMode::BuildToFile) return packageAndroidApp(options);
   return buildTarget(options, options.targetText);
 }
 

@@ -12,7 +12,9 @@ void printDiagnosticsSummary(TargetBuild& build) {
   DiagnosticStore& store = *build.diagnostics;
   std::vector<Id<Diagnostic>> shown;
   for (Id<Diagnostic> id : store.diagnostics.ids()) {
-    if (!store.diagnostics[id].hidden) shown.push_back(id);
+    const Diagnostic& diagnostic = store.diagnostics[id];
+    bool isKnown = build.hidesWarnings && diagnostic.kind == DiagnosticKind::Warning;
+    if (!diagnostic.hidden && !isKnown) shown.push_back(id);
   }
   std::sort(shown.begin(), shown.end(), [&](Id<Diagnostic> a, Id<Diagnostic> b) {
     // All but the length decides, then the order of the reports.

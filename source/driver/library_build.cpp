@@ -6,6 +6,7 @@
 #include "link/library_outputs.h"
 #include "lir/lower/c_header.h"
 #include "platform/platform.h"
+#include "support/names.h"
 #include "support/text.h"
 
 namespace rung {
@@ -14,7 +15,30 @@ namespace {
 constexpr std::string_view headerSuffix = ".h";
 constexpr std::string_view listJoiner = ", ";
 
+std::vector<ElfExport> exportsOf(const CodegenState& state) {
+  std::vector<ElfExport> exports;
+  for (const LirExport& row : state.exports) {
+    exports.push_back({row.name.string(), state.module.functions[row.function].symbol});
+  }
+  return exports;
+}
+
+/// Ends the link phase. False when it had errors, which are printed.
+bool finishLinking(TargetBuild& build, const CodegenUnit& unit) {
+  markPhase(build.timer, "link");
+  printPhaseTimes(build.timer, *build.options.sink);
+  printErrors(build, unit.errors);
+  return unit.errors.empty();
+}
+
 }  // namespace
+
+int64_t buildPackageLibrary(TargetBuild& build, CodegenState& state) {
+  CodegenUnit unit(state.module, build.pair);
+  build.libraryBytes =
+      buildSharedLibrary(unit, sanitizeIdentifier(build.baseName), exportsOf(state));
+  return finishLinking(build, unit) ? 0 : 1;
+}
 
 int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   const Options& options = build.options;
@@ -23,18 +47,9 @@ int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   std::string directory = options.outputPath.empty() ? build.rootDirectory : options.outputPath;
   platform::createDirectories(directory);
 
-  std::vector<ElfExport> exports;
-  for (const LirExport& row : state.exports) {
-    exports.push_back({row.name.string(), state.module.functions[row.function].symbol});
-  }
   CodegenUnit unit(state.module, build.pair);
-  LibraryOutputs outputs = buildLibraryOutputs(unit, name, exports);
-  markPhase(build.timer, "link");
-  printPhaseTimes(build.timer, *options.sink);
-  if (!unit.errors.empty()) {
-    printErrors(build, unit.errors);
-    return 1;
-  }
+  LibraryOutputs outputs = buildLibraryOutputs(unit, name, exportsOf(state));
+  if (!finishLinking(build, unit)) return 1;
 
   std::string stem = joinTexts(directory, '/', elfLibraryPrefix, name);
   std::string sharedPath = joinTexts(stem, elfSharedSuffix);

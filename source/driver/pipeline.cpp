@@ -1,5 +1,7 @@
 #include "driver/pipeline.h"
 
+#include <algorithm>
+
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
 #include "analysis/module_query.h"
@@ -68,12 +70,17 @@ bool generatesCode(const Options& options) {
 }
 
 /// Back ends and run-time layers of the other targets are still to come.
+constexpr TargetPair finishedTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Android, Architecture::X64},
+    {Platform::Web, Architecture::Wasm32},
+};
+
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   if (!isBuild || options.useVirtualMachine ||
-      build.pair == TargetPair{Platform::Linux, Architecture::X64} ||
-      (build.pair.platform == Platform::Web && !options.buildLibrary)) {
+      std::ranges::find(finishedTargets, build.pair) != std::end(finishedTargets)) {
     return false;
   }
   printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
@@ -296,6 +303,7 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.useVirtualMachine) {
     return finishVirtualMachineBuild(build, module, lowering.entryFunction);
   }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
   if (options.buildLibrary) return finishLibraryBuild(build, lowering);
   if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
   return finishNativeBuild(build, module, lowering.entryFunction);

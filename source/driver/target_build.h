@@ -10,6 +10,7 @@
 #include "model/compilation_context.h"
 #include "model/options.h"
 #include "model/target.h"
+#include "support/bytes.h"
 
 namespace rung {
 
@@ -31,7 +32,8 @@ struct TargetBuild {
 
   std::string rootDirectory = ".";  // of the main file, once it is loaded
   std::string baseName;             // of the input file
-  std::string libraryBytes;         // the shared library for an Android package
+  Bytes libraryBytes;               // the shared library for an Android package
+  bool hidesWarnings = false;       // another build of the same sources has shown them
 
   // What a pass asks of the next one.
   std::vector<std::string> staleUnits;     // found by any earlier pass

@@ -6,36 +6,54 @@
 
 namespace rung {
 
+namespace {
+
+/// Compiles the program. The first function stands in for an entry in the location table.
+void compileLibrary(CodegenUnit& unit, const std::vector<ElfExport>& exports) {
+  check(!exports.empty(), "a library has functions");
+  generateNativeCode(unit, {unit.lir.symbols[exports[0].symbol].row});
+}
+
+Bytes writeSharedLibrary(CodegenUnit& unit, std::string_view name,
+                         const std::vector<ElfExport>& exports) {
+  ElfWriter writer{.lir = unit.lir,
+                   .module = unit.module,
+                   .machine = elfMachineOf(unit.target.architecture),
+                   .width = {unit.codeTarget->pointerBits()},
+                   .isSharedObject = true,
+                   .sharedName = joinTexts(elfLibraryPrefix, name, elfSharedSuffix),
+                   .exports = exports};
+  Bytes library = writeElfImage(writer);
+  unit.errors.insert(unit.errors.end(), writer.errors.begin(), writer.errors.end());
+  return library;
+}
+
+}  // namespace
+
+Bytes buildSharedLibrary(CodegenUnit& unit, std::string_view name,
+                         const std::vector<ElfExport>& exports) {
+  compileLibrary(unit, exports);
+  return unit.errors.empty() ? writeSharedLibrary(unit, name, exports) : Bytes();
+}
+
 LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
                                    const std::vector<ElfExport>& exports) {
-  check(!exports.empty(), "a library has functions");
-  // The first function stands in for an entry in the location table.
-  generateNativeCode(unit, {unit.lir.symbols[exports[0].symbol].row});
+  compileLibrary(unit, exports);
   if (!unit.errors.empty()) return {};
-  uint16_t machine = elfMachineOf(unit.target.architecture);
-  ElfWidth width{unit.codeTarget->pointerBits()};
 
   // The object file comes first: the shared library changes the module.
-  ElfObjectWriter objectWriter{
-      .lir = unit.lir, .module = unit.module, .machine = machine, .width = width};
+  ElfObjectWriter objectWriter{.lir = unit.lir,
+                               .module = unit.module,
+                               .machine = elfMachineOf(unit.target.architecture),
+                               .width = {unit.codeTarget->pointerBits()}};
   Bytes object = writeElfObject(objectWriter, exports);
+  unit.errors.insert(unit.errors.end(), objectWriter.errors.begin(), objectWriter.errors.end());
   std::vector<std::string> names;
   names.reserve(exports.size());
   for (const ElfExport& entry : exports) names.push_back(entry.name);
   LibraryOutputs outputs;
   outputs.staticLibrary = writeArchive(joinTexts(name, ".o"), object, names);
-
-  ElfWriter writer{.lir = unit.lir,
-                   .module = unit.module,
-                   .machine = machine,
-                   .width = width,
-                   .isSharedObject = true,
-                   .sharedName = joinTexts(elfLibraryPrefix, name, elfSharedSuffix),
-                   .exports = exports};
-  outputs.sharedLibrary = writeElfImage(writer);
-  for (const auto* errors : {&objectWriter.errors, &writer.errors}) {
-    unit.errors.insert(unit.errors.end(), errors->begin(), errors->end());
-  }
+  outputs.sharedLibrary = writeSharedLibrary(unit, name, exports);
   return outputs;
 }
 

@@ -16,6 +16,10 @@ struct LibraryOutputs {
 LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
                                    const std::vector<ElfExport>& exports);
 
+/// The same without the static library.
+Bytes buildSharedLibrary(CodegenUnit& unit, std::string_view name,
+                         const std::vector<ElfExport>& exports);
+
 constexpr std::string_view elfLibraryPrefix = "lib";
 constexpr std::string_view elfSharedSuffix = ".so";
 constexpr std::string_view elfStaticSuffix = ".a";

@@ -119,4 +119,13 @@ Bytes finishZip(ZipWriter& writer, int64_t centralOffset) {
   return std::move(end.bytes);
 }
 
+std::optional<Bytes> finishArchive(ZipWriter& writer) {
+  Bytes end = finishZip(writer, int64_t(writer.data.size()));
+  if (writer.failed) return std::nullopt;
+  Bytes archive = std::move(writer.data);
+  archive.insert(archive.end(), writer.central.begin(), writer.central.end());
+  archive.insert(archive.end(), end.begin(), end.end());
+  return archive;
+}
+
 }  // namespace rung

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -24,6 +25,9 @@ void addZipEntry(ZipWriter& writer, std::string_view name, std::span<const uint8
 
 /// The end of the archive. `centralOffset`: where the directory stands in the file.
 Bytes finishZip(ZipWriter& writer, int64_t centralOffset);
+
+/// The whole file of an archive with nothing between its parts. None when it is too large.
+std::optional<Bytes> finishArchive(ZipWriter& writer);
 
 uint32_t computeCrc32(std::span<const uint8_t> bytes);
 
