@@ -21,16 +21,6 @@ constexpr std::string_view absentMarker = "-";
 constexpr std::string_view opaqueMarker = "opaque";
 constexpr std::string_view knownMarker = "known";
 
-std::vector<std::string_view> splitText(std::string_view text, char separator) {
-  std::vector<std::string_view> parts;
-  for (size_t start = 0;;) {
-    size_t end = text.find(separator, start);
-    parts.push_back(text.substr(start, end - start));
-    if (end == std::string_view::npos) return parts;
-    start = end + 1;
-  }
-}
-
 /// An interface, and a record into whose fields a function puts its values.
 using Obligation = std::pair<Id<Declaration>, Id<Declaration>>;
 

@@ -14,6 +14,7 @@
 #include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "driver/unit_build.h"
 #include "driver/virtual_machine_build.h"
 #include "driver/web_build.h"
 #include "ir/flow_reports.h"
@@ -103,8 +104,11 @@ void startPass(TargetBuild& build) {
   }
 }
 
-bool loadSources(TargetBuild& build) {
-  LoaderState loader{.context = *build.context, .codeGenerationMode = generatesCode(build.options)};
+/// The texts stand for source files of units that need not be compiled.
+bool loadSources(TargetBuild& build, Map<std::string, std::string> texts) {
+  LoaderState loader{.context = *build.context,
+                     .codeGenerationMode = generatesCode(build.options),
+                     .sourceOverrides = std::move(texts)};
   bool isLoaded = loadProgram(loader, build.options.inputPath);
   build.rootDirectory = loader.rootDirectory;
   markPhase(build.timer, "load");
@@ -216,18 +220,20 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
-/// False when a function can never run.
-bool lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
-  if (Id<IrFunction> function = findOversizedFrame(state)) {
-    printErrors(build, {joinTexts("the local values of ", state.program.functions[function].name,
-                                  " take more than 1 GiB")});
-    return false;
-  }
+/// Such a function can never run.
+bool reportOversizedFrame(const TargetBuild& build, CodegenState& state) {
+  Id<IrFunction> function = findOversizedFrame(state);
+  if (!function) return false;
+  printErrors(build, {joinTexts("the local values of ", state.program.functions[function].name,
+                                " take more than 1 GiB")});
+  return true;
+}
+
+void lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
   state.libraryBuild = build.options.buildLibrary;
   generateLirModule(state);
   markPhase(build.timer, "low-level IR");
   verifyLowLevelIr(state.module);
-  return true;
 }
 
 /// Ordinary builds only make values of local variables, which also leaves less to compile.
@@ -266,15 +272,23 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
   if (refuseMissingTarget(build)) return 1;
   startPass(build);
+  if (build.reruns == 0 && repeatWholeBuild(build)) return 0;
+
+  // What earlier builds kept.
+  std::optional<UnitCache> units;
+  Map<std::string, std::string> texts;
+  if (compilesInUnits(build)) texts = openUnitCache(build, units);
 
   // From source text to a checked program.
-  bool isLoaded = loadSources(build);
+  bool isLoaded = loadSources(build, std::move(texts));
+  if (units) applyCachedUnitRecords(*units);
   if (isLoaded) {
     CheckerState checker(*build.context);
     checkTypes(build, checker);
     if (options.mode == BuildMode::QueryModule) return answerQuery(build);
     if (requestThreads(build)) return 1;
     analyseProgram(build, checker);
+    if (units && errorCount == 0 && hasStaleUnits(build, *units)) return 1;
   }
 
   // The mid-level IR: what the program does, in small steps.
@@ -283,6 +297,7 @@ int64_t runPipeline(TargetBuild& build) {
     lowerToMidLevelIr(build, program);
     checkMidLevelIr(build, program);
   }
+  if (units && needsWholeSources(build, *units)) return 1;
   printDiagnosticsSummary(build);
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;
@@ -295,7 +310,9 @@ int64_t runPipeline(TargetBuild& build) {
   if (!checkTargetDeclarations(build, program)) return 1;
   LowIrModule module;
   CodegenState lowering = newCodegenState(*build.context, program, module);
-  if (!lowerToLowLevelIr(build, lowering)) return 1;
+  if (reportOversizedFrame(build, lowering)) return 1;
+  if (units) return finishUnitBuild(build, program, *units);
+  lowerToLowLevelIr(build, lowering);
   optimizeLowLevelIr(build, module);
   if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
 

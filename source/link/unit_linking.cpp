@@ -63,7 +63,8 @@ struct Piece {
 struct LinkedUnit {
   const CompiledUnit& unit;
   std::array<std::vector<Piece>, sectionCount> pieces{};
-  std::array<std::vector<ObjectRelocation>, sectionCount> relocations{};  // in order of their places
+  std::array<std::vector<ObjectRelocation>, sectionCount>
+      relocations{};                     // in order of their places
   std::vector<Id<LirSymbol>> symbols{};  // in the program; none: not used
   std::vector<int32_t> files{};          // in the program
 };
@@ -184,7 +185,8 @@ void usePiece(MergedUnits& merged, PieceId id) {
 }
 
 Id<LirSymbol> declareExternal(MergedUnits& merged, const UnitExternal& external) {
-  Id<LirSymbol> symbol = lirDeclareExternal(merged.lir, Text(external.library), Text(external.name));
+  Id<LirSymbol> symbol =
+      lirDeclareExternal(merged.lir, Text(external.library), Text(external.name));
   if (external.weak) merged.lir.externals[{merged.lir.symbols[symbol].row}].weak = true;
   return symbol;
 }
@@ -319,9 +321,10 @@ void fillFileNameTable(MergedUnits& merged, Id<LirGlobal> table) {
     const std::string& name = merged.fileNames[i];
     Bytes text(name.begin(), name.end());
     text.push_back(0);
-    Id<LirGlobal> global = lirNewGlobal(merged.lir, Text(joinTexts(fileNamePrefix, i)),
-                                        std::move(text), 0, 1, true);
-    lirAddGlobalRelocation(merged.lir, table, 8 + 8 * int64_t(i), merged.lir.globals[global].symbol);
+    Id<LirGlobal> global =
+        lirNewGlobal(merged.lir, Text(joinTexts(fileNamePrefix, i)), std::move(text), 0, 1, true);
+    lirAddGlobalRelocation(merged.lir, table, 8 + 8 * int64_t(i),
+                           merged.lir.globals[global].symbol);
   }
 }
 

@@ -149,8 +149,14 @@ void collectImportClosures(CompilationContext& context) {
 
 void warnUnusedDefines(CompilationContext& context) {
   const TargetRecord& target = context.target;
+  auto isRead = [&](Text name) {
+    for (const auto& entry : target.definesRead) {
+      if (entry.value.contains(name)) return true;
+    }
+    return false;
+  };
   for (const auto& [name, value] : target.defineValues) {
-    if (target.definesRead.valueOr(name, false)) continue;
+    if (isRead(name)) continue;
     bool isSetting = std::find(std::begin(androidSettingNames), std::end(androidSettingNames),
                                name.view()) != std::end(androidSettingNames);
     if (target.platform == Platform::Android && isSetting) continue;

@@ -41,6 +41,7 @@ struct BuildRecords {
   Map<Id<Declaration>, std::string> referenceReasonTexts;           // why it is a reference record
   Map<Id<SourceFile>, uint64_t> fileContentHashes;                  // hashFnv1a of the file's bytes
   Map<Id<Module>, std::vector<std::string>> importResolutionTexts;  // paths where nothing was found
+  Set<Id<Module>> dependentModules;  // what they are allowed to do depends on the whole program
 };
 
 /// The program as all phases of a pass know it. The loader fills the tables of declarations and

@@ -50,7 +50,8 @@ struct TargetRecord {
   bool usesWorkers = false;      // the same for the web
   Map<Text, Text> defineValues;  // empty for a define without "="
   Map<Text, bool> definedWithValue;  // whether the define had a "="
-  Map<Text, bool> definesRead;       // every name that compile-time code asked for
+  /// The names that the compile-time code of each source file asked for.
+  Map<Text, Set<Text>> definesRead;
   /// For each source file that reads files at compile time: a running `hashFnv1a` over what the
   /// reads returned, and the keys of the calls, both in the order of the calls.
   Map<Text, uint64_t> comptimeFileHashes;
