@@ -50,4 +50,4 @@ extend Runtime:
     # For programs that do not know their positions.
     rt_fail_compact():
         self.begin_failure()
-        self.end_failure(self.output_builder(), "the program did something invalid")
+        self.end_failure(self.output_builder(), "the program did something invalid; run without --optimize to see where")

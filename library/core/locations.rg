@@ -35,8 +35,11 @@ extend Runtime:
             return 0
         return Memory.load_i64(table + 8 + file * 8)
 
-    # Walks up to the first call in a file that is not part of the library.
+    # Walks up to the first call in a file that is not part of the library. A program without call sites
+    # stays where it is: the frames of foreign code could lead anywhere.
     append_caller_position(builder=int):
+        if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
+            return
         thread = Machine.runtime_block()
         frame = Machine.frame_pointer()
         last = Memory.load_i64(thread + ThreadBlock.first_frame)

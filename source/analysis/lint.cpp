@@ -79,19 +79,24 @@ Set<Id<SyntaxNode>> checkReceiverCalls(CheckerState& checker) {
   return reported;
 }
 
+/// Whether the call changes a record that was there before.
+bool changesOldReceiver(const CompilationContext& context, Id<SyntaxNode> call) {
+  const NodeInfo& info = context.nodeInfo[call];
+  if (!info.function || hasNodeFact(info, NodeFact::StaticCall) ||
+      !context.functions[info.function].writesReceiver) {
+    return false;
+  }
+  Id<SyntaxNode> receiver = nodeChildA(context, nodeChildA(context, call));
+  return nodeKind(context, receiver) != NodeKind::CallExpr ||
+         nodeResolution(context, receiver) != NodeResolution::ConstructorCall;
+}
+
 /// A parallel call works on a copy of the record.
 void checkParallelCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& reported) {
   for (Id<SyntaxNode> call : context.parallelCalls) {
+    if (reported.contains(call) || !changesOldReceiver(context, call)) continue;
     const NodeInfo& info = context.nodeInfo[call];
-    if (!info.function || hasNodeFact(info, NodeFact::StaticCall) ||
-        !context.functions[info.function].writesReceiver || reported.contains(call)) {
-      continue;
-    }
     Id<SyntaxNode> receiver = nodeChildA(context, nodeChildA(context, call));
-    if (nodeKind(context, receiver) == NodeKind::CallExpr &&
-        nodeResolution(context, receiver) == NodeResolution::ConstructorCall) {
-      continue;
-    }
     Id<Diagnostic> error =
         reportError(context.diagnostics, nodeLocation(context, receiver),
                     joinTexts(qualifiedFunctionName(context, info.function),
@@ -101,12 +106,34 @@ void checkParallelCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& 
   }
 }
 
+/// A task works on a copy of a value, too, but its changes may be meant for itself alone.
+void checkStartedCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& reported) {
+  for (Id<SyntaxNode> statement : context.tree.nodes.ids()) {
+    if (nodeKind(context, statement) != NodeKind::StartCallStmt) continue;
+    Id<SyntaxNode> call = nodeChildA(context, statement);
+    if (nodeResolution(context, call) != NodeResolution::FunctionCall || reported.contains(call) ||
+        !changesOldReceiver(context, call)) {
+      continue;
+    }
+    Id<SyntaxNode> receiver = nodeChildA(context, nodeChildA(context, call));
+    if (typeKindOf(context, nodeType(context, receiver)) == TypeKind::Reference) continue;
+    Id<Diagnostic> warning = reportWarning(
+        context.diagnostics, nodeLocation(context, receiver),
+        joinTexts("the task works on a copy of this record, where the changes of ",
+                  qualifiedFunctionName(context, context.nodeInfo[call].function), " stay"));
+    addNote(context.diagnostics, warning,
+            "start it on a reference, whose object is shared, or on a new value");
+  }
+}
+
 }  // namespace
 
 void lintSyntaxTree(CheckerState& checker) {
   CompilationContext& context = checker.context;
   findReceiverWriters(checker);
-  checkParallelCalls(context, checkReceiverCalls(checker));
+  Set<Id<SyntaxNode>> reported = checkReceiverCalls(checker);
+  checkParallelCalls(context, reported);
+  checkStartedCalls(context, reported);
   for (Id<Function> function : checker.checkedFunctions) checkInitialisation(checker, function);
   checkReceiverEscapes(checker);
   computeAccessSummaries(checker);

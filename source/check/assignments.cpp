@@ -16,6 +16,10 @@
 namespace rung {
 namespace {
 
+bool isDiscard(const SyntaxNode& target) {
+  return target.kind == NodeKind::NameExpr && target.text == wildcardName;
+}
+
 void markReassigned(CheckerState& state, Id<Local> local) {
   Local& row = state.context.locals[local];
   row.isReassigned = true;
@@ -37,6 +41,10 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& row = nodeOf(state, target);
   switch (row.kind) {
     case NodeKind::NameExpr: {
+      if (isDiscard(row)) {
+        requireStorableType(state, value, checkExpression(state, value));
+        return;
+      }
       Id<Local> local = lookupName(state, row.text);
       if (!local) return declareLocalByAssignment(state, statement);
       setNodeResolution(state, target, NodeResolution::Local);
@@ -150,10 +158,6 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
 
 namespace {
 
-bool isDiscard(const SyntaxNode& target) {
-  return target.kind == NodeKind::NameExpr && target.text == wildcardName;
-}
-
 /// After an error: the new names exist, so that their uses are no further errors.
 void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> targets) {
   for (Id<SyntaxNode> target : targets) {
@@ -245,6 +249,7 @@ void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement)
     assignments.push_back(newAssignment(state, targets[i], element, target.location));
     checkAssignment(state, assignments.back());
   }
+  endLocalWithStatement(state, temporary, statement);
   setSecondChildList(context.tree, statement, assignments);
 }
 

@@ -15,8 +15,8 @@ Id<Type> checkNumericArguments(CheckerState& state, Id<SyntaxNode> call, Id<Type
                                std::string_view name) {
   Id<Type> fallback = expected && isNumericType(state.context, expected) ? expected : intType;
   for (Id<SyntaxNode> argument : callArguments(state, call)) {
-    if (isFloatLiteral(state, nodeOf(state, argument).childA) &&
-        !isFloatType(state.context, fallback))
+    Id<SyntaxNode> value = nodeOf(state, argument).childA;
+    if (containsFloatLiteral(state, value) && !isFloatType(state.context, fallback))
       fallback = floatType;
   }
   return unifyArgumentTypes(state, call, fallback, joinTexts("the argument of ", name));
@@ -126,7 +126,11 @@ Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, Buil
   std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
   setNodeResolution(state, call, NodeResolution::BuiltinFunction);
   factsOf(state, call).builtin = builtin;
-  if (builtin != Builtin::Print && !rejectNamedArguments(state, call, name)) {
+  if (!rejectNamedArguments(state, call, name)) {
+    if (builtin == Builtin::Print) {
+      addCheckNote(state, Id<Diagnostic>{state.context.diagnostics.diagnostics.size() - 1},
+                   "Console.write(text) writes without a new line: from console import Console");
+    }
     checkArgumentValues(state, call);
     return invalidType;
   }

@@ -79,13 +79,6 @@ Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node
   return access;
 }
 
-bool isFloatLiteral(const CheckerState& state, Id<SyntaxNode> node) {
-  const SyntaxNode& row = nodeOf(state, node);
-  if (row.kind == NodeKind::UnaryExpr && row.operation == TokenKind::Minus)
-    return isKind(state, row.childA, NodeKind::FloatExpr);
-  return row.kind == NodeKind::FloatExpr;
-}
-
 bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   switch (row.kind) {

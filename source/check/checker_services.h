@@ -59,8 +59,6 @@ Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocati
 /// The caller puts the result where the node stood.
 Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node);
 
-/// A fractional literal, also behind one minus.
-bool isFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
 /// A fractional literal anywhere in arithmetic.
 bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
 /// A call of a built-in function that ends the program.

@@ -135,13 +135,27 @@ void bindImport(CheckerState& state, Id<Module> module, int index) {
 
 void checkUnusedImports(CheckerState& state) {
   CompilationContext& context = state.context;
+  auto markNames = [&](Id<SyntaxNode> header, Set<Text>& names) {
+    anyNode(context, header, [&](const SyntaxNode& node) {
+      if (node.kind == NodeKind::NameExpr) names.add(node.text);
+      return false;
+    });
+  };
   for (Id<Module> id : context.moduleOrder) {
     Id<SyntaxNode> root = context.modules[id].rootNode;
     if (!root) continue;
     for (Id<SyntaxNode> item : childList(context.tree, root)) {
       const SyntaxNode& node = context.tree.nodes[item];
-      if (node.kind == NodeKind::ExtendDecl) {
-        context.fileNames[fileOf(node.location)].usedNames.add(node.text);
+      if (node.kind != NodeKind::ExtendDecl) continue;
+      Set<Text>& names = context.fileNames[fileOf(node.location)].usedNames;
+      names.add(node.text);
+      // The record itself resolves the types of functions that it announces.
+      for (Id<SyntaxNode> member : childList(context.tree, item)) {
+        if (nodeKind(context, member) != NodeKind::FunctionDecl) continue;
+        for (Id<SyntaxNode> parameter : childList(context.tree, member)) {
+          markNames(parameter, names);
+        }
+        markNames(nodeChildA(context, member), names);
       }
     }
   }

@@ -41,7 +41,7 @@ bool addEndedLocalNote(CheckerState& state, Id<Diagnostic> error, Text name) {
 std::string findSimilarVariable(CheckerState& state, Text name) {
   CompilationContext& context = state.context;
   for (const auto& [other, visible] : state.position.visibleLocals) {
-    if (!isMisspelling(name, other)) continue;
+    if (!visible.local || !isMisspelling(name, other)) continue;  // some blocks have ended
     context.locals[visible.local].isUsed = true;
     return other.string();
   }

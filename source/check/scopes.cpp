@@ -54,6 +54,11 @@ Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, 
 
 void addParameterToScope(CheckerState& state, Id<Local> local) { addToScope(state, local); }
 
+void endLocalWithStatement(CheckerState& state, Id<Local> local, Id<SyntaxNode> statement) {
+  std::erase(state.position.scopes.back().locals, local);
+  state.context.nodeInfo.blockLocals[statement] = {local};
+}
+
 VisibleLocal lookupVisibleLocal(const CheckerState& state, Text name) {
   if (!state.position.function) return {};
   return state.position.visibleLocals.valueOr(name, {});

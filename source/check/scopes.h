@@ -12,6 +12,8 @@ void popScope(CheckerState& state);
 Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type);
 /// Makes the local of a parameter visible, without any check.
 void addParameterToScope(CheckerState& state, Id<Local> local);
+/// The local of the innermost scope ends with the statement, not with its block.
+void endLocalWithStatement(CheckerState& state, Id<Local> local, Id<SyntaxNode> statement);
 
 /// The visible local of that name, or none.
 Id<Local> lookupName(const CheckerState& state, Text name);

@@ -18,22 +18,25 @@ bool isInLibrary(const FunctionPlan& plan, Id<LirNode> call) {
 
 std::vector<ArgumentPlace> platformPlaces(std::span<const LirValueType> types,
                                           const LirSignature* signature,
-                                          std::span<const int> integers, int floats) {
+                                          const PlatformRegisters& registers) {
   std::vector<ArgumentPlace> places;
-  size_t usedIntegers = 0;
-  int usedFloats = 0;
+  size_t integers = 0;
+  int floats = 0;
   int32_t stack = 0;
   for (size_t i = 0; i < types.size(); i++) {
     bool inMemory =
         signature != nullptr && i < signature->inMemory.size() && signature->inMemory[i] != 0;
-    ArgumentPlace place{.isFloat = isFloat(types[i])};
-    if (!inMemory && place.isFloat && usedFloats < floats) {
-      place.reg = usedFloats++;
-    } else if (!inMemory && !place.isFloat && usedIntegers < integers.size()) {
-      place.reg = integers[usedIntegers++];
+    ArgumentPlace place{.isFloat = isFloat(types[i]), .offset = -1};
+    if (i == 0 && registers.resultAddress != noRegister) {
+      place.reg = registers.resultAddress;
+    } else if (!inMemory && place.isFloat && floats < registers.floats) {
+      place.reg = floats++;
+    } else if (!inMemory && !place.isFloat && integers < registers.integers.size()) {
+      place.reg = registers.integers[integers++];
     } else {
-      place.offset = stack;
-      stack += 8;
+      if (registers.packsStack) place.size = sizeOf(types[i]);
+      place.offset = (stack + place.size - 1) & -place.size;
+      stack = place.offset + place.size;
     }
     places.push_back(place);
   }

@@ -43,6 +43,7 @@ struct ArgumentPlace {
   bool isFloat = false;
   int reg = -1;        // -1: on the stack
   int32_t offset = 0;  // of its slot there, in bytes; -1: none
+  int size = 8;        // of this slot
 };
 
 struct FunctionPlan;
@@ -184,11 +185,17 @@ IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
 
 // --- Calls ---
 
-/// Where the platform's convention passes each argument: in the first of these registers that are
-/// free, else on the stack.
+/// Where a platform's convention passes arguments.
+struct PlatformRegisters {
+  std::span<const int> integers{};
+  int floats = 0;                  // the first ones
+  int resultAddress = noRegister;  // of a first argument that has a register of its own
+  bool packsStack = false;         // arguments there take no more room than they need
+};
+/// Each argument is in the first registers that are free, else on the stack.
 std::vector<ArgumentPlace> platformPlaces(std::span<const LirValueType> types,
                                           const LirSignature* signature,
-                                          std::span<const int> integers, int floats);
+                                          const PlatformRegisters& registers);
 const LirSignature* signatureOf(const FunctionPlan& plan, const LirNode& call);
 /// Whether the callee can return to the caller of this function in its place.
 bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> call);

@@ -32,7 +32,7 @@ void foldAddress(FunctionPlan& plan, Id<LirNode> id) {
   const MachineRules& machine = plan.machine;
   if (uses.asAddress != uses.count || uses.count == 0 || uses.depth == machine.addressDepth) return;
   ValueLocation& location = plan.locations[id];
-  if (isImmediate(plan, node.b)) {
+  if (plan.at(node.b).kind == LirOpKind::IntConstant) {
     int64_t offset = plan.at(node.b).immediate;
     if (offset < machine.minimumDisplacement || offset > machine.maximumDisplacement) return;
     location = {LocationKind::Address};

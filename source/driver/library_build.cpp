@@ -15,8 +15,8 @@ namespace {
 constexpr std::string_view headerSuffix = ".h";
 constexpr std::string_view listJoiner = ", ";
 
-std::vector<ElfExport> exportsOf(const CodegenState& state) {
-  std::vector<ElfExport> exports;
+std::vector<ImageExport> exportsOf(const CodegenState& state) {
+  std::vector<ImageExport> exports;
   for (const LirExport& row : state.exports) {
     exports.push_back({row.name.string(), state.module.functions[row.function].symbol});
   }

@@ -1,6 +1,7 @@
 #include "driver/pipeline.h"
 
 #include <algorithm>
+#include <span>
 
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
@@ -70,21 +71,32 @@ bool generatesCode(const Options& options) {
          options.mode == BuildMode::PrintLowIr;
 }
 
-/// Back ends and run-time layers of the other targets are still to come.
-constexpr TargetPair finishedTargets[] = {
+/// Targets whose back ends and run-time layers exist. The others are still to come.
+constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Windows, Architecture::X64},
+    {Platform::MacOs, Architecture::X64},
     {Platform::Android, Architecture::X64},
     {Platform::Web, Architecture::Wasm32},
+};
+constexpr TargetPair libraryTargets[] = {
+    {Platform::Linux, Architecture::X64},
+    {Platform::Linux, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},
 };
 
 bool refuseMissingTarget(TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  std::span<const TargetPair> targets = programTargets;
+  if (options.buildLibrary) targets = libraryTargets;
   if (!isBuild || options.useVirtualMachine ||
-      std::ranges::find(finishedTargets, build.pair) != std::end(finishedTargets)) {
+      std::ranges::find(targets, build.pair) != targets.end()) {
     return false;
   }
-  printErrors(build, {joinTexts("programs for ", targetText(build.pair), " cannot be built yet")});
+  printErrors(build, {joinTexts(options.buildLibrary ? "libraries" : "programs", " for ",
+                                targetText(build.pair), " cannot be built yet")});
   return true;
 }
 

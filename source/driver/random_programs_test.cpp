@@ -80,13 +80,13 @@ struct GatheringProgram {
     return main;
   }
   /// The start of a process, whose exit code has all bits of the number folded into one byte.
-  Id<LirFunction> writeEntry() {
+  Id<LirFunction> writeEntry(int64_t exitCall) {
     Id<LirFunction> entry = lirNewFunction(module, Text(programEntryName), {Pointer}, None);
     lirSetFunction(module, entry);
     Id<LirNode> code = callAll();
     for (int64_t count : {32, 16, 8}) code = binary(LirOpKind::Xor, code, shifted(code, count));
     Id<LirNode> zero = lirIntConst(module, Int64, 0);
-    Id<LirNode> exit = lirIntConst(module, Int64, 231);
+    Id<LirNode> exit = lirIntConst(module, Int64, exitCall);
     lirIntrinsic(module, LirIntrinsicKind::SystemCall, Int64,
                  {exit, code, zero, zero, zero, zero, zero});
     lirUnreachable(module);
@@ -106,15 +106,28 @@ int64_t runInVirtualMachine(uint64_t number, void (*prepare)(LowIrModule&)) {
   return image ? runProgramImage(*image, {"test"}, job.errors) : -1;
 }
 
-int64_t runNatively(uint64_t number, void (*prepare)(LowIrModule&), const std::string& path) {
+/// A processor of this or another kind, and what runs programs for it here.
+struct Machine {
+  const char* name;
+  Architecture architecture;
+  int64_t exitCall;  // ends the process
+  const char* runner;
+};
+
+constexpr Machine machines[] = {{"x64", Architecture::X64, 231, ""},
+                                {"arm64", Architecture::Arm64, 94, "qemu-aarch64"}};
+
+int64_t runNatively(const Machine& machine, uint64_t number, void (*prepare)(LowIrModule&),
+                    const std::string& path) {
   GatheringProgram program(number);
-  Id<LirFunction> entry = program.writeEntry();
+  Id<LirFunction> entry = program.writeEntry(machine.exitCall);
   prepare(program.module);
-  CodegenUnit unit(program.module, {Platform::Linux, Architecture::X64});
+  CodegenUnit unit(program.module, {Platform::Linux, machine.architecture});
   generateNativeCode(unit, entry);
   platform::writeWholeFile(path, textOf(writeExecutableImage(unit, entry)),
                            platform::WriteMode::Executable);
-  return platform::runProcess({path});
+  if (*machine.runner == 0) return platform::runProcess({path});
+  return platform::runProcess({machine.runner, path});
 }
 
 }  // namespace
@@ -137,9 +150,12 @@ TEST(RandomPrograms, DoTheSameOnAllRoads) {
     int64_t code = expected;
     for (int bits : {32, 16, 8}) code ^= int64_t(uint64_t(code) >> bits);
     code &= 255;
-    EXPECT_EQ(runNatively(number, keep, directory + "/plain"), code);
-    EXPECT_EQ(runNatively(number, promoteLocals, directory + "/promoted"), code);
-    EXPECT_EQ(runNatively(number, optimize, directory + "/optimised"), code);
+    for (const Machine& target : machines) {
+      SCOPED_TRACE(target.name);
+      EXPECT_EQ(runNatively(target, number, keep, directory + "/plain"), code);
+      EXPECT_EQ(runNatively(target, number, promoteLocals, directory + "/promoted"), code);
+      EXPECT_EQ(runNatively(target, number, optimize, directory + "/optimised"), code);
+    }
     if (HasFailure()) break;
   }
   platform::deleteTree(directory);

@@ -86,8 +86,7 @@ bool compilesInUnits(const TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   return isBuild && !options.noUnitCache && !options.optimize && !options.useVirtualMachine &&
-         !options.buildLibrary && build.pair.platform != Platform::Android &&
-         build.pair.platform != Platform::Web;
+         !options.buildLibrary && build.pair.platform == Platform::Linux;
 }
 
 Map<std::string, std::string> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache) {

@@ -5,6 +5,7 @@
 #include "frontend/virtual_file_system.h"
 #include "support/names.h"
 #include "support/text.h"
+#include "web/development_server.h"
 #include "web/page_files.h"
 #include "web/wasm_module.h"
 
@@ -43,6 +44,37 @@ int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Byte
   return 0;
 }
 
+/// What the page finds behind a question mark: the program's arguments.
+std::string pageQuery(const Options& options) {
+  std::string query;
+  for (const std::string& argument : options.programArguments) {
+    query += joinTexts(query.empty() ? "?arg=" : "&arg=", percentEncode(argument));
+  }
+  return query;
+}
+
+/// Serves the page until the process ends; returns only when no port is free.
+int64_t servePage(TargetBuild& build, const LowIrModule& module, Bytes code) {
+  const Options& options = build.options;
+  std::string path = joinTexts('/', build.baseName);
+  std::string page = buildHostPage(build.baseName);
+  std::string script = buildLoaderScript(module, build.baseName, runtimeScript(build));
+  DevServer server{.defaultDocument = path + std::string(pageSuffix),
+                   .root = build.rootDirectory,
+                   .requestLog = options.verbose ? options.sink : nullptr};
+  server.files[server.defaultDocument] = {page.begin(), page.end()};
+  server.files[path + std::string(scriptSuffix)] = {script.begin(), script.end()};
+  server.files[path + std::string(moduleSuffix)] = std::move(code);
+  if (!startListening(server, uint16_t(options.port))) {
+    printErrors(build, {joinTexts("port ", server.port, " is taken")});
+    return 1;
+  }
+  printOutputLine(*options.sink, joinTexts(build.baseName, ": http://127.0.0.1:", server.port, "/",
+                                           pageQuery(options), "\n"));
+  platform::flushOutput();
+  serveRequests(server);
+}
+
 }  // namespace
 
 int64_t finishWebBuild(TargetBuild& build, LowIrModule& module) {
@@ -57,8 +89,7 @@ int64_t finishWebBuild(TargetBuild& build, LowIrModule& module) {
     return 1;
   }
   if (options.mode == BuildMode::BuildAndRun) {
-    printErrors(build, {"pages cannot be served yet; build one with 'rung build --target web'"});
-    return 1;
+    return servePage(build, module, std::move(code));
   }
   return writePageFiles(build, module, code);
 }

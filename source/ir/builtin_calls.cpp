@@ -14,7 +14,7 @@ namespace {
 
 enum class Receiver : uint8_t {
   ByValue,
-  ByPlace,      // it is changed: the address, or the list, map or pool that stands there
+  ByPlace,      // its address, since it is changed; of lists, maps and pools the value
   TakingValue,  // the same, and the operation takes the last argument over
 };
 enum class Result : uint8_t { None, Bool, Call };
@@ -183,7 +183,7 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   int32_t pins = pinMark(state);
   IrValue receiver{};
   Id<IrPlace> place{};
-  if (row.receiver == Receiver::ByValue) {
+  if (row.receiver == Receiver::ByValue || isCollectionType(state.context, receiverType)) {
     receiver = lowerExpression(state, receiverNode, allSideEffectFree(state, nodes));
     receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);
@@ -205,9 +205,6 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   Id<IrLocal> operand = receiver.local;
   if (place) {
     operand = placeAddress(state, place, location);
-    if (isCollectionType(state.context, receiverType)) {
-      operand = emitLoad(state, operand, receiverType, location);
-    }
   } else if (kindOf(state, receiverType) == TypeKind::Array) {
     operand = emitLocalAddress(state, operand, location);
   }

@@ -337,9 +337,11 @@ Set<Id<IrFunction>> findFaultyFunctions(const FlowState& state) {
 /// What comes out of shared cells must stay as it is, and where it is.
 void reportFlaggedOriginFindings(FlowState& state) {
   Set<Id<IrFunction>> faulty = findFaultyFunctions(state);
+  Set<uint64_t> reported;  // functions that run as tasks, too, have two bodies
   for (const auto& entry : state.sharedCellModifications) {
     const FlowSite& site = entry.value;
     if (site.callee && faulty.contains(site.callee)) continue;
+    if (!reported.add(site.location.bits)) continue;
     bool isStored = state.sharedCellStores.contains(entry.key);
     Id<Diagnostic> error = reportError(state.context.diagnostics, site.location,
                                        joinTexts("this changes the value in a shared cell",
@@ -354,9 +356,10 @@ void reportFlaggedOriginFindings(FlowState& state) {
             "all threads read it; copy the value out with *cell and use the copy");
   }
   for (Id<IrNode> node : state.sharedCellStores) {
-    if (state.sharedCellModifications.contains(node)) continue;
+    SourceLocation location = state.program.nodes[node].location;
+    if (state.sharedCellModifications.contains(node) || !reported.add(location.bits)) continue;
     Id<Diagnostic> error =
-        reportError(state.context.diagnostics, state.program.nodes[node].location,
+        reportError(state.context.diagnostics, location,
                     "this keeps a part of the value in a shared cell");
     addNote(state.context.diagnostics, error, "copy the value out with *cell");
   }

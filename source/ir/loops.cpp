@@ -57,16 +57,21 @@ struct CountedLoop {
   Id<IrLocal> index;
 };
 
-/// Counts from 0 to a bound, which `length` of the collection gives anew before each pass when
-/// there is a collection. Stays in the body.
+/// Counts from 0 to a bound, or while `length` of the collection, asked anew before each pass, is
+/// larger, or both. Stays in the body.
 CountedLoop openCountedLoop(LoweringState& state, Id<IrLocal> bound, Id<IrLocal> collection,
                             BuiltinOperation length, SourceLocation location) {
   Id<IrLocal> index = emitIntConstant(state, intType, 0, location);
   LoopBlocks blocks = newLoopBlocks(state, location);
-  if (collection) bound = emitOperation(state, length, intType, {collection}, location);
-  emitBranch(state, emitCompare(state, IrOperator::Less, index, bound, location), blocks.body,
-             blocks.exit, location);
-  state.block = blocks.body;
+  auto goOnBelow = [&](Id<IrLocal> end, int32_t block) {
+    emitBranch(state, emitCompare(state, IrOperator::Less, index, end, location), block,
+               blocks.exit, location);
+    state.block = block;
+  };
+  if (bound) goOnBelow(bound, collection ? newBlock(state) : blocks.body);
+  if (collection) {
+    goOnBelow(emitOperation(state, length, intType, {collection}, location), blocks.body);
+  }
   return {blocks, index};
 }
 
@@ -255,7 +260,10 @@ void lowerMapLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxNode>
   const NodeInfo& info = infoOf(state, statement);
   Type type = state.context.types[infoOf(state, source).type];
   Id<IrLocal> map = holdLoopValue(state, source);
-  CountedLoop loop = openCountedLoop(state, {}, map, BuiltinOperation::MapEntryBound, location);
+  // Entries that the body adds are not visited, or a loop that adds some for each would never end.
+  Id<IrLocal> bound =
+      emitOperation(state, BuiltinOperation::MapEntryBound, intType, {map}, location);
+  CountedLoop loop = openCountedLoop(state, bound, map, BuiltinOperation::MapEntryBound, location);
   Id<IrLocal> isUsed =
       emitOperation(state, BuiltinOperation::MapEntryUsed, boolType, {map, loop.index}, location);
   int32_t used = newBlock(state);

@@ -31,11 +31,8 @@ Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry);
 /// The same for a program whose functions have their code already.
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry);
 
-/// The functions in the order of their code, and the globals in that of their data. Programs
-/// without locations of call sites are sorted, so that small changes move little.
+/// The functions in the order of their code. Programs without locations of call sites are sorted,
+/// so that small changes move little.
 std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit);
-std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit);
-/// Places the bytes of a global in the section that suits it.
-void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id);
 
 }  // namespace rung

@@ -34,14 +34,6 @@ constexpr int64_t bindNowFlag = 8;
 constexpr uint8_t globalFunction = 0x12;
 constexpr uint8_t weakFunction = 0x22;
 
-std::string_view interpreterPath(uint16_t machine) {
-  if (machine == elfMachineArm64) return "/lib/ld-linux-aarch64.so.1";
-  return machine == elfMachineX86 ? "/lib/ld-linux.so.2" : "/lib64/ld-linux-x86-64.so.2";
-}
-
-int64_t importType(uint16_t machine) { return machine == elfMachineArm64 ? 1025 : 6; }
-int64_t movingAddressType(uint16_t machine) { return machine == elfMachineArm64 ? 1027 : 8; }
-
 uint32_t hashName(std::string_view name) {
   uint32_t hash = 0;
   for (char character : name) {
@@ -60,7 +52,7 @@ struct ElfStrings {
 };
 
 ElfStrings appendStrings(ElfWriter& writer) {
-  Bytes& bytes = writer.module.readOnlyData;
+  Bytes& bytes = writer.image.module.readOnlyData;
   ElfDynamicTables& tables = writer.tables;
   ElfStrings strings;
   tables.strings = int64_t(bytes.size());
@@ -71,7 +63,7 @@ ElfStrings appendStrings(ElfWriter& writer) {
   };
   append("");
   std::vector<std::string_view> libraries;
-  for (const LirExternal& external : writer.lir.externals) {
+  for (const LirExternal& external : writer.image.lir.externals) {
     std::string_view library = external.library;
     if (library.starts_with(libraryMarker)) library.remove_prefix(libraryMarker.size());
     if (std::ranges::find(libraries, library) != libraries.end()) continue;
@@ -79,34 +71,34 @@ ElfStrings appendStrings(ElfWriter& writer) {
     strings.libraries.push_back(append(library));
   }
   if (writer.isSharedObject) strings.sharedName = append(writer.sharedName);
-  for (const LirExternal& external : writer.lir.externals) {
+  for (const LirExternal& external : writer.image.lir.externals) {
     strings.symbols.push_back(append(external.name));
   }
-  for (const ElfExport& offered : writer.exports) strings.symbols.push_back(append(offered.name));
+  for (const ImageExport& offered : writer.exports) strings.symbols.push_back(append(offered.name));
   tables.stringsSize = int64_t(bytes.size()) - tables.strings;
   return strings;
 }
 
 void appendSymbols(ElfWriter& writer, const ElfStrings& strings) {
-  Bytes& bytes = writer.module.readOnlyData;
+  Bytes& bytes = writer.image.module.readOnlyData;
   writer.tables.symbols = padToAlignment(bytes, 8);
   writer.tables.symbolCount = int64_t(strings.symbols.size()) + 1;
-  appendElfSymbol(bytes, writer.width, 0, 0, 0);
+  appendElfSymbol(bytes, writer.width(), 0, 0, 0);
   size_t next = 0;
-  for (const LirExternal& external : writer.lir.externals) {
+  for (const LirExternal& external : writer.image.lir.externals) {
     uint8_t info = external.weak ? weakFunction : globalFunction;
-    appendElfSymbol(bytes, writer.width, strings.symbols[next++], info, 0);
+    appendElfSymbol(bytes, writer.width(), strings.symbols[next++], info, 0);
   }
   for (; next < strings.symbols.size(); next++) {
-    appendElfSymbol(bytes, writer.width, strings.symbols[next], globalFunction, 1);
+    appendElfSymbol(bytes, writer.width(), strings.symbols[next], globalFunction, 1);
   }
 }
 
 void appendHashTable(ElfWriter& writer) {
-  Bytes& bytes = writer.module.readOnlyData;
+  Bytes& bytes = writer.image.module.readOnlyData;
   std::vector<std::string_view> names{""};
-  for (const LirExternal& external : writer.lir.externals) names.push_back(external.name);
-  for (const ElfExport& offered : writer.exports) names.push_back(offered.name);
+  for (const LirExternal& external : writer.image.lir.externals) names.push_back(external.name);
+  for (const ImageExport& offered : writer.exports) names.push_back(offered.name);
 
   size_t count = names.size();
   std::vector<uint32_t> buckets(count);
@@ -125,20 +117,20 @@ void appendHashTable(ElfWriter& writer) {
 }
 
 void appendRelocations(ElfWriter& writer) {
-  Bytes& bytes = writer.module.readOnlyData;
+  Bytes& bytes = writer.image.module.readOnlyData;
   writer.tables.relocations = padToAlignment(bytes, 8);
-  for (int64_t i = 0; i < writer.lir.externals.size(); i++) {
-    appendElfRelocation(bytes, writer.width, 0, i + 1, importType(writer.machine));
+  for (int64_t i = 0; i < writer.image.lir.externals.size(); i++) {
+    appendElfRelocation(bytes, writer.width(), 0, i + 1, writer.machine().importType);
   }
   for (size_t i = 0; i < writer.tables.movingAddresses.size(); i++) {
-    appendElfRelocation(bytes, writer.width, 0, 0, movingAddressType(writer.machine));
+    appendElfRelocation(bytes, writer.width(), 0, 0, writer.machine().movingAddressType);
   }
   writer.tables.relocationsSize = int64_t(bytes.size()) - writer.tables.relocations;
 }
 
 void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   ElfDynamicTables& tables = writer.tables;
-  bool is64 = writer.width.is64();
+  bool is64 = writer.width().is64();
   auto add = [&](int64_t tag, int64_t value) { tables.entries.push_back({tag, value}); };
   auto addTable = [&](int64_t tag, int64_t place) { tables.entries.push_back({tag, place, true}); };
 
@@ -148,10 +140,10 @@ void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   addTable(StringTable, tables.strings);
   addTable(DynamicSymbols, tables.symbols);
   add(StringTableSize, tables.stringsSize);
-  add(SymbolSize, writer.width.symbolSize());
+  add(SymbolSize, writer.width().symbolSize());
   addTable(is64 ? RelocationsWithAddend : Relocations, tables.relocations);
   add(is64 ? RelocationsWithAddendSize : RelocationsSize, tables.relocationsSize);
-  add(is64 ? RelocationWithAddendSize : RelocationSize, writer.width.relocationSize());
+  add(is64 ? RelocationWithAddendSize : RelocationSize, writer.width().relocationSize());
   add(BindNow, 0);
   bool changesCode = movesAddressesIn(tables, SectionKind::Code);
   if (changesCode) add(TextRelocations, 0);
@@ -162,22 +154,13 @@ void listEntries(ElfWriter& writer, const ElfStrings& strings) {
 
 }  // namespace
 
-void appendElfImportSlots(ElfWriter& writer) {
-  Bytes& data = writer.module.data;
-  padToAlignment(data, 8);
-  for (int64_t i = 0; i < writer.lir.externals.size(); i++) {
-    writer.importSlots.push_back(int64_t(data.size()));
-    appendLittleEndian(data, 0, writer.width.wordSize());
-  }
-}
-
 void buildElfDynamicTables(ElfWriter& writer) {
-  appendElfImportSlots(writer);
-  Bytes& readOnly = writer.module.readOnlyData;
+  appendImportSlots(writer.image, writer.width().wordSize());
+  Bytes& readOnly = writer.image.module.readOnlyData;
   ElfDynamicTables& tables = writer.tables;
   if (!writer.isSharedObject) {
     tables.interpreter = padToAlignment(readOnly, 8);
-    appendCString(readOnly, interpreterPath(writer.machine));
+    appendCString(readOnly, writer.machine().loader);
     tables.interpreterSize = int64_t(readOnly.size()) - tables.interpreter;
   }
   padToAlignment(readOnly, 8);
@@ -186,42 +169,43 @@ void buildElfDynamicTables(ElfWriter& writer) {
   appendHashTable(writer);
   appendRelocations(writer);
   listEntries(writer, strings);
-  Bytes& data = writer.module.data;
+  Bytes& data = writer.image.module.data;
   tables.dynamic = padToAlignment(data, 8);
-  data.resize(data.size() + tables.entries.size() * size_t(writer.width.wordSize()) * 2);
+  data.resize(data.size() + tables.entries.size() * size_t(writer.width().wordSize()) * 2);
 }
 
 void patchElfDynamicTables(ElfWriter& writer) {
-  Bytes& readOnly = writer.module.readOnlyData;
-  Bytes& data = writer.module.data;
+  Bytes& readOnly = writer.image.module.readOnlyData;
+  Bytes& data = writer.image.module.data;
   const ElfDynamicTables& tables = writer.tables;
-  int64_t word = writer.width.wordSize();
+  int64_t word = writer.width().wordSize();
 
   int64_t relocation = tables.relocations;
-  for (int64_t slot : writer.importSlots) {
-    patchLittleEndian(readOnly, relocation, elfSectionAddress(writer, SectionKind::Data) + slot,
+  for (int64_t slot : writer.image.importSlots) {
+    patchLittleEndian(readOnly, relocation, sectionAddress(writer.image, SectionKind::Data) + slot,
                       word);
-    relocation += writer.width.relocationSize();
+    relocation += writer.width().relocationSize();
   }
   for (const auto& address : tables.movingAddresses) {
     patchLittleEndian(readOnly, relocation,
-                      elfSectionAddress(writer, address.section) + address.offset, word);
-    if (writer.width.is64()) {
-      const Bytes& section = sectionBytes(writer.module, address.section);
+                      sectionAddress(writer.image, address.section) + address.offset, word);
+    if (writer.width().is64()) {
+      const Bytes& section = sectionBytes(writer.image.module, address.section);
       patchU64(readOnly, relocation + 16, readRecord<uint64_t>(section, size_t(address.offset)));
     }
-    relocation += writer.width.relocationSize();
+    relocation += writer.width().relocationSize();
   }
 
-  int64_t symbol = tables.symbols + (1 + writer.lir.externals.size()) * writer.width.symbolSize();
-  for (const ElfExport& offered : writer.exports) {
-    patchLittleEndian(readOnly, symbol + word, elfSymbolAddress(writer, offered.symbol), word);
-    symbol += writer.width.symbolSize();
+  int64_t symbol =
+      tables.symbols + (1 + writer.image.lir.externals.size()) * writer.width().symbolSize();
+  for (const ImageExport& offered : writer.exports) {
+    patchLittleEndian(readOnly, symbol + word, symbolAddress(writer.image, offered.symbol), word);
+    symbol += writer.width().symbolSize();
   }
 
   int64_t place = tables.dynamic;
   for (const ElfDynamicTables::Entry& entry : tables.entries) {
-    int64_t base = entry.isTable ? elfSectionAddress(writer, SectionKind::ReadOnlyData) : 0;
+    int64_t base = entry.isTable ? sectionAddress(writer.image, SectionKind::ReadOnlyData) : 0;
     patchLittleEndian(data, place, entry.tag, word);
     patchLittleEndian(data, place + word, base + entry.value, word);
     place += word * 2;

@@ -10,7 +10,4 @@ void buildElfDynamicTables(ElfWriter& writer);
 /// Fills in what depends on the addresses of the sections.
 void patchElfDynamicTables(ElfWriter& writer);
 
-/// A zero word in the data for each external.
-void appendElfImportSlots(ElfWriter& writer);
-
 }  // namespace rung

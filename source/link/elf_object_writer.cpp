@@ -38,32 +38,27 @@ int64_t arm64AccessType(uint32_t instruction) {
   return is128Bits ? 299 : bySize[size];
 }
 
-std::optional<ElfRelocationType> relocationType(uint16_t machine, const Bytes& section,
+std::optional<ElfRelocationType> relocationType(const ElfObjectWriter& writer, const Bytes& section,
                                                 const ObjectRelocation& relocation) {
+  const ElfMachine& machine = writer.machine();
   int64_t addend = relocation.addend;
-  bool isX86 = machine == elfMachineX86;
+  auto typed = [&](int64_t type) -> std::optional<ElfRelocationType> {
+    if (type == 0) return std::nullopt;
+    return ElfRelocationType{type, addend};
+  };
   using enum RelocationKind;
-  if (relocation.kind == PcRelative32) {
-    // Ours count from the end of the field.
-    return ElfRelocationType{machine == elfMachineArm64 ? 261 : 2, addend - 4};
-  }
-  if (machine != elfMachineArm64) {
-    if (relocation.kind == Absolute64 && !isX86) return ElfRelocationType{1, addend};
-    if (relocation.kind == Absolute32) return ElfRelocationType{isX86 ? 1 : 10, addend};
-    return std::nullopt;
-  }
   switch (relocation.kind) {
-    case Absolute64: return ElfRelocationType{257, addend};
-    case Absolute32: return ElfRelocationType{258, addend};
-    case Arm64Branch26: return ElfRelocationType{283, addend};
-    case Arm64Page21: return ElfRelocationType{275, addend};
-    case Arm64AddLow12: return ElfRelocationType{277, addend};
-    case Arm64Load64Low12: return ElfRelocationType{286, addend};
-    case Arm64AccessLow12:
-      return ElfRelocationType{arm64AccessType(readU32(section, relocation.offset)), addend};
-    case Arm64Immediate19: return ElfRelocationType{280, addend};
-    case Arm64Immediate14: return ElfRelocationType{279, addend};
-    case Arm64Adr21: return ElfRelocationType{274, addend};
+    case PcRelative32: addend -= 4; return typed(machine.relative32Type);  // from the field's end
+    case Absolute64: return typed(machine.absolute64Type);
+    case Absolute32: return typed(machine.absolute32Type);
+    case Arm64Branch26: return typed(283);
+    case Arm64Page21: return typed(275);
+    case Arm64AddLow12: return typed(277);
+    case Arm64Load64Low12: return typed(286);
+    case Arm64AccessLow12: return typed(arm64AccessType(readU32(section, relocation.offset)));
+    case Arm64Immediate19: return typed(280);
+    case Arm64Immediate14: return typed(279);
+    case Arm64Adr21: return typed(274);
     default: return std::nullopt;
   }
 }
@@ -87,31 +82,32 @@ struct ElfObject {
 
   int64_t addSymbol(std::string_view name, int64_t value, uint8_t info, int64_t section) {
     int64_t nameOffset = name.empty() ? 0 : addString(name);
-    appendElfSymbol(symbols, writer.width, nameOffset, info, section, value);
+    appendElfSymbol(symbols, writer.width(), nameOffset, info, section, value);
     return symbolCount++;
   }
 
   /// With wide records the place itself becomes 0, where it holds data; narrow ones keep the addend
   /// there.
   void addRelocation(size_t section, int64_t offset, int64_t symbol, ElfRelocationType type) {
-    appendElfRelocation(relocations[section], writer.width, offset, symbol, type.type, type.addend);
-    if (!writer.width.is64()) {
+    appendElfRelocation(relocations[section], writer.width(), offset, symbol, type.type,
+                        type.addend);
+    if (!writer.width().is64()) {
       patchLittleEndian(sections[section], offset, type.addend, 4);
-    } else if (writer.machine != elfMachineArm64) {
+    } else if (writer.architecture != Architecture::Arm64) {
       patchLittleEndian(sections[section], offset, 0, type.type == 1 ? 8 : 4);
     }
   }
 };
 
 /// The symbols that only this file sees come first.
-void addLocalSymbols(ElfObject& object, const std::vector<ElfExport>& exports) {
+void addLocalSymbols(ElfObject& object, const std::vector<ImageExport>& exports) {
   const LowIrModule& lir = object.writer.lir;
   object.addSymbol({}, 0, 0, 0);
   for (int64_t section = 1; section <= 4; section++) {
     object.addSymbol({}, 0, LocalSection, section);
   }
   Set<Id<LirSymbol>> exported;
-  for (const ElfExport& entry : exports) exported.add(entry.symbol);
+  for (const ImageExport& entry : exports) exported.add(entry.symbol);
   for (Id<LirSymbol> id : lir.symbols.ids()) {
     const LirSymbol& symbol = lir.symbols[id];
     const ObjectSymbol& place = object.writer.module.symbols[size_t(id.index)];
@@ -127,7 +123,7 @@ void addLocalSymbols(ElfObject& object, const std::vector<ElfExport>& exports) {
 /// Each external has a slot in the data that holds its address.
 std::vector<int64_t> addImportSlots(ElfObject& object) {
   Bytes& data = object.sections[size_t(SectionKind::Data)];
-  int64_t word = object.writer.width.wordSize();
+  int64_t word = object.writer.width().wordSize();
   data.resize(size_t(alignUp(int64_t(data.size()), word)));
   std::vector<int64_t> offsets;
   for (const LirExternal& external : object.writer.lir.externals) {
@@ -151,7 +147,7 @@ void addRelocations(ElfObject& object) {
       continue;
     }
     std::optional<ElfRelocationType> type =
-        relocationType(writer.machine, object.sections[section], relocation);
+        relocationType(writer, object.sections[section], relocation);
     if (!type) {
       writer.errors.push_back(joinTexts("an object file cannot refer to ", name, " in this way"));
     }
@@ -160,7 +156,7 @@ void addRelocations(ElfObject& object) {
 }
 
 Bytes writeFile(const ElfObject& object, int64_t firstGlobal) {
-  ElfWidth width = object.writer.width;
+  ElfWidth width = object.writer.width();
   Bytes file(size_t(width.fileHeaderSize()));
   auto place = [&](const Bytes& bytes) {
     file.resize(size_t(alignUp(int64_t(file.size()), 16)));
@@ -232,7 +228,7 @@ Bytes writeFile(const ElfObject& object, int64_t firstGlobal) {
   const uint8_t identity[] = {0x7f, 'E', 'L', 'F', uint8_t(is64 ? 2 : 1), 1, 1};
   std::copy(std::begin(identity), std::end(identity), file.begin());
   patchLittleEndian(file, 16, 1, 2);  // relocatable
-  patchLittleEndian(file, 18, object.writer.machine, 2);
+  patchLittleEndian(file, 18, object.writer.machine().number, 2);
   patchLittleEndian(file, 20, 1, 4);
   patchLittleEndian(file, is64 ? 40 : 32, headerOffset, width.wordSize());
   int64_t sizes = is64 ? 52 : 40;
@@ -245,7 +241,7 @@ Bytes writeFile(const ElfObject& object, int64_t firstGlobal) {
 
 }  // namespace
 
-Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ElfExport>& exports) {
+Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ImageExport>& exports) {
   const LowIrModule& lir = writer.lir;
   const ObjectModule& module = writer.module;
   ElfObject object{writer};
@@ -255,7 +251,7 @@ Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ElfExport>& expo
   addLocalSymbols(object, exports);
   std::vector<int64_t> slots = addImportSlots(object);
   int64_t firstGlobal = object.symbolCount;
-  for (const ElfExport& entry : exports) {
+  for (const ImageExport& entry : exports) {
     object.symbolIndex[size_t(entry.symbol.index)] =
         object.addSymbol(entry.name, module.symbols[size_t(entry.symbol.index)].offset,
                          GlobalFunction, int64_t(SectionKind::Code) + 1);
@@ -272,7 +268,8 @@ Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ElfExport>& expo
   }
 
   addRelocations(object);
-  int64_t slotType = writer.machine == elfMachineArm64 ? 257 : 1;
+  const ElfMachine& machine = writer.machine();
+  int64_t slotType = writer.width().is64() ? machine.absolute64Type : machine.absolute32Type;
   for (size_t i = 0; i < slots.size(); i++) {
     object.addRelocation(size_t(SectionKind::Data), slots[i], externals[i], {slotType, 0});
   }

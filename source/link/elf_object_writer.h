@@ -15,12 +15,14 @@ namespace rung {
 struct ElfObjectWriter {
   const LowIrModule& lir;
   const ObjectModule& module;
-  uint16_t machine = elfMachineX64;
-  ElfWidth width{};
+  Architecture architecture = Architecture::X64;
   std::vector<std::string> errors{};
+
+  const ElfMachine& machine() const { return elfMachines[architecture]; }
+  ElfWidth width() const { return machine().width; }
 };
 
 /// Only the exported functions can be seen from outside. Externals are looked for by name.
-Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ElfExport>& exports);
+Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ImageExport>& exports);
 
 }  // namespace rung

@@ -10,21 +10,34 @@ int64_t usualAlignment(ElfSegmentType type, ElfWidth width) {
 
 }  // namespace
 
-void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
-  for (int64_t i = 0; i < size; i++)
-    bytes.push_back(i < 8 ? uint8_t(uint64_t(value) >> (i * 8)) : 0);
-}
-
-void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {
-  check(offset >= 0 && offset + size <= int64_t(bytes.size()), "the field lies in the section");
-  for (int64_t i = 0; i < size; i++)
-    bytes[size_t(offset + i)] = uint8_t(uint64_t(value) >> (i * 8));
-}
-
-void appendCString(Bytes& bytes, std::string_view text) {
-  bytes.insert(bytes.end(), text.begin(), text.end());
-  bytes.push_back(0);
-}
+const KindTable<Architecture, ElfMachine> elfMachines({
+    {Architecture::X64,
+     {.number = 62,
+      .loader = "/lib64/ld-linux-x86-64.so.2",
+      .importType = 6,
+      .movingAddressType = 8,
+      .relative32Type = 2,
+      .absolute32Type = 10,
+      .absolute64Type = 1}},
+    {Architecture::X86,
+     {.number = 3,
+      .width = {32},
+      .loader = "/lib/ld-linux.so.2",
+      .importType = 6,
+      .movingAddressType = 8,
+      .relative32Type = 2,
+      .absolute32Type = 1}},
+    {Architecture::Arm64,
+     {.number = 183,
+      .loader = "/lib/ld-linux-aarch64.so.1",
+      .importType = 1025,
+      .movingAddressType = 1027,
+      .relative32Type = 261,
+      .absolute32Type = 258,
+      .absolute64Type = 257,
+      .threadBlockAlignment = 64}},
+    {Architecture::Wasm32, {}},
+});
 
 void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
                      int64_t value) {

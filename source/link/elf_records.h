@@ -5,6 +5,7 @@
 
 #include "model/target.h"
 #include "support/bytes.h"
+#include "support/kind_table.h"
 
 namespace rung {
 
@@ -22,14 +23,21 @@ struct ElfWidth {
   int64_t relocationSize() const { return is64() ? 24 : 8; }
 };
 
-constexpr uint16_t elfMachineX86 = 3;
-constexpr uint16_t elfMachineX64 = 62;
-constexpr uint16_t elfMachineArm64 = 183;
-
-constexpr uint16_t elfMachineOf(Architecture architecture) {
-  if (architecture == Architecture::Arm64) return elfMachineArm64;
-  return architecture == Architecture::X86 ? elfMachineX86 : elfMachineX64;
-}
+/// What differs between the processors.
+struct ElfMachine {
+  uint16_t number = 0;
+  ElfWidth width{};
+  std::string_view loader;  // the dynamic loader of Linux
+  // Relocations that the dynamic loader applies.
+  int64_t importType = 0;
+  int64_t movingAddressType = 0;
+  // Relocations of object files. Other kinds than these concern single instructions.
+  int64_t relative32Type = 0;
+  int64_t absolute32Type = 0;
+  int64_t absolute64Type = 0;  // 0: none
+  int64_t threadBlockAlignment = 8;
+};
+extern const KindTable<Architecture, ElfMachine> elfMachines;
 
 enum class ElfSegmentType : uint32_t {
   Load = 1,
@@ -79,12 +87,6 @@ struct ElfSection {
   int64_t alignment = 1;
   int64_t entrySize = 0;
 };
-
-/// The number in as many bytes, the least significant one first.
-void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size);
-void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size);
-/// The text and a zero byte.
-void appendCString(Bytes& bytes, std::string_view text);
 
 /// A symbol without a size. `name` is its place in the string table; `info` holds binding and type.
 void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,

@@ -5,7 +5,6 @@
 #include "link/elf_dynamic_tables.h"
 #include "lir/symbol_names.h"
 #include "support/arithmetic.h"
-#include "support/text.h"
 
 namespace rung {
 namespace {
@@ -34,32 +33,23 @@ int64_t sizeOf(const Bytes& bytes) { return int64_t(bytes.size()); }
 /// Whether the program needs the dynamic loader. Marked libraries do not ask for it.
 bool needsLoader(const ElfWriter& writer) {
   return writer.isSharedObject ||
-         std::ranges::any_of(writer.lir.externals, [](const LirExternal& external) {
+         std::ranges::any_of(writer.image.lir.externals, [](const LirExternal& external) {
            return !external.library.view().starts_with(libraryMarker);
          });
 }
 
-void listMovingAddresses(ElfWriter& writer) {
-  for (const ObjectRelocation& relocation : writer.module.relocations) {
-    if (relocation.kind == RelocationKind::Absolute64 ||
-        relocation.kind == RelocationKind::Absolute32) {
-      writer.tables.movingAddresses.push_back({relocation.section, relocation.offset});
-    }
-  }
-}
-
 bool hasThreadBlock(const ElfWriter& writer) {
-  return writer.lir.usesThreads && !writer.isSharedObject;
+  return writer.image.lir.usesThreads && !writer.isSharedObject;
 }
 
 /// Each segment starts on pages of its own, at the place in the page that it has in the file.
 ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
-  const ObjectModule& module = writer.module;
+  const ObjectModule& module = writer.image.module;
   ElfLayout layout;
   layout.segmentCount = writer.isSharedObject ? 5 : isDynamic ? 7 : 4;
   if (hasThreadBlock(writer)) layout.segmentCount++;
   int64_t headers =
-      writer.width.fileHeaderSize() + layout.segmentCount * writer.width.programHeaderSize();
+      writer.width().fileHeaderSize() + layout.segmentCount * writer.width().programHeaderSize();
   int64_t readOnlySize = std::max<int64_t>(sizeOf(module.readOnlyData), 1);
   layout.code = alignUp(headers, 16);
   layout.codeEnd = layout.code + sizeOf(module.code);
@@ -68,47 +58,24 @@ ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
   layout.data = alignUp(layout.readOnlyEnd, 16);
   layout.dataEnd = layout.data + sizeOf(module.data);
 
-  writer.baseAddress = writer.isSharedObject ? 0 : executableBase;
-  int64_t readOnly = alignUp(writer.baseAddress + layout.codeEnd, segmentAlignment) +
+  writer.image.baseAddress = writer.isSharedObject ? 0 : executableBase;
+  int64_t readOnly = alignUp(writer.image.baseAddress + layout.codeEnd, segmentAlignment) +
                      layout.readOnly % segmentAlignment;
   int64_t data =
       alignUp(readOnly + readOnlySize, segmentAlignment) + layout.data % segmentAlignment;
-  writer.sectionAddresses = {writer.baseAddress + layout.code, readOnly, data,
-                             alignUp(data + sizeOf(module.data), 16)};
+  writer.image.sectionAddresses = {writer.image.baseAddress + layout.code, readOnly, data,
+                                   alignUp(data + sizeOf(module.data), 16)};
   return layout;
 }
 
-void applyRelocation(ElfWriter& writer, const ObjectRelocation& relocation) {
-  Bytes& bytes = sectionBytes(writer.module, relocation.section);
-  int64_t target = elfSymbolAddress(writer, relocation.target) + relocation.addend;
-  int64_t place = elfSectionAddress(writer, relocation.section) + relocation.offset;
-  auto patch = [&](int64_t value, int64_t size) {
-    patchLittleEndian(bytes, relocation.offset, value, size);
-  };
-  switch (relocation.kind) {
-    case RelocationKind::PcRelative32: return patch(target - place - 4, 4);
-    case RelocationKind::Absolute64: return patch(target, 8);
-    case RelocationKind::Absolute32: return patch(target, 4);
-    case RelocationKind::ImageRelative32: return patch(target - writer.baseAddress, 4);
-    case RelocationKind::GotRelative32:
-      return patch(target - elfSymbolAddress(writer, writer.module.gotBaseSymbol), 4);
-    default: break;
-  }
-  if (!patchArm64Instruction(bytes, relocation.offset, relocation.kind, target, place)) {
-    writer.errors.push_back(joinTexts("cannot link a reference to ",
-                                      writer.lir.symbols[relocation.target].name,
-                                      ": unknown kind of relocation"));
-  }
-}
-
 void appendFileHeader(const ElfWriter& writer, const ElfLayout& layout, Bytes& file) {
-  ElfWidth width = writer.width;
+  ElfWidth width = writer.width();
   int64_t word = width.wordSize();
-  int64_t entry = elfSectionAddress(writer, SectionKind::Code) + writer.entryOffset;
+  int64_t entry = sectionAddress(writer.image, SectionKind::Code) + writer.entryOffset;
   file = {0x7f, 'E', 'L', 'F', uint8_t(width.is64() ? 2 : 1), 1, 1};
   file.resize(16);
   appendLittleEndian(file, writer.isSharedObject ? 3 : 2, 2);
-  appendLittleEndian(file, writer.machine, 2);
+  appendLittleEndian(file, writer.machine().number, 2);
   appendLittleEndian(file, 1, 4);
   appendLittleEndian(file, writer.isSharedObject ? 0 : entry, word);
   appendLittleEndian(file, width.fileHeaderSize(), word);
@@ -123,20 +90,20 @@ void appendFileHeader(const ElfWriter& writer, const ElfLayout& layout, Bytes& f
 }
 
 int64_t dynamicSize(const ElfWriter& writer) {
-  return int64_t(writer.tables.entries.size()) * writer.width.wordSize() * 2;
+  return int64_t(writer.tables.entries.size()) * writer.width().wordSize() * 2;
 }
 
 void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDynamic, Bytes& file) {
-  const auto& [code, readOnly, data, zeroInit] = writer.sectionAddresses;
+  const auto& [code, readOnly, data, zeroInit] = writer.image.sectionAddresses;
   auto append = [&](const ElfSegment& segment) {
-    appendElfProgramHeader(file, writer.width, segment);
+    appendElfProgramHeader(file, writer.width(), segment);
   };
   const ElfDynamicTables& tables = writer.tables;
   if (isDynamic && !writer.isSharedObject) {
-    int64_t headers = writer.width.fileHeaderSize();
-    int64_t size = layout.segmentCount * writer.width.programHeaderSize();
-    append({ElfSegmentType::ProgramHeaders, ElfReadable, headers, writer.baseAddress + headers,
-            size, size});
+    int64_t headers = writer.width().fileHeaderSize();
+    int64_t size = layout.segmentCount * writer.width().programHeaderSize();
+    append({ElfSegmentType::ProgramHeaders, ElfReadable, headers,
+            writer.image.baseAddress + headers, size, size});
     append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
             readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
   }
@@ -144,26 +111,26 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
   uint32_t readOnlyFlags =
       movesAddressesIn(tables, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
   int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
-  append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0, writer.baseAddress,
-          layout.codeEnd, layout.codeEnd});
+  append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0,
+          writer.image.baseAddress, layout.codeEnd, layout.codeEnd});
   append({ElfSegmentType::Load, ElfReadable | readOnlyFlags, layout.readOnly, readOnly,
           readOnlySize, readOnlySize});
   append({ElfSegmentType::Load, ElfReadable | ElfWritable, layout.data, data,
           layout.dataEnd - layout.data,
-          std::max<int64_t>(zeroInit + writer.module.zeroInitSize - data, 1)});
+          std::max<int64_t>(zeroInit + writer.image.module.zeroInitSize - data, 1)});
   if (isDynamic) {
     append({ElfSegmentType::Dynamic, ElfReadable | ElfWritable, layout.data + tables.dynamic,
             data + tables.dynamic, dynamicSize(writer), dynamicSize(writer)});
   }
   if (hasThreadBlock(writer)) {
     append({ElfSegmentType::ThreadLocal, ElfReadable, layout.data, data, 0, 8,
-            writer.machine == elfMachineArm64 ? 64 : 8});
+            writer.machine().threadBlockAlignment});
   }
   append({ElfSegmentType::Stack, ElfReadable | ElfWritable});
 }
 
 void appendContents(const ElfWriter& writer, const ElfLayout& layout, Bytes& file) {
-  const ObjectModule& module = writer.module;
+  const ObjectModule& module = writer.image.module;
   file.reserve(size_t(layout.dataEnd));
   auto append = [&](const Bytes& bytes, int64_t place, int64_t end) {
     file.resize(size_t(place));
@@ -178,20 +145,20 @@ void appendContents(const ElfWriter& writer, const ElfLayout& layout, Bytes& fil
 /// Shared objects have section headers, for the tools that ask for them.
 void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnSizes& own,
                     Bytes& file) {
-  const auto& [code, readOnly, data, zeroInit] = writer.sectionAddresses;
+  const auto& [code, readOnly, data, zeroInit] = writer.image.sectionAddresses;
   const ElfDynamicTables& tables = writer.tables;
-  ElfWidth width = writer.width;
+  ElfWidth width = writer.width();
   constexpr uint32_t alloc = ElfSectionAlloc;
   constexpr uint32_t writable = ElfSectionAlloc | ElfSectionWrite;
   using Type = ElfSectionType;
   ElfSection sections[] = {
       {"", Type::None},
       {".text", Type::Program, alloc | ElfSectionExecute, code, layout.code,
-       sizeOf(writer.module.code), 0, 0, 16},
+       sizeOf(writer.image.module.code), 0, 0, 16},
       {".rodata", Type::Program, alloc, readOnly, layout.readOnly, own.readOnly, 0, 0, 16},
       {".data", Type::Program, writable, data, layout.data, own.data, 0, 0, 16},
-      {".bss", Type::ZeroFilled, writable, zeroInit, layout.dataEnd, writer.module.zeroInitSize, 0,
-       0, 16},
+      {".bss", Type::ZeroFilled, writable, zeroInit, layout.dataEnd,
+       writer.image.module.zeroInitSize, 0, 0, 16},
       {".dynsym", Type::DynamicSymbols, alloc, readOnly + tables.symbols,
        layout.readOnly + tables.symbols, tables.symbolCount * width.symbolSize(), 6, 1, 8,
        width.symbolSize()},
@@ -228,40 +195,20 @@ bool movesAddressesIn(const ElfDynamicTables& tables, SectionKind section) {
                              [&](const auto& address) { return address.section == section; });
 }
 
-int64_t elfSectionAddress(const ElfWriter& writer, SectionKind section) {
-  check(section != SectionKind::Undefined, "a place has a section");
-  return writer.sectionAddresses[size_t(section)];
-}
-
-int64_t elfSymbolAddress(ElfWriter& writer, Id<LirSymbol> symbol) {
-  const LirSymbol& lirSymbol = writer.lir.symbols[symbol];
-  if (lirSymbol.kind == LirSymbolKind::External) {
-    return elfSectionAddress(writer, SectionKind::Data) + writer.importSlots[size_t(lirSymbol.row)];
-  }
-  if (size_t(symbol.index) < writer.module.symbols.size()) {
-    const ObjectSymbol& place = writer.module.symbols[size_t(symbol.index)];
-    if (place.section != SectionKind::Undefined) {
-      return elfSectionAddress(writer, place.section) + place.offset;
-    }
-  }
-  writer.errors.push_back(joinTexts("undefined symbol ", lirSymbol.name));
-  return 0;
-}
-
 Bytes writeElfImage(ElfWriter& writer) {
-  OwnSizes own{sizeOf(writer.module.readOnlyData), sizeOf(writer.module.data)};
-  if (writer.isSharedObject) listMovingAddresses(writer);
+  ObjectModule& module = writer.image.module;
+  OwnSizes own{sizeOf(module.readOnlyData), sizeOf(module.data)};
+  writer.image.isPlacedAnywhere = writer.isSharedObject && writer.width().is64();
+  if (writer.isSharedObject) writer.tables.movingAddresses = addressFields(module);
   bool isDynamic = needsLoader(writer);
   if (isDynamic) {
     buildElfDynamicTables(writer);
-  } else if (writer.lir.externals.size() > 0) {
-    appendElfImportSlots(writer);
+  } else if (writer.image.lir.externals.size() > 0) {
+    appendImportSlots(writer.image, writer.width().wordSize());
   }
 
   ElfLayout layout = layOut(writer, isDynamic);
-  for (const ObjectRelocation& relocation : writer.module.relocations) {
-    applyRelocation(writer, relocation);
-  }
+  applyRelocations(writer.image);
   if (isDynamic) patchElfDynamicTables(writer);
 
   Bytes file;

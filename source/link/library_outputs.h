@@ -14,11 +14,11 @@ struct LibraryOutputs {
 /// Compiles the program and writes it as a library with these functions. `name` is its name without
 /// prefix and suffix.
 LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
-                                   const std::vector<ElfExport>& exports);
+                                   const std::vector<ImageExport>& exports);
 
 /// The same without the static library.
 Bytes buildSharedLibrary(CodegenUnit& unit, std::string_view name,
-                         const std::vector<ElfExport>& exports);
+                         const std::vector<ImageExport>& exports);
 
 constexpr std::string_view elfLibraryPrefix = "lib";
 constexpr std::string_view elfSharedSuffix = ".so";

@@ -2,9 +2,13 @@
 
 #include "link/codegen_unit.h"
 #include "link/elf_writer.h"
+#include "link/macho_writer.h"
+#include "link/pe_writer.h"
+#include "link/program_data.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "platform/platform.h"
+#include "support/hash.h"
 
 namespace rung {
 namespace {
@@ -19,11 +23,11 @@ struct ImageFile {
   std::string directory = platform::createPrivateDirectory(platform::temporaryDirectory(), "rung-");
   std::string path = directory + "/image";
 
-  explicit ImageFile(const Bytes& image) {
+  explicit ImageFile(const Bytes& image,
+                     const std::string& readers = "readelf -a \"$0\" && objdump -x \"$0\"") {
     EXPECT_EQ(platform::writeWholeFile(path, textOf(image), platform::WriteMode::Executable),
               platform::FileCode::Ok);
-    const std::string read =
-        "test -z \"$({ readelf -a \"$0\" && objdump -x \"$0\"; } 2>&1 >/dev/null)\"";
+    std::string read = "test -z \"$({ " + readers + "; } 2>&1 >/dev/null)\"";
     EXPECT_EQ(platform::runProcess({"/bin/sh", "-c", read, path}), 0);
   }
   ~ImageFile() { platform::deleteTree(directory); }
@@ -64,6 +68,61 @@ struct Program {
   }
   int segmentCount() const { return image[56]; }
 };
+
+/// A module with one function, data that points to it, and imports from several libraries.
+struct SmallModule {
+  LowIrModule lir;
+  ObjectModule module;
+  Id<LirSymbol> function{};
+
+  SmallModule(Architecture architecture, int libraryCount) {
+    lir.fixedDataExports = true;
+    for (int i = 0; i < libraryCount; i++) {
+      std::string library = "library" + std::to_string(i);
+      lirDeclareExternal(lir, Text(library), Text(library + "_first"));
+      lirDeclareExternal(lir, Text(library), Text(library + "_second"));
+    }
+    function = lirAddSymbol(lir, Text("function"), LirSymbolKind::Function, -1);
+    module = newObjectModule(lir.symbols.size());
+    module.code.resize(0x1234);
+    module.data.resize(0x2000);
+    module.zeroInitSize = 5;
+    defineSymbol(module, function, SectionKind::Code, 16);
+    RelocationKind pointer =
+        architecture == Architecture::X86 ? RelocationKind::Absolute32 : RelocationKind::Absolute64;
+    for (int64_t offset : {0x1ffc - 4, 0x1000, 8}) {
+      addRelocation(module, {SectionKind::Data, offset, pointer, function});
+    }
+  }
+};
+
+/// What is wrong with the signature of a macOS program; nothing when the system would take it.
+std::string signatureFault(const Bytes& file) {
+  auto little = [&](size_t at) { return readRecord<uint32_t>(file, at); };
+  auto big = [&](size_t at) -> uint32_t { return readRecord<BigEndian<uint32_t>>(file, at); };
+  size_t command = 32;
+  for (uint32_t left = little(16); left > 1; left--) command += little(command + 4);
+  if (little(command) != 29 || command + 16 != 32 + little(20)) return "not the last command";
+  size_t start = little(command + 8);
+  if (start % 16 != 0 || start + little(command + 12) != file.size()) return "not the end";
+  if (big(start) != 0xfade0cc0 || big(start + 4) != file.size() - start) return "not one blob";
+  size_t directory = start + big(start + 16);
+  if (big(directory) != 0xfade0c02 || big(directory + 4) != file.size() - directory ||
+      big(directory + 32) != start) {
+    return "no code directory";
+  }
+  size_t pages = (start + 4095) / 4096;
+  size_t hashes = directory + big(directory + 16);
+  if (big(directory + 28) != pages || hashes + pages * 32 != file.size()) return "missing pages";
+  for (size_t page = 0; page < pages; page++) {
+    size_t size = std::min<size_t>(4096, start - page * 4096);
+    Sha256Digest digest = computeSha256(std::span(file).subspan(page * 4096, size));
+    if (!std::equal(digest.begin(), digest.end(), file.begin() + ptrdiff_t(hashes + page * 32))) {
+      return "page " + std::to_string(page) + " has another hash";
+    }
+  }
+  return {};
+}
 
 }  // namespace
 
@@ -149,9 +208,9 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
 
 TEST(Link, WritesImagesForEveryMachine) {
   enum class Form { Static, DynamicWithThreads, Shared };
-  for (uint16_t machine : {elfMachineX64, elfMachineArm64, elfMachineX86}) {
+  for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {
     for (Form form : {Form::Static, Form::DynamicWithThreads, Form::Shared}) {
-      SCOPED_TRACE(testing::Message() << machine << ' ' << int(form));
+      SCOPED_TRACE(testing::Message() << architectureWord(architecture) << ' ' << int(form));
       LowIrModule lir;
       lir.usesThreads = form != Form::Static;
       if (form != Form::Static) lirDeclareExternal(lir, Text("libc.so.6"), Text("exit"));
@@ -161,21 +220,20 @@ TEST(Link, WritesImagesForEveryMachine) {
       module.data.resize(8);
       module.zeroInitSize = 16;
       defineSymbol(module, symbol, SectionKind::ZeroInit, 4);
-      bool is64 = machine != elfMachineX86;
+      bool is64 = architecture != Architecture::X86;
       RelocationKind pointer = is64 ? RelocationKind::Absolute64 : RelocationKind::Absolute32;
       addRelocation(module, {SectionKind::Data, 0, pointer, symbol});
-      ElfWriter writer{.lir = lir,
-                       .module = module,
-                       .machine = machine,
-                       .width = {is64 ? 64 : 32},
+      ImageLayout image{.lir = lir, .module = module};
+      ElfWriter writer{.image = image,
+                       .architecture = architecture,
                        .isSharedObject = form == Form::Shared,
                        .sharedName = "libsymbol.so"};
       ImageFile file(writeElfImage(writer));
-      EXPECT_EQ(writer.errors, std::vector<std::string>{});
+      EXPECT_EQ(image.errors, std::vector<std::string>{});
       EXPECT_EQ(readRecord<uint32_t>(module.data, 0),
-                elfSectionAddress(writer, SectionKind::ZeroInit) + 4);
+                sectionAddress(image, SectionKind::ZeroInit) + 4);
       if (form == Form::Static && is64) {
-        EXPECT_EQ(writer.sectionAddresses,
+        EXPECT_EQ(image.sectionAddresses,
                   (std::array<int64_t, 4>{0x400120, 0x410190, 0x4201a0, 0x4201b0}));
       }
     }
@@ -191,15 +249,73 @@ TEST(Link, SharedObjectsHaveSectionHeaders) {
   lirAddGlobalRelocation(module, pointer, 0, module.functions[function].symbol);
   CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
   generateNativeCode(unit, function);
-  ElfWriter writer{.lir = module,
-                   .module = unit.module,
+  ImageLayout layout{.lir = module, .module = unit.module};
+  ElfWriter writer{.image = layout,
                    .isSharedObject = true,
                    .sharedName = "libanswer.so",
                    .exports = {{"answer", module.functions[function].symbol}}};
   Bytes image = writeElfImage(writer);
-  EXPECT_EQ(writer.errors, std::vector<std::string>{});
+  EXPECT_EQ(layout.errors, std::vector<std::string>{});
   ImageFile file(image);
   EXPECT_EQ(writer.tables.movingAddresses.size(), 1U);
+}
+
+TEST(Link, WritesWindowsImages) {
+  for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {
+    for (bool isLibrary : {false, true}) {
+      for (int libraryCount : {0, 3}) {
+        SCOPED_TRACE(testing::Message() << architectureWord(architecture) << isLibrary);
+        SmallModule program(architecture, libraryCount);
+        ImageLayout image{.lir = program.lir, .module = program.module};
+        PeWriter writer{.image = image, .architecture = architecture};
+        if (isLibrary) {
+          writer.libraryName = "small.dll";
+          writer.exports = {{"second", program.function}, {"first", program.function}};
+        } else {
+          writer.entry = program.function;
+        }
+        std::string read =
+            "llvm-readobj-19 --file-headers --sections --coff-imports --coff-exports "
+            "--coff-basereloc \"$0\" > \"$0.txt\"";
+        ImageFile file(writePeImage(writer), read);
+        EXPECT_EQ(image.errors, std::vector<std::string>{});
+        std::string text = platform::readWholeFile(file.path + ".txt").value_or("");
+        auto place = [&](const char* part) { return text.find(part); };
+        size_t missing = std::string::npos;
+        if (isLibrary) {
+          EXPECT_LT(place("Name: first"), place("Name: second"));
+        } else {
+          EXPECT_LT(place("AmdPowerXpress"), place("NvOptimus"));
+        }
+        EXPECT_NE(place(isLibrary ? "second" : "NvOptimusEnablement"), missing);
+        EXPECT_EQ(place("library2_second") != missing, libraryCount > 0);
+        EXPECT_NE(place(architecture == Architecture::X86 ? "HIGHLOW" : "DIR64"), missing);
+      }
+    }
+  }
+}
+
+TEST(Link, WritesSignedMacOsImages) {
+  for (Architecture architecture : {Architecture::X64, Architecture::Arm64}) {
+    for (int libraryCount : {0, 20}) {
+      SCOPED_TRACE(testing::Message() << architectureWord(architecture) << libraryCount);
+      SmallModule program(architecture, libraryCount);
+      ImageLayout image{.lir = program.lir, .module = program.module};
+      MachOWriter writer{.image = image, .architecture = architecture, .entryOffset = 16};
+      Bytes bytes = writeMachOImage(writer);
+      EXPECT_EQ(image.errors, std::vector<std::string>{});
+      EXPECT_EQ(signatureFault(bytes), "");
+      std::string read =
+          "llvm-objdump-19 --macho --private-headers --bind --rebase --exports-trie \"$0\" > "
+          "\"$0.txt\"";
+      ImageFile file(bytes, read);
+      std::string text = platform::readWholeFile(file.path + ".txt").value_or("");
+      EXPECT_NE(text.find("__mh_execute_header"), std::string::npos);
+      EXPECT_EQ(text.find("library19 _library19_second") != std::string::npos, libraryCount > 0);
+      bytes[5000] ^= 1;
+      EXPECT_EQ(signatureFault(bytes), "page 1 has another hash");
+    }
+  }
 }
 
 }  // namespace rung

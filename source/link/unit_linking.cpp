@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "link/codegen_unit.h"
+#include "link/program_data.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"

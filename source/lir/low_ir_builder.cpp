@@ -162,6 +162,7 @@ Id<LirNode> lirIntConst(LowIrModule& module, LirValueType type, int64_t value) {
 
 Id<LirNode> lirFloatConst(LowIrModule& module, LirValueType type, double value) {
   Id<LirNode> node = lirNewNode(module, LirOpKind::FloatConstant, type);
+  if (type == LirValueType::Float32) value = double(float(value));
   module.nodes[node].immediate = std::bit_cast<int64_t>(value);
   return node;
 }

@@ -293,7 +293,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
 });
 
 constexpr RuntimeFunction replacedFailures[] = {F::FailIndex, F::FailDivision, F::FailLibrary,
-                                                F::FailLibraryFunction, F::FailStack};
+                                                F::FailLibraryFunction};
 
 }  // namespace
 

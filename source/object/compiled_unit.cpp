@@ -8,211 +8,180 @@ namespace {
 constexpr std::string_view magic = "OBJ1";
 
 // Every number is a varint of its zigzag form, so that small ones of either sign take one byte.
+// `transfer` names the fields of a struct once; the writer and the reader below offer it the same
+// functions, and so cannot drift apart.
 
 struct UnitWriter {
   ByteWriter out;
 
   void number(int64_t value) { out.writeUnsignedLeb(uint64_t(value) << 1 ^ uint64_t(value >> 63)); }
+  void number(uint64_t value) { number(int64_t(value)); }
+  void flag(bool value) { number(int64_t(value)); }
+  /// A number or an enumerator from `first` to `last`.
+  template <typename Kind>
+  void within(Kind value, Kind, Kind) {
+    number(int64_t(value));
+  }
   void raw(std::span<const uint8_t> bytes) {
     number(int64_t(bytes.size()));
     out.writeRaw(bytes);
   }
   void text(std::string_view value) { raw(bytesOf(value)); }
-  void texts(const std::vector<std::string>& values) {
-    each(values, [&](const std::string& value) { text(value); });
-  }
-  void numbers(const std::vector<int64_t>& values) {
-    each(values, [&](int64_t value) { number(value); });
-  }
-  template <size_t count>
-  void lists(const std::array<std::vector<int64_t>, count>& values) {
-    for (const std::vector<int64_t>& list : values) numbers(list);
-  }
-  template <typename Row, typename Write>
-  void each(const std::vector<Row>& rows, Write write) {
+  template <typename Row, typename Transfer>
+  void each(const std::vector<Row>& rows, Transfer transferRow) {
     number(int64_t(rows.size()));
-    for (const Row& row : rows) write(row);
+    for (const Row& row : rows) transferRow(row);
   }
 };
 
 struct UnitReader {
   ByteReader in;
 
-  int64_t number() {
+  int64_t next() {
     uint64_t value = in.readUnsignedLeb();
     return int64_t(value >> 1 ^ (0 - (value & 1)));
   }
-  bool flag() { return number() != 0; }
-  /// A number from 0 to `last`; anything else makes the unit unsound.
-  int64_t within(int64_t first, int64_t last) {
-    int64_t value = number();
-    if (value >= first && value <= last) return value;
-    in.failed = true;
-    return first;
+  void number(int64_t& value) { value = next(); }
+  void number(uint64_t& value) { value = uint64_t(next()); }
+  void flag(bool& value) { value = next() != 0; }
+  template <typename Kind>
+  void within(Kind& value, Kind first, Kind last) {
+    int64_t read = next();
+    if (read < int64_t(first) || read > int64_t(last)) in.failed = true;
+    value = in.failed ? first : Kind(read);
   }
   /// Every entry takes a byte or more, so a count cannot exceed the bytes that remain.
   size_t count() {
-    int64_t value = number();
+    int64_t value = next();
     if (value >= 0 && uint64_t(value) <= in.remaining()) return size_t(value);
     in.failed = true;
     return 0;
   }
-  Bytes raw() {
-    std::span<const uint8_t> bytes = in.readRaw(count());
-    return {bytes.begin(), bytes.end()};
+  void raw(Bytes& bytes) {
+    std::span<const uint8_t> read = in.readRaw(count());
+    bytes.assign(read.begin(), read.end());
   }
-  std::string text() { return std::string(textOf(in.readRaw(count()))); }
-  std::vector<std::string> texts() {
-    return rows<std::string>([&] { return text(); });
-  }
-  std::vector<int64_t> numbers() {
-    return rows<int64_t>([&] { return number(); });
-  }
-  template <size_t count>
-  void lists(std::array<std::vector<int64_t>, count>& values) {
-    for (std::vector<int64_t>& list : values) list = numbers();
-  }
-  template <typename Row, typename Read>
-  std::vector<Row> rows(Read read) {
-    std::vector<Row> result;
-    for (size_t left = count(); left > 0 && !in.failed; left--) result.push_back(read());
-    return result;
+  void text(std::string& value) { value = textOf(in.readRaw(count())); }
+  template <typename Row, typename Transfer>
+  void each(std::vector<Row>& rows, Transfer transferRow) {
+    for (size_t left = count(); left > 0 && !in.failed; left--) transferRow(rows.emplace_back());
   }
 };
 
-void writeExtension(UnitWriter& writer, const UnitExtension& extension) {
-  writer.each(extension.functions, [&](const UnitExtension::Function& row) {
-    writer.number(row.symbol);
-    writer.number(row.emitterValue);
-    writer.number(row.ownConvention);
-    writer.text(row.text);
-    writer.raw(row.code);
-    writer.lists(row.tables);
-  });
-  writer.each(extension.tableEntries,
-              [&](const UnitExtension::TableEntry& row) { writer.lists(row.lists); });
-  writer.each(extension.globals, [&](const UnitExtension::Global& row) {
-    writer.number(row.symbol);
-    writer.raw(row.bytes);
-    writer.number(row.zeroFill);
-    writer.number(row.alignment);
-    writer.lists(row.relocations);
-  });
-  writer.each(extension.externals, [&](const UnitExtension::External& row) {
-    writer.number(row.emitterIndex);
-    writer.number(row.externalIndex);
-    writer.text(row.glue);
-    writer.number(row.flag);
-  });
-  writer.texts(extension.pairNames);
-  writer.texts(extension.pairTexts);
-  writer.numbers(extension.exportSymbols);
-  writer.texts(extension.exportNames);
+/// `Row` is the struct itself for the reader and a constant one for the writer.
+template <typename Row, typename Struct>
+concept RowOf = std::same_as<std::remove_const_t<Row>, Struct>;
+
+void transfer(auto& stream, RowOf<int64_t> auto& value) { stream.number(value); }
+void transfer(auto& stream, RowOf<std::string> auto& text) { stream.text(text); }
+
+template <typename Stream>
+void transferAll(Stream& stream, auto& rows) {
+  stream.each(rows, [&](auto& row) { transfer(stream, row); });
 }
 
-UnitExtension readExtension(UnitReader& reader) {
-  UnitExtension extension;
-  extension.functions = reader.rows<UnitExtension::Function>([&] {
-    UnitExtension::Function row;
-    row.symbol = reader.number();
-    row.emitterValue = reader.number();
-    row.ownConvention = reader.flag();
-    row.text = reader.text();
-    row.code = reader.raw();
-    reader.lists(row.tables);
-    return row;
-  });
-  extension.tableEntries = reader.rows<UnitExtension::TableEntry>([&] {
-    UnitExtension::TableEntry row;
-    reader.lists(row.lists);
-    return row;
-  });
-  extension.globals = reader.rows<UnitExtension::Global>([&] {
-    UnitExtension::Global row;
-    row.symbol = reader.number();
-    row.bytes = reader.raw();
-    row.zeroFill = reader.number();
-    row.alignment = reader.number();
-    reader.lists(row.relocations);
-    return row;
-  });
-  extension.externals = reader.rows<UnitExtension::External>([&] {
-    UnitExtension::External row;
-    row.emitterIndex = reader.number();
-    row.externalIndex = reader.number();
-    row.glue = reader.text();
-    row.flag = reader.flag();
-    return row;
-  });
-  extension.pairNames = reader.texts();
-  extension.pairTexts = reader.texts();
-  extension.exportSymbols = reader.numbers();
-  extension.exportNames = reader.texts();
-  return extension;
+void transferLists(auto& stream, auto& lists) {
+  for (auto& list : lists) transferAll(stream, list);
 }
 
-void writeModule(UnitWriter& writer, const ObjectModule& module) {
-  writer.raw(module.code);
-  writer.raw(module.readOnlyData);
-  writer.raw(module.data);
-  writer.number(module.zeroInitSize);
-  writer.each(module.symbols, [&](const ObjectSymbol& symbol) {
-    writer.number(int64_t(symbol.section));
-    writer.number(symbol.offset);
-  });
-  writer.each(module.relocations, [&](const ObjectRelocation& relocation) {
-    writer.number(int64_t(relocation.section));
-    writer.number(relocation.offset);
-    writer.number(int64_t(relocation.kind));
-    writer.number(relocation.target.index);
-    writer.number(relocation.addend);
-  });
-  writer.each(module.functions, [&](const EmittedFunction& function) {
-    writer.number(function.start);
-    writer.number(function.end);
-    writer.text(function.text);
-    writer.text(function.linkName);
-  });
-  writer.each(module.callSites, [&](const CallSite& site) {
-    writer.number(site.offset);
-    writer.number(int64_t(site.location.bits));
-  });
+void transfer(auto& stream, RowOf<UnitSymbol> auto& symbol) {
+  stream.text(symbol.name);
+  stream.within(symbol.kind, LirSymbolKind::Function, LirSymbolKind::Library);
+  stream.within(symbol.linkage, LirLinkage{}, LirLinkage::Internal);
+  stream.number(symbol.external);
 }
 
-ObjectModule readModule(UnitReader& reader) {
-  ObjectModule module;
-  module.code = reader.raw();
-  module.readOnlyData = reader.raw();
-  module.data = reader.raw();
-  module.zeroInitSize = reader.within(0, INT32_MAX);
-  module.symbols = reader.rows<ObjectSymbol>([&] {
-    auto section = SectionKind(reader.within(-1, int64_t(SectionKind::ZeroInit)));
-    return ObjectSymbol{section, reader.number()};
-  });
-  module.relocations = reader.rows<ObjectRelocation>([&] {
-    ObjectRelocation row;
-    row.section = SectionKind(reader.within(0, int64_t(SectionKind::Data)));
-    row.offset = reader.number();
-    row.kind = RelocationKind(reader.within(0, int64_t(RelocationKind::GotRelative32)));
-    row.target = {int32_t(reader.within(0, INT32_MAX))};
-    row.addend = reader.number();
-    return row;
-  });
-  module.functions = reader.rows<EmittedFunction>([&] {
-    EmittedFunction row;
-    row.start = reader.number();
-    row.end = reader.number();
-    row.text = reader.text();
-    row.linkName = reader.text();
-    return row;
-  });
-  module.callSites = reader.rows<CallSite>([&] {
-    CallSite row;
-    row.offset = reader.number();
-    row.location = {uint64_t(reader.number())};
-    return row;
-  });
-  return module;
+void transfer(auto& stream, RowOf<UnitExternal> auto& external) {
+  stream.text(external.library);
+  stream.text(external.name);
+  stream.flag(external.weak);
+}
+
+void transfer(auto& stream, RowOf<ObjectSymbol> auto& symbol) {
+  stream.within(symbol.section, SectionKind::Undefined, SectionKind::ZeroInit);
+  stream.number(symbol.offset);
+}
+
+void transfer(auto& stream, RowOf<ObjectRelocation> auto& relocation) {
+  stream.within(relocation.section, SectionKind::Code, SectionKind::Data);
+  stream.number(relocation.offset);
+  stream.within(relocation.kind, RelocationKind{}, RelocationKind::GotRelative32);
+  stream.within(relocation.target.index, 0, INT32_MAX);
+  stream.number(relocation.addend);
+}
+
+void transfer(auto& stream, RowOf<EmittedFunction> auto& function) {
+  stream.number(function.start);
+  stream.number(function.end);
+  stream.text(function.text);
+  stream.text(function.linkName);
+}
+
+void transfer(auto& stream, RowOf<CallSite> auto& site) {
+  stream.number(site.offset);
+  stream.number(site.location.bits);
+}
+
+void transfer(auto& stream, RowOf<ObjectModule> auto& module) {
+  stream.raw(module.code);
+  stream.raw(module.readOnlyData);
+  stream.raw(module.data);
+  stream.within(module.zeroInitSize, int64_t(0), int64_t(INT32_MAX));
+  transferAll(stream, module.symbols);
+  transferAll(stream, module.relocations);
+  transferAll(stream, module.functions);
+  transferAll(stream, module.callSites);
+}
+
+void transfer(auto& stream, RowOf<UnitExtension::Function> auto& function) {
+  stream.number(function.symbol);
+  stream.number(function.emitterValue);
+  stream.flag(function.ownConvention);
+  stream.text(function.text);
+  stream.raw(function.code);
+  transferLists(stream, function.tables);
+}
+
+void transfer(auto& stream, RowOf<UnitExtension::TableEntry> auto& entry) {
+  transferLists(stream, entry.lists);
+}
+
+void transfer(auto& stream, RowOf<UnitExtension::Global> auto& global) {
+  stream.number(global.symbol);
+  stream.raw(global.bytes);
+  stream.number(global.zeroFill);
+  stream.number(global.alignment);
+  transferLists(stream, global.relocations);
+}
+
+void transfer(auto& stream, RowOf<UnitExtension::External> auto& external) {
+  stream.number(external.emitterIndex);
+  stream.number(external.externalIndex);
+  stream.text(external.glue);
+  stream.flag(external.flag);
+}
+
+void transfer(auto& stream, RowOf<UnitExtension> auto& extension) {
+  transferAll(stream, extension.functions);
+  transferAll(stream, extension.tableEntries);
+  transferAll(stream, extension.globals);
+  transferAll(stream, extension.externals);
+  transferAll(stream, extension.pairNames);
+  transferAll(stream, extension.pairTexts);
+  transferAll(stream, extension.exportSymbols);
+  transferAll(stream, extension.exportNames);
+}
+
+/// All but the extension.
+void transfer(auto& stream, RowOf<CompiledUnit> auto& unit) {
+  transferAll(stream, unit.symbols);
+  transferAll(stream, unit.externals);
+  stream.number(unit.fixedGlobalWords);
+  transferAll(stream, unit.fileNames);
+  transferAll(stream, unit.libraries);
+  stream.flag(unit.fixedDataExports);
+  stream.number(unit.entrySymbol);
+  transfer(stream, unit.module);
 }
 
 /// Whether every offset lies in its section, so that the linker may rely on it.
@@ -222,6 +191,13 @@ bool isSound(const CompiledUnit& unit) {
                            int64_t(module.data.size()), module.zeroInitSize};
   const int64_t symbolCount = int64_t(unit.symbols.size());
   if (int64_t(module.symbols.size()) > symbolCount) return false;
+  for (const UnitSymbol& symbol : unit.symbols) {
+    bool isExternal = symbol.kind == LirSymbolKind::External;
+    int64_t last = int64_t(unit.externals.size()) - 1;
+    if (isExternal ? symbol.external < 0 || symbol.external > last : symbol.external != -1) {
+      return false;
+    }
+  }
   for (const ObjectSymbol& symbol : module.symbols) {
     if (symbol.section == SectionKind::Undefined) continue;
     if (symbol.offset < 0 || symbol.offset > sizes[int(symbol.section)]) return false;
@@ -264,23 +240,9 @@ CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
 Bytes serializeCompiledUnit(const CompiledUnit& unit) {
   UnitWriter writer;
   writer.out.writeRaw(bytesOf(magic));
-  writer.each(unit.symbols, [&](const UnitSymbol& symbol) { writer.text(symbol.name); });
-  writer.each(unit.symbols, [&](const UnitSymbol& symbol) {
-    writer.number(int64_t(symbol.kind));
-    writer.number(int64_t(symbol.linkage));
-    writer.number(symbol.external);
-  });
-  writer.each(unit.externals, [&](const UnitExternal& row) { writer.text(row.library); });
-  writer.each(unit.externals, [&](const UnitExternal& row) { writer.text(row.name); });
-  writer.each(unit.externals, [&](const UnitExternal& row) { writer.number(row.weak); });
-  writer.number(unit.fixedGlobalWords);
-  writer.texts(unit.fileNames);
-  writer.texts(unit.libraries);
-  writer.number(unit.fixedDataExports);
-  writer.number(unit.entrySymbol);
-  writeModule(writer, unit.module);
-  writer.number(unit.extension.has_value());
-  if (unit.extension) writeExtension(writer, *unit.extension);
+  transfer(writer, unit);
+  writer.flag(unit.extension.has_value());
+  if (unit.extension) transfer(writer, *unit.extension);
   return std::move(writer.out.bytes);
 }
 
@@ -290,40 +252,10 @@ std::optional<CompiledUnit> deserializeCompiledUnit(std::span<const uint8_t> byt
   }
   UnitReader reader{{.bytes = bytes.subspan(offset + magic.size())}};
   CompiledUnit unit;
-  std::vector<std::string> names = reader.texts();
-  unit.symbols = reader.rows<UnitSymbol>([&] {
-    UnitSymbol row;
-    row.kind = LirSymbolKind(reader.within(0, int64_t(LirSymbolKind::Library)));
-    row.linkage = LirLinkage(reader.within(0, int64_t(LirLinkage::Internal)));
-    row.external = reader.number();
-    return row;
-  });
-  std::vector<std::string> externalLibraries = reader.texts();
-  std::vector<std::string> externalNames = reader.texts();
-  std::vector<int64_t> externalFlags = reader.numbers();
-  if (names.size() != unit.symbols.size() || externalNames.size() != externalLibraries.size() ||
-      externalFlags.size() != externalLibraries.size()) {
-    return std::nullopt;
-  }
-  for (size_t i = 0; i < externalNames.size(); i++) {
-    unit.externals.push_back({externalLibraries[i], externalNames[i], externalFlags[i] != 0});
-  }
-  for (size_t i = 0; i < names.size(); i++) {
-    UnitSymbol& symbol = unit.symbols[i];
-    symbol.name = std::move(names[i]);
-    bool isExternal = symbol.kind == LirSymbolKind::External;
-    int64_t last = int64_t(unit.externals.size()) - 1;
-    if (isExternal ? symbol.external < 0 || symbol.external > last : symbol.external != -1) {
-      return std::nullopt;
-    }
-  }
-  unit.fixedGlobalWords = reader.number();
-  unit.fileNames = reader.texts();
-  unit.libraries = reader.texts();
-  unit.fixedDataExports = reader.flag();
-  unit.entrySymbol = reader.number();
-  unit.module = readModule(reader);
-  if (reader.flag()) unit.extension = readExtension(reader);
+  transfer(reader, unit);
+  bool hasExtension = false;
+  reader.flag(hasExtension);
+  if (hasExtension) transfer(reader, unit.extension.emplace());
   if (reader.in.failed || !isSound(unit)) return std::nullopt;
   return unit;
 }

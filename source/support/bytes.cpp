@@ -4,6 +4,24 @@
 
 namespace rung {
 
+void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
+  for (int64_t i = 0; i < size; i++) {
+    bytes.push_back(i < 8 ? uint8_t(uint64_t(value) >> (i * 8)) : 0);
+  }
+}
+
+void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {
+  check(offset >= 0 && offset + size <= int64_t(bytes.size()), "the field lies in the bytes");
+  for (int64_t i = 0; i < size; i++) {
+    bytes[size_t(offset + i)] = uint8_t(uint64_t(value) >> (i * 8));
+  }
+}
+
+void appendCString(Bytes& bytes, std::string_view text) {
+  bytes.insert(bytes.end(), text.begin(), text.end());
+  bytes.push_back(0);
+}
+
 void ByteWriter::writeUnsignedLeb(uint64_t value) {
   for (; value >= 0x80; value >>= 7) bytes.push_back(uint8_t(value | 0x80));
   bytes.push_back(uint8_t(value));

@@ -37,8 +37,7 @@ struct BigEndian {
 
 /// Types whose bytes are all their own, so that they can be copied to and from a file.
 template <typename Record>
-concept FileRecord =
-    std::is_trivially_copyable_v<Record> &&
+concept FileRecord = std::is_trivially_copyable_v<Record> &&
     (std::has_unique_object_representations_v<Record> || std::is_floating_point_v<Record>);
 
 template <FileRecord Record>
@@ -60,6 +59,12 @@ Record readRecord(std::span<const uint8_t> bytes, size_t offset) {
   }
   return record;
 }
+
+/// The number in as many bytes, the least significant one first.
+void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size);
+void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size);
+/// The text and a zero byte.
+void appendCString(Bytes& bytes, std::string_view text);
 
 inline std::span<const uint8_t> bytesOf(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};

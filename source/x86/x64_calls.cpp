@@ -5,6 +5,8 @@
 namespace rung {
 namespace {
 
+constexpr PlatformRegisters platformRegisters{.integers = platformIntegerRegisters, .floats = 8};
+
 // The area of a foreign call: what the callee destroys and this convention keeps, the token of the
 // switch to the system stack, the address of the callee, and the arguments.
 constexpr int32_t savedIntegers = 0;
@@ -142,7 +144,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   std::vector<LirValueType> types;
   auto argumentCount = size_t(lirCallArgumentCount(module, node));
   for (size_t i = 0; i < argumentCount; i++) types.push_back(generator.at(operands[i]).type);
-  std::vector<ArgumentPlace> places = platformPlaces(types, signature, platformIntegerRegisters, 8);
+  std::vector<ArgumentPlace> places = platformPlaces(types, signature, platformRegisters);
   int floats = 0;
   for (size_t i = 0; i < places.size(); i++) {
     if (places[i].reg >= 0) continue;
@@ -252,7 +254,7 @@ void emitPlatformParameters(X64Generator& generator) {
   const LirSignature* signature =
       function.signature ? &module.signatures[function.signature] : nullptr;
   std::vector<ArgumentPlace> places =
-      platformPlaces(function.parameterTypes, signature, platformIntegerRegisters, 8);
+      platformPlaces(function.parameterTypes, signature, platformRegisters);
   auto slotOfParameter = [&generator](int64_t i) {
     return frameSlot(generator.frame.platformParameters + 8 * int32_t(i));
   };

@@ -1,42 +1,16 @@
 #include "x86/x64_emitter.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
 #include <functional>
 
-#include "platform/platform.h"
+#include "codegen/disassembly.h"
 #include "support/text.h"
 
 namespace rung {
 namespace {
 
-/// The instructions that an independent disassembler reads in the code, blanks made single.
-std::vector<std::string> disassemble(const Bytes& code) {
-  std::string folder =
-      platform::createPrivateDirectory(platform::temporaryDirectory(), "encoder-test-");
-  platform::writeWholeFile(folder + "/code", textOf(code), platform::WriteMode::Plain);
-  std::string command =
-      joinTexts("objdump -D -b binary -m i386:x86-64 -M intel --no-show-raw-insn ", folder,
-                "/code > ", folder, "/text");
-  EXPECT_EQ(system(command.c_str()), 0);
-  std::string text = platform::readWholeFile(folder + "/text").value_or("");
-  platform::deleteTree(folder);
-  std::vector<std::string> lines;
-  size_t at = text.find("<.data>:\n");
-  for (at = text.find('\n', at) + 1; at < text.size();) {
-    size_t end = text.find('\n', at);
-    std::string line;
-    for (char c : text.substr(text.find('\t', at) + 1, end - text.find('\t', at) - 1)) {
-      bool isBlank = c == ' ' || c == '\t';
-      if (!isBlank || (!line.empty() && line.back() != ' ')) line += isBlank ? ' ' : c;
-    }
-    while (line.ends_with(' ')) line.pop_back();
-    lines.push_back(line.substr(0, line.find(" #")));
-    at = end + 1;
-  }
-  return lines;
-}
+constexpr std::string_view disassembler = "objdump -m i386:x86-64 -M intel";
 
 // --- Names as objdump writes them ---
 
@@ -309,7 +283,7 @@ struct Encoded {
   }
 
   void expectTexts() {
-    std::vector<std::string> lines = disassemble(object.code);
+    std::vector<std::string> lines = disassemble(object.code, disassembler);
     ASSERT_EQ(lines.size(), texts.size());
     for (size_t i = 0; i < lines.size(); i++) ASSERT_EQ(lines[i], texts[i]);
   }
@@ -378,7 +352,7 @@ TEST(X64Emitter, PadsWithInstructionsThatDoNothing) {
     emitPadding(code, count);
     EXPECT_EQ(int64_t(code.size() - before), count);
   }
-  for (const std::string& line : disassemble(code)) {
+  for (const std::string& line : disassemble(code, disassembler)) {
     EXPECT_TRUE(line.find("nop") != std::string::npos || line == "xchg ax,ax") << line;
   }
   code.clear();

@@ -122,8 +122,15 @@ Id<LirNode> lowerIntegerOperator(CodegenState& state, const IrNode& node, const 
     return lirNewNode(module, kind, of.lirType, of.left, of.right);
   };
   auto shift = [&](LirOpKind kind) {
+    // The distance may have another type; its low bits count.
+    Id<LirNode> distance = of.right;
+    int difference = sizeOf(of.lirType) - sizeOf(module.nodes[distance].type);
+    if (difference != 0) {
+      distance = lirNewNode(module, difference > 0 ? LirOpKind::ZeroExtend : LirOpKind::Truncate,
+                            of.lirType, distance);
+    }
     Id<LirNode> mask = lirIntConst(module, of.lirType, 8 * sizeOf(of.lirType) - 1);
-    Id<LirNode> distance = lirNewNode(module, LirOpKind::And, of.lirType, of.right, mask);
+    distance = lirNewNode(module, LirOpKind::And, of.lirType, distance, mask);
     return lirNewNode(module, kind, of.lirType, of.left, distance);
   };
   switch (node.operation) {

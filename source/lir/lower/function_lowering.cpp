@@ -3,6 +3,7 @@
 #include "ir/lowering_state.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/instructions.h"
+#include "lir/lower/large_slots.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
@@ -138,6 +139,7 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   module.currentBlock = entry;
   initialiseLocals(state, function, parameters);
   lirBranch(module, state.blockMap[0]);
+  moveLargeSlotsToHeap(state);
 }
 
 }  // namespace rung

@@ -1,5 +1,7 @@
 #include "lir/lower/helper_functions.h"
 
+#include "lir/lower/large_slots.h"
+
 namespace rung {
 
 Id<LirFunction> beginHelperFunction(CodegenState& state, Text name,
@@ -14,6 +16,7 @@ Id<LirFunction> beginHelperFunction(CodegenState& state, Text name,
 
 void endHelperFunction(CodegenState& state) {
   lirReturn(state.module);
+  moveLargeSlotsToHeap(state);
   check(!state.savedPositions.empty(), "a generated function ends where one began");
   SavedPosition position = state.savedPositions.back();
   state.savedPositions.pop_back();

@@ -1,3 +1,5 @@
+from style import Style
+
 Document in layout:
     title = ""
-    render() -> string
+    render(style=Style) -> string

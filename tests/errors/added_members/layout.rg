@@ -1,4 +1,5 @@
 from document import Document
+from style import Style
 
 Page:
     document = Document()  # error: the field Page.document cannot have this type: Page would hold itself through Document
@@ -8,7 +9,7 @@ extend Document:
     parts = [Page]
     copies = [Document]  # error: the field Document.copies cannot have this type: Document would hold itself
     original = @Document
-    render() -> string:
-        return self.title
+    render(style=Style) -> string:
+        return self.title + style.end
     count() -> int:
         return self.pages

@@ -39,13 +39,21 @@ Teller:
 
 Main:
     field = Counter()
+    numbers = [int]
 
     replace() -> int:
         self.field = Counter()
         self.field.count = 50
         return 7
 
+    change() -> int:
+        self.numbers = [100]
+        return 7
+
     init(args=[string]):
+        old = self.numbers
+        self.numbers.push(self.change())
+        print(old, self.numbers)
         counter = Counter()
         print(Tools.join(counter, counter.grow(), counter.label), Tools.pair(counter, counter.grown()))
         print(Tools.join(self.field, self.replace()), self.field)

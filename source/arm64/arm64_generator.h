@@ -1,0 +1,161 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "arm64/arm64_emitter.h"
+#include "codegen/early_return.h"
+#include "codegen/float_pool.h"
+#include "codegen/parallel_moves.h"
+#include "codegen/runtime_routines.h"
+#include "model/target.h"
+
+// The parts of the AArch64 back end and the state that they share.
+//
+// Functions of the program call each other as the platform's functions do: integers in x0 to x7,
+// floats in v0 to v7, the others on the stack; they keep x19 to x28 and v8 to v15. Operations use
+// x9, x10, x11, x16, x17, v16 and v17 for what has no register, and no value lives there. x18
+// belongs to the platform. x28 holds the address of the `RuntimeBlock` in programs with threads.
+// What stands in a register or slot above the width of a value is undefined.
+//
+// A frame holds, from top to bottom: what `FunctionFrame` describes, then x29 and x30 of the
+// caller, to which x29 points, then the arguments of calls.
+namespace rung {
+
+/// An entry of a jump table: the distance from the table to a block.
+struct Arm64TableFixup {
+  int64_t field = 0;
+  int64_t table = 0;
+  Id<LirBlock> target{};
+};
+
+enum class Arm64BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
+
+/// Registers for the operands of an operation that have none.
+struct Arm64Scratch {
+  static constexpr int order[] = {x9, x10, x11};
+  int taken = 0;
+
+  int take() {
+    check(taken < int(std::size(order)), "an operation needs at most three registers");
+    return order[taken++];
+  }
+};
+
+struct Arm64Generator : FunctionPlan {
+  Platform platform = Platform::Linux;
+  Arm64Emitter emitter;
+
+  // For the whole module.
+  GrowthThunks growthThunks{};
+  Id<LirFunction> blockRoutines[3]{};
+  FloatPool floatPool{};
+
+  // The current function.
+  int32_t outgoingBytes = 0;  // of the arguments at the end of the frame
+  bool hasFrame = true;
+  bool hasLongBranches = false;  // conditional branches may not reach everywhere
+  bool hasNearBranches = false;  // even those that test a bit reach everywhere
+  std::vector<Arm64TableFixup> tableFixups{};
+  int64_t checkJump = -1;  // of the jump to the growth stub
+  int64_t checkResume = 0;
+  int64_t epilogue = -1;
+  EarlyReturn earlyReturn{};
+  int64_t earlyReturnJump = -1;
+  bool returnsByJump = false;  // the call before the return has become a jump
+};
+
+extern const MachineRules arm64Rules;
+
+/// Blocks up to this size are copied and filled without a routine.
+constexpr int64_t arm64UnrolledBytes = 128;
+
+constexpr int arm64ArgumentRegisters[] = {x0, x1, x2, x3, x4, x5, x6, x7};
+constexpr int arm64FloatArguments = 8;
+
+// --- Frame ---
+
+/// Where the arguments go: x8 for the address of a result, x0 to x7, v0 to v7, the stack.
+std::vector<ArgumentPlace> argumentPlaces(const Arm64Generator& generator,
+                                          std::span<const LirValueType> types,
+                                          const LirSignature* signature,
+                                          LirCallConvention convention);
+/// Bytes on the stack that these places need, a multiple of 8.
+int32_t stackBytesOf(std::span<const ArgumentPlace> places);
+/// Memory of the frame by its displacement, which counts from where the function found the stack.
+Arm64Memory frameMemory(const Arm64Generator& generator, int32_t displacement);
+bool needsStackCheck(const Arm64Generator& generator);
+/// At the start of the function, and behind its last block.
+void emitEarlyTest(Arm64Generator& generator);
+void emitEarlyReturn(Arm64Generator& generator);
+void emitPrologue(Arm64Generator& generator);
+/// Restores the registers of the caller; what follows is the return.
+void emitEpilogue(Arm64Generator& generator);
+void loadRuntimeBlockAddress(Arm64Generator& generator, int reg);
+/// Loads a word of the `RuntimeBlock`.
+void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word);
+
+// --- Values ---
+
+/// The register that holds the value; `scratch`, after it was loaded there, when it has none.
+int integerIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
+int integerIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& scratch);
+/// The same, or the register that reads as zero.
+int integerOrZeroIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& scratch);
+void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value);
+/// With all 64 bits in order.
+int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned);
+int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
+void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value);
+/// Whether all bits above the width of the integer are zero.
+bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value);
+/// Puts a result into place that was made in `resultRegister`.
+void storeResult(Arm64Generator& generator, Id<LirNode> value, int reg);
+/// The operand for `size` bytes of memory at the address.
+Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int size,
+                          Arm64Scratch& scratch);
+
+// --- Instructions ---
+
+void selectInstruction(Arm64Generator& generator, Id<LirNode> node);
+/// Emits the compare and returns the condition under which it holds.
+Arm64Condition emitIntegerCompare(Arm64Generator& generator, const LirNode& compare);
+Arm64Condition emitFloatCompare(Arm64Generator& generator, const LirNode& compare);
+void selectCondBranch(Arm64Generator& generator, const LirNode& node);
+void selectSelect(Arm64Generator& generator, Id<LirNode> node);
+void selectSwitch(Arm64Generator& generator, const LirNode& node);
+void selectIntrinsic(Arm64Generator& generator, Id<LirNode> node);
+/// Makes x28 the `RuntimeBlock` of this thread.
+void emitSetContext(Arm64Generator& generator, int block);
+void selectCall(Arm64Generator& generator, Id<LirNode> node);
+void selectReturn(Arm64Generator& generator, const LirNode& node);
+void emitJumpToBlock(Arm64Generator& generator, Id<LirBlock> target);
+/// Moves what the phis of the target take from the current block.
+void emitPhiMoves(Arm64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+/// x9: destination, x10: source or byte, x11: count. Changes x16, x17, v16 and v17, too.
+void emitBlockRoutineCall(Arm64Generator& generator, Arm64BlockRoutine routine);
+
+// --- Moves that happen all at once ---
+
+struct RegisterValue {
+  Id<LirNode> value{};
+  int reg = -1;
+};
+/// Loads each value into the register. None of these holds a value that is needed behind them.
+void loadRegisters(Arm64Generator& generator, std::span<const RegisterValue> values);
+
+using RegisterMove = ParallelMove<int>;
+/// `spare` may be changed; no move reads or writes it.
+void emitParallelMoves(Arm64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+                       bool isFloat);
+
+// --- Code behind and after the functions ---
+
+void emitRuntimeRoutines(Arm64Generator& generator);
+Id<LirFunction> blockRoutine(Arm64Generator& generator, Arm64BlockRoutine routine);
+std::optional<Arm64BlockRoutine> arm64BlockRoutineOf(std::string_view name);
+
+void generateFunction(Arm64Generator& generator, Id<LirFunction> function);
+
+}  // namespace rung

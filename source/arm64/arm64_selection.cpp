@@ -1,0 +1,439 @@
+#include <algorithm>
+#include <bit>
+
+#include "arm64/arm64_generator.h"
+#include "codegen/constant_division.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+bool isConstant(const Arm64Generator& generator, Id<LirNode> value) {
+  return generator.at(value).kind == LirOpKind::IntConstant;
+}
+
+// --- Integers ---
+
+Arm64Operation operationOf(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Subtract: return Arm64Operation::Subtract;
+    case LirOpKind::And: return Arm64Operation::And;
+    case LirOpKind::Or: return Arm64Operation::Or;
+    case LirOpKind::Xor: return Arm64Operation::Xor;
+    default: return Arm64Operation::Add;
+  }
+}
+
+/// "a OP constant" in one or two instructions; false when that is not possible.
+bool emitSumWithConstant(Arm64Generator& generator, Arm64Operation operation, int to, int a,
+                         int64_t constant, bool wide) {
+  Arm64Emitter& emitter = generator.emitter;
+  if (operation == Arm64Operation::Add || operation == Arm64Operation::Subtract) {
+    if (std::abs(constant) >= 1 << 24) return false;
+    emitAddImmediate(emitter, to, a, operation == Arm64Operation::Add ? constant : -constant);
+    return true;
+  }
+  if (!isLogicalImmediate(constant, wide)) return false;
+  emitLogicalImmediate(emitter, operation, to, a, constant, wide);
+  return true;
+}
+
+void selectSum(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  if (isCommutative(node.kind) && isConstant(generator, a)) std::swap(a, b);
+  Arm64Operation operation = operationOf(node.kind);
+  Arm64Scratch scratch;
+  int place = resultRegister(generator, id, x9);
+  int first = integerOrZeroIn(generator, a, scratch);
+  bool isDone = first != xzr && isConstant(generator, b) &&
+                emitSumWithConstant(generator, operation, place, first, generator.at(b).immediate,
+                                    sizeOf(node.type) == 8);
+  if (!isDone) {
+    emitRegisterOp(generator.emitter, operation, place, first, integerIn(generator, b, scratch));
+  }
+  storeResult(generator, id, place);
+}
+
+void selectProduct(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  Arm64Scratch scratch;
+  int place = resultRegister(generator, id, x9);
+  int first = integerIn(generator, node.a, scratch);
+  emitMultiply(generator.emitter, place, first, integerIn(generator, node.b, scratch));
+  storeResult(generator, id, place);
+}
+
+void selectShift(Arm64Generator& generator, Id<LirNode> id) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int size = sizeOf(node.type);
+  Arm64Shift shift = node.kind == LirOpKind::ShiftLeft           ? Arm64Shift::Left
+                     : node.kind == LirOpKind::LogicalShiftRight ? Arm64Shift::LogicalRight
+                                                                 : Arm64Shift::ArithmeticRight;
+  int place = resultRegister(generator, id, x9);
+  bool isRight = shift != Arm64Shift::Left;
+  if (isConstant(generator, node.b)) {
+    auto count = int(generator.at(node.b).immediate & 63);
+    if (!isRight || count < 8 * size) {
+      emitShiftImmediate(emitter, shift, place, integerIn(generator, node.a, x9), count, size);
+      return storeResult(generator, id, place);
+    }
+  }
+  int a = isRight ? extendedIn(generator, node.a, x9, shift == Arm64Shift::ArithmeticRight)
+                  : integerIn(generator, node.a, x9);
+  emitVariableShift(emitter, shift, place, a, integerIn(generator, node.b, x10));
+  storeResult(generator, id, place);
+}
+
+/// Divides the number in `dividend` into x9. Changes x10.
+void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor,
+                          bool isNeverNegative) {
+  if (std::has_single_bit(uint64_t(divisor))) {
+    int exponent = std::countr_zero(uint64_t(divisor));
+    if (!isNeverNegative) {
+      // Rounds towards zero: negative numbers first grow by divisor - 1.
+      emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x10, dividend, 63);
+      emitShiftedOp(emitter, Arm64Operation::Add, x10, dividend, x10, Arm64Shift::LogicalRight,
+                    64 - exponent);
+      dividend = x10;
+    }
+    return emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, dividend, exponent);
+  }
+  DivisionFactor numbers = divisionFactor(divisor);
+  emitMovImmediate(emitter, x10, numbers.factor);
+  emitMultiplyHigh(emitter, x9, dividend, x10, true);
+  if (numbers.factor < 0) emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, dividend);
+  if (numbers.shift > 0) {
+    emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, x9, numbers.shift);
+  }
+  if (!isNeverNegative) {
+    emitShiftedOp(emitter, Arm64Operation::Add, x9, x9, dividend, Arm64Shift::LogicalRight, 63);
+  }
+}
+
+void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t divisor,
+                            bool isSigned, bool isRemainder) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isNeverNegative = isSigned ? node.code == 1 : true;
+  bool isPower = std::has_single_bit(uint64_t(divisor));
+  int place = resultRegister(generator, id, x9);
+  int dividend = extendedIn(generator, node.a, x11, isSigned);
+  if (isRemainder && isPower && isNeverNegative) {
+    emitLogicalImmediate(emitter, Arm64Operation::And, place, dividend, divisor - 1, true);
+    return storeResult(generator, id, place);
+  }
+  emitConstantDivision(emitter, dividend, divisor, isNeverNegative);
+  if (!isRemainder) return storeResult(generator, id, x9);
+  if (isPower) {
+    emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,
+                  std::countr_zero(uint64_t(divisor)));
+  } else {
+    emitMovImmediate(emitter, x10, divisor);
+    emitMultiplySubtract(emitter, place, x9, x10, dividend);
+  }
+  storeResult(generator, id, place);
+}
+
+void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
+  bool isRemainder =
+      node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
+  int size = sizeOf(node.type);
+  if (isConstant(generator, node.b)) {
+    int64_t value = generator.at(node.b).immediate;
+    int64_t divisor = isSigned ? truncateSigned(value, size * 8)
+                               : int64_t(truncateUnsigned(uint64_t(value), size * 8));
+    if (divisor >= 2 && (isSigned || size < 8)) {
+      return selectConstantDivision(generator, id, divisor, isSigned, isRemainder);
+    }
+  }
+  int a = extendedIn(generator, node.a, x9, isSigned);
+  int b = extendedIn(generator, node.b, x10, isSigned);
+  int place = resultRegister(generator, id, x9);
+  if (isRemainder) {
+    emitDivide(emitter, x11, a, b, isSigned, true);
+    emitMultiplySubtract(emitter, place, x11, b, a);
+  } else {
+    emitDivide(emitter, place, a, b, isSigned, true);
+  }
+  storeResult(generator, id, place);
+}
+
+void selectUnary(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, x9);
+  Arm64Operation operation =
+      node.kind == LirOpKind::Negate ? Arm64Operation::Subtract : Arm64Operation::OrNot;
+  emitRegisterOp(generator.emitter, operation, place, xzr, integerIn(generator, node.a, x9));
+  storeResult(generator, id, place);
+}
+
+void selectExtension(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, x9);
+  storeResult(generator, id,
+              extendedIn(generator, node.a, place, node.kind == LirOpKind::SignExtend));
+}
+
+// --- Floats ---
+
+void selectFloatOperation(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  Arm64FloatOperation operation =
+      node.kind == LirOpKind::FloatAdd        ? Arm64FloatOperation::Add
+      : node.kind == LirOpKind::FloatSubtract ? Arm64FloatOperation::Subtract
+      : node.kind == LirOpKind::FloatMultiply ? Arm64FloatOperation::Multiply
+                                              : Arm64FloatOperation::Divide;
+  int a = floatIn(generator, node.a, 16);
+  int b = floatIn(generator, node.b, 17);
+  int place = resultRegister(generator, id, 16);
+  emitFloatOp(generator.emitter, operation, place, a, b, sizeOf(node.type));
+  storeResult(generator, id, place);
+}
+
+void selectFloatToInteger(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, x9);
+  emitFloatToInt(generator.emitter, place, floatIn(generator, node.a, 16),
+                 sizeOf(generator.at(node.a).type), node.kind == LirOpKind::FloatToSigned);
+  storeResult(generator, id, place);
+}
+
+void selectIntegerToFloat(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  bool isSigned = node.kind == LirOpKind::SignedToFloat;
+  int place = resultRegister(generator, id, 16);
+  emitIntToFloat(generator.emitter, place, extendedIn(generator, node.a, x9, isSigned),
+                 sizeOf(node.type), isSigned);
+  storeResult(generator, id, place);
+}
+
+void selectBitCast(Arm64Generator& generator, Id<LirNode> id) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool fromFloat = isFloatNode(generator.at(node.a));
+  bool toFloat = isFloatNode(node);
+  int size = sizeOf(node.type);
+  if (fromFloat == toFloat) {
+    return storeResult(
+        generator, id,
+        fromFloat ? floatIn(generator, node.a, 16) : integerIn(generator, node.a, x9));
+  }
+  int place = resultRegister(generator, id, toFloat ? 16 : int(x9));
+  if (toFloat) {
+    emitGeneralToFloat(emitter, place, integerIn(generator, node.a, x9), size);
+  } else {
+    emitFloatToGeneral(emitter, place, floatIn(generator, node.a, 16), size);
+  }
+  storeResult(generator, id, place);
+}
+
+// --- Memory ---
+
+void selectLoad(Arm64Generator& generator, Id<LirNode> id) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int size = sizeOf(node.type);
+  Arm64Scratch scratch;
+  Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
+  int place = resultRegister(generator, id, isFloatNode(node) ? 16 : int(x9));
+  isFloatNode(node) ? emitFloatLoad(emitter, place, memory, size)
+                    : emitLoad(emitter, place, memory, size);
+  storeResult(generator, id, place);
+}
+
+void selectStore(Arm64Generator& generator, const LirNode& node) {
+  Arm64Emitter& emitter = generator.emitter;
+  int size = sizeOf(node.type);
+  const LirNode& value = generator.at(node.a);
+  Arm64Scratch scratch;
+  // The address comes last, because it may stand in x16.
+  if (value.kind == LirOpKind::FloatConstant && floatConstantBits(value) == 0) {
+    return emitStore(emitter, xzr, memoryOperand(generator, node.b, size, scratch), size);
+  }
+  if (isFloatNode(node)) {
+    int from = floatIn(generator, node.a, 16);
+    return emitFloatStore(emitter, from, memoryOperand(generator, node.b, size, scratch), size);
+  }
+  int from = integerOrZeroIn(generator, node.a, scratch);
+  emitStore(emitter, from, memoryOperand(generator, node.b, size, scratch), size);
+}
+
+/// Calls `visit` with the offset and size of each piece of at most 32 bytes.
+template <typename Visit>
+void forEachPiece(int64_t count, Visit visit) {
+  for (int64_t offset = 0; offset < count;) {
+    int size = int(std::bit_floor(uint64_t(std::min<int64_t>(count - offset, 32))));
+    visit(offset, size);
+    offset += size;
+  }
+}
+
+Arm64Memory withOffset(Arm64Memory memory, int64_t offset) {
+  memory.offset += offset;
+  return memory;
+}
+
+/// Loads or stores 32 bytes in v16 and v17.
+void emitTwoVectors(Arm64Emitter& emitter, const Arm64Memory& memory, bool isStore) {
+  if (isPairOffset(memory.offset, 16)) {
+    return emitLoadStorePair(emitter, isStore ? Arm64Pair::StoreVectors : Arm64Pair::LoadVectors,
+                             16, 17, memory.base, memory.offset);
+  }
+  for (int i : {0, 1}) {
+    isStore ? emitFloatStore(emitter, 16 + i, withOffset(memory, 16 * i), 16)
+            : emitFloatLoad(emitter, 16 + i, withOffset(memory, 16 * i), 16);
+  }
+}
+
+void selectCopy(Arm64Generator& generator, const LirNode& node) {
+  Arm64Emitter& emitter = generator.emitter;
+  if (node.immediate > arm64UnrolledBytes) {
+    loadInteger(generator, x9, node.a);
+    loadInteger(generator, x10, node.b);
+    emitMovImmediate(emitter, x11, node.immediate);
+    return emitBlockRoutineCall(generator, Arm64BlockRoutine::CopyForward);
+  }
+  Arm64Scratch scratch;
+  Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
+  Arm64Memory from = memoryOperand(generator, node.b, 0, scratch);
+  forEachPiece(node.immediate, [&](int64_t offset, int size) {
+    if (size == 32) {
+      emitTwoVectors(emitter, withOffset(from, offset), false);
+      emitTwoVectors(emitter, withOffset(to, offset), true);
+    } else if (size == 16) {
+      emitFloatLoad(emitter, 16, withOffset(from, offset), size);
+      emitFloatStore(emitter, 16, withOffset(to, offset), size);
+    } else {
+      emitLoad(emitter, x11, withOffset(from, offset), size);
+      emitStore(emitter, x11, withOffset(to, offset), size);
+    }
+  });
+}
+
+void selectFill(Arm64Generator& generator, const LirNode& node) {
+  Arm64Emitter& emitter = generator.emitter;
+  int64_t byte = node.code & 0xff;
+  if (node.immediate > arm64UnrolledBytes) {
+    loadInteger(generator, x9, node.a);
+    emitMovImmediate(emitter, x10, byte);
+    emitMovImmediate(emitter, x11, node.immediate);
+    return emitBlockRoutineCall(generator, Arm64BlockRoutine::Fill);
+  }
+  Arm64Scratch scratch;
+  Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
+  int pattern = xzr;
+  if (byte != 0) emitMovImmediate(emitter, pattern = x11, byte * 0x0101010101010101);
+  auto storePair = [&](const Arm64Memory& place) {
+    if (isPairOffset(place.offset, 8)) {
+      return emitLoadStorePair(emitter, Arm64Pair::StoreIntegers, pattern, pattern, place.base,
+                               place.offset);
+    }
+    emitStore(emitter, pattern, place, 8);
+    emitStore(emitter, pattern, withOffset(place, 8), 8);
+  };
+  forEachPiece(node.immediate, [&](int64_t offset, int size) {
+    Arm64Memory place = withOffset(to, offset);
+    if (size < 16) return emitStore(emitter, pattern, place, size);
+    for (int done = 0; done < size; done += 16) storePair(withOffset(place, done));
+  });
+}
+
+}  // namespace
+
+void emitBlockRoutineCall(Arm64Generator& generator, Arm64BlockRoutine routine) {
+  Id<LirFunction> function = blockRoutine(generator, routine);
+  emitCallSymbol(generator.emitter, generator.module.functions[function].symbol);
+}
+
+void selectInstruction(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  Arm64Emitter& emitter = generator.emitter;
+  LocationKind where = generator.locations[id].kind;
+  // Its users compute it.
+  if (hasValue(node) && (where == LocationKind::Address || where == LocationKind::Flags)) return;
+  if (hasValue(node) && where == LocationKind::None && !isCall(node.kind) &&
+      node.kind != LirOpKind::Intrinsic) {
+    return;
+  }
+  switch (node.kind) {
+    case LirOpKind::Parameter:
+    case LirOpKind::IntConstant:
+    case LirOpKind::FloatConstant:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::StackSlot:
+    case LirOpKind::Phi: return;
+    case LirOpKind::Load: return selectLoad(generator, id);
+    case LirOpKind::Store: return selectStore(generator, node);
+    case LirOpKind::Copy: return selectCopy(generator, node);
+    case LirOpKind::Fill: return selectFill(generator, node);
+    case LirOpKind::Offset:
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor: return selectSum(generator, id);
+    case LirOpKind::Multiply: return selectProduct(generator, id);
+    case LirOpKind::SignedDivide:
+    case LirOpKind::UnsignedDivide:
+    case LirOpKind::SignedRemainder:
+    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight: return selectShift(generator, id);
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
+    case LirOpKind::Negate:
+    case LirOpKind::Not: return selectUnary(generator, id);
+    case LirOpKind::FloatNegate: {
+      int place = resultRegister(generator, id, 16);
+      emitFloatUnary(emitter, Arm64FloatUnary::Negate, place, floatIn(generator, node.a, 16),
+                     sizeOf(node.type));
+      return storeResult(generator, id, place);
+    }
+    case LirOpKind::IntCompare:
+    case LirOpKind::FloatCompare: {
+      Arm64Condition condition = node.kind == LirOpKind::IntCompare
+                                     ? emitIntegerCompare(generator, node)
+                                     : emitFloatCompare(generator, node);
+      int place = resultRegister(generator, id, x9);
+      emitCondSet(emitter, place, condition);
+      return storeResult(generator, id, place);
+    }
+    case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, x9));
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return selectExtension(generator, id);
+    case LirOpKind::FloatToSigned:
+    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
+    case LirOpKind::FloatExtend:
+    case LirOpKind::FloatTruncate: {
+      int place = resultRegister(generator, id, 16);
+      emitFloatConvert(emitter, place, floatIn(generator, node.a, 16),
+                       node.kind == LirOpKind::FloatExtend ? 4 : 8);
+      return storeResult(generator, id, place);
+    }
+    case LirOpKind::BitCast: return selectBitCast(generator, id);
+    case LirOpKind::Select: return selectSelect(generator, id);
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect: return selectCall(generator, id);
+    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
+    case LirOpKind::Branch:
+      emitPhiMoves(generator, generator.currentBlock, node.target);
+      return emitJumpToBlock(generator, node.target);
+    case LirOpKind::ConditionalBranch: return selectCondBranch(generator, node);
+    case LirOpKind::Return: return selectReturn(generator, node);
+    case LirOpKind::Unreachable: return emitTrap(emitter);
+    case LirOpKind::Switch: return selectSwitch(generator, node);
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,163 @@
+#include "arm64/arm64_generator.h"
+#include "support/arithmetic.h"
+
+namespace rung {
+namespace {
+
+/// Loads constants from memory when that takes fewer instructions.
+void loadFloatConstant(Arm64Generator& generator, int reg, const LirNode& node) {
+  Arm64Emitter& emitter = generator.emitter;
+  uint64_t bits = floatConstantBits(node);
+  int size = sizeOf(node.type);
+  if (isFloatImmediate(bits, size)) return emitFloatImmediate(emitter, reg, bits, size);
+  if (size == 4 || movImmediateLength(int64_t(bits)) == 1) {
+    emitMovImmediate(emitter, x17, int64_t(bits));
+    return emitGeneralToFloat(emitter, reg, x17, size);
+  }
+  int64_t offset = generator.floatPool.offsetOf(generator.module, bits);
+  emitFloatLoadSymbol(emitter, reg, generator.floatPool.symbol(generator.module), offset);
+}
+
+}  // namespace
+
+void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(value);
+  ValueLocation location = generator.locations[value];
+  switch (location.kind) {
+    case LocationKind::Register: return emitMove(emitter, reg, location.data);
+    case LocationKind::Result: return emitMove(emitter, reg, x0);
+    case LocationKind::Slot:
+      return emitLoad(emitter, reg, frameMemory(generator, location.data), 8);
+    case LocationKind::StackObject: {
+      Arm64Memory object = frameMemory(generator, location.data);
+      return emitAddImmediate(emitter, reg, object.base, object.offset);
+    }
+    case LocationKind::Constant:
+      if (node.kind == LirOpKind::SymbolAddress) {
+        return emitSymbolAddress(emitter, reg, node.symbol);
+      }
+      return emitMovImmediate(emitter, reg, node.immediate);
+    case LocationKind::None:
+    case LocationKind::Flags:
+    case LocationKind::Address: failCheck("the value has a place");
+  }
+}
+
+int integerIn(Arm64Generator& generator, Id<LirNode> value, int scratch) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) return location.data;
+  if (location.kind == LocationKind::Result) return x0;
+  loadInteger(generator, scratch, value);
+  return scratch;
+}
+
+int integerIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& scratch) {
+  ValueLocation location = generator.locations[value];
+  bool isInRegister =
+      location.kind == LocationKind::Register || location.kind == LocationKind::Result;
+  return integerIn(generator, value, isInRegister ? -1 : scratch.take());
+}
+
+int integerOrZeroIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& scratch) {
+  const LirNode& node = generator.at(value);
+  if (node.kind == LirOpKind::IntConstant && node.immediate == 0) return xzr;
+  return integerIn(generator, value, scratch);
+}
+
+bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value) {
+  const LirNode& node = generator.at(value);
+  switch (node.kind) {
+    case LirOpKind::Load:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::IntCompare:
+    case LirOpKind::FloatCompare:
+    case LirOpKind::LogicalShiftRight: return true;
+    case LirOpKind::IntConstant: return node.immediate >= 0;
+    case LirOpKind::And:
+      return hasZerosAbove(generator, node.b) || hasZerosAbove(generator, node.a);
+    case LirOpKind::Xor:
+    case LirOpKind::Or: return hasZerosAbove(generator, node.b) && hasZerosAbove(generator, node.a);
+    default: return false;
+  }
+}
+
+int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned) {
+  int size = sizeOf(generator.at(value).type);
+  const LirNode& node = generator.at(value);
+  if (node.kind == LirOpKind::IntConstant) {
+    int width = size * 8;
+    int64_t constant = isSigned ? truncateSigned(node.immediate, width)
+                                : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
+    emitMovImmediate(generator.emitter, scratch, constant);
+    return scratch;
+  }
+  int reg = integerIn(generator, value, scratch);
+  if (size == 8 || (!isSigned && hasZerosAbove(generator, value))) return reg;
+  emitExtend(generator.emitter, scratch, reg, size, isSigned);
+  return scratch;
+}
+
+void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(value);
+  ValueLocation location = generator.locations[value];
+  switch (location.kind) {
+    case LocationKind::Register: return emitFloatMove(emitter, reg, location.data);
+    case LocationKind::Result: return emitFloatMove(emitter, reg, 0);
+    case LocationKind::Slot:
+      return emitFloatLoad(emitter, reg, frameMemory(generator, location.data), 8);
+    case LocationKind::Constant: return loadFloatConstant(generator, reg, node);
+    default: failCheck("the float has a place");
+  }
+}
+
+int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) return location.data;
+  if (location.kind == LocationKind::Result) return 0;
+  loadFloat(generator, scratch, value);
+  return scratch;
+}
+
+void storeResult(Arm64Generator& generator, Id<LirNode> value, int reg) {
+  Arm64Emitter& emitter = generator.emitter;
+  ValueLocation location = generator.locations[value];
+  bool isFloat = isFloatNode(generator.at(value));
+  if (location.kind == LocationKind::Register || location.kind == LocationKind::Result) {
+    int place = location.kind == LocationKind::Register ? location.data : 0;
+    return isFloat ? emitFloatMove(emitter, place, reg) : emitMove(emitter, place, reg);
+  }
+  if (location.kind != LocationKind::Slot) return;
+  Arm64Memory slot = frameMemory(generator, location.data);
+  isFloat ? emitFloatStore(emitter, reg, slot, 8) : emitStore(emitter, reg, slot, 8);
+}
+
+Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int size,
+                          Arm64Scratch& scratch) {
+  ValueLocation location = generator.locations[address];
+  if (location.kind == LocationKind::StackObject) return frameMemory(generator, location.data);
+  if (location.kind != LocationKind::Address) {
+    return {.base = integerIn(generator, address, scratch)};
+  }
+  const LirNode& node = generator.at(address);
+  Arm64Emitter& emitter = generator.emitter;
+  Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
+  if (memory.index >= 0) {
+    emitRegisterOp(emitter, Arm64Operation::Add, x16, memory.base, memory.index, true,
+                   memory.shift);
+    memory = {.base = x16};
+  }
+  if (generator.at(node.b).kind == LirOpKind::IntConstant) {
+    memory.offset += generator.at(node.b).immediate;
+    return memory;
+  }
+  int shift = location.data;
+  int index = integerIn(generator, shift > 0 ? generator.at(node.b).a : node.b, scratch);
+  bool isDirect = memory.offset == 0 && (shift == 0 || 1 << shift == size);
+  if (isDirect) return {.base = memory.base, .index = index, .shift = shift};
+  emitRegisterOp(emitter, Arm64Operation::Add, x16, memory.base, index, true, shift);
+  return {.base = x16, .offset = memory.offset};
+}
+
+}  // namespace rung

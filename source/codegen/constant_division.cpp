@@ -1,0 +1,19 @@
+#include "codegen/constant_division.h"
+
+namespace rung {
+
+DivisionFactor divisionFactor(int64_t divisor) {
+  // The smallest power of two p for which rounding 2^p / divisor up is exact for all 64-bit n.
+  using Wide = unsigned __int128;
+  auto d = uint64_t(divisor);
+  uint64_t limit = (uint64_t(1) << 63) - 1 - (uint64_t(1) << 63) % d;
+  int power = 63;
+  Wide value;
+  do {
+    power++;
+    value = Wide(1) << power;
+  } while (value <= Wide(limit) * (d - uint64_t(value % d)));
+  return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
+}
+
+}  // namespace rung

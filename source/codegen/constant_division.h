@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+namespace rung {
+
+/// Numbers that divide by multiplication: q = (n * factor >> 64) >> shift, plus 1 for negative n.
+struct DivisionFactor {
+  int64_t factor = 0;  // counts as unsigned: the product of n and 2^64 is missing when negative
+  int shift = 0;
+};
+
+/// For a divisor of 3 or more that is no power of 2.
+DivisionFactor divisionFactor(int64_t divisor);
+
+}  // namespace rung
