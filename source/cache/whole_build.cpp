@@ -38,32 +38,69 @@ void deleteOldResults(const std::string& directory) {
   for (size_t i = maximumFiles; i < files.size(); i++) platform::deleteFile(files[i].second);
 }
 
-}  // namespace
+/// A part of the file, whose length and checksum stand before it.
+std::optional<std::string> readPart(int handle) {
+  uint64_t head[2] = {};
+  if (platform::readHandle(handle, head, sizeof(head)) != sizeof(head)) return {};
+  if (head[0] > uint64_t(platform::fileSize(handle))) return {};
+  std::string part(size_t(head[0]), '\0');
+  for (size_t length = 0; length < part.size();) {
+    int64_t count = platform::readHandle(handle, part.data() + length, part.size() - length);
+    if (count <= 0) return {};
+    length += size_t(count);
+  }
+  if (checksumOf(bytesOf(part)) != head[1]) return {};
+  return part;
+}
 
-std::optional<WholeBuildResult> readWholeBuildResult(CacheState& state,
-                                                     const std::string& keyText) {
-  if (state.compilerKey == 0 || !platform::isOwnDirectory(directoryOfBuilds(state))) return {};
-  std::optional<std::string> file = platform::readWholeFile(pathOfResult(state, keyText));
-  if (!file || !file->starts_with(magic) || file->size() < magic.size() + 8) return {};
-  std::string_view body = std::string_view(*file).substr(0, file->size() - 8);
-  if (readRecord<uint64_t>(bytesOf(*file), body.size()) != checksumOf(bytesOf(body))) return {};
+void appendPart(ByteWriter& file, const ByteWriter& part) {
+  file.writeU64(part.bytes.size());
+  file.writeU64(checksumOf(part.bytes));
+  file.writeRaw(part.bytes);
+}
 
-  ByteReader reader{.bytes = bytesOf(body), .position = magic.size()};
-  if (reader.readU64() != state.projectKey) return {};
-  if (textOf(reader.readBytes()) != keyText) return {};
+/// Most results are out of date when they are looked at, so the contents are read last.
+std::optional<WholeBuildResult> readResult(CacheState& state, const std::string& keyText,
+                                           int handle) {
+  char start[magic.size()] = {};
+  if (platform::readHandle(handle, start, sizeof(start)) != sizeof(start) ||
+      std::string_view(start, sizeof(start)) != magic) {
+    return {};
+  }
+  std::optional<std::string> head = readPart(handle);
+  if (!head) return {};
+  ByteReader reader{.bytes = bytesOf(*head)};
+  if (reader.readU64() != state.projectKey || textOf(reader.readBytes()) != keyText) return {};
   WholeBuildResult result;
   for (size_t left = reader.readCount(); left > 0 && !reader.failed; left--) {
     std::string name(textOf(reader.readBytes()));
     result.dependencies.push_back({std::move(name), reader.readU64()});
   }
+  result.message = textOf(reader.readBytes());
+  if (reader.failed || !revalidateDependencies(state, result.dependencies)) return {};
+
+  std::optional<std::string> body = readPart(handle);
+  if (!body) return {};
+  reader = {.bytes = bytesOf(*body)};
   for (size_t left = reader.readCount(); left > 0 && !reader.failed; left--) {
     WholeBuildResult::Output& output = result.outputs.emplace_back();
     output.path = textOf(reader.readBytes());
     output.isExecutable = reader.readU64() != 0;
     output.contents = textOf(reader.readBytes());
   }
-  result.message = textOf(reader.readBytes());
-  if (reader.failed || !revalidateDependencies(state, result.dependencies)) return {};
+  if (reader.failed) return {};
+  return result;
+}
+
+}  // namespace
+
+std::optional<WholeBuildResult> readWholeBuildResult(CacheState& state,
+                                                     const std::string& keyText) {
+  if (state.compilerKey == 0 || !platform::isOwnDirectory(directoryOfBuilds(state))) return {};
+  int handle = platform::openFile(pathOfResult(state, keyText), false, false);
+  if (handle < 0) return {};
+  std::optional<WholeBuildResult> result = readResult(state, keyText, handle);
+  platform::closeFile(handle);
   return result;
 }
 
@@ -71,24 +108,27 @@ void writeWholeBuildResult(const CacheState& state, const std::string& keyText,
                            const WholeBuildResult& result) {
   std::string directory = directoryOfBuilds(state);
   if (!makeCacheDirectory(state, directory)) return;
-  ByteWriter writer;
-  writer.writeRaw(bytesOf(magic));
-  writer.writeU64(state.projectKey);
-  writer.writeString(keyText);
-  writer.writeU64(result.dependencies.size());
+  ByteWriter head;
+  head.writeU64(state.projectKey);
+  head.writeString(keyText);
+  head.writeU64(result.dependencies.size());
   for (const Dependency& dependency : result.dependencies) {
-    writer.writeString(dependency.name);
-    writer.writeU64(dependency.hash);
+    head.writeString(dependency.name);
+    head.writeU64(dependency.hash);
   }
-  writer.writeU64(result.outputs.size());
+  head.writeString(result.message);
+  ByteWriter body;
+  body.writeU64(result.outputs.size());
   for (const WholeBuildResult::Output& output : result.outputs) {
-    writer.writeString(output.path);
-    writer.writeU64(output.isExecutable);
-    writer.writeString(output.contents);
+    body.writeString(output.path);
+    body.writeU64(output.isExecutable);
+    body.writeString(output.contents);
   }
-  writer.writeString(result.message);
-  writer.writeU64(checksumOf(writer.bytes));
-  if (writeCacheFile(pathOfResult(state, keyText), writer.bytes)) deleteOldResults(directory);
+  ByteWriter file;
+  file.writeRaw(bytesOf(magic));
+  appendPart(file, head);
+  appendPart(file, body);
+  if (writeCacheFile(pathOfResult(state, keyText), file.bytes)) deleteOldResults(directory);
 }
 
 }  // namespace rung

@@ -8,10 +8,10 @@
 
 namespace rung {
 
-/// What an optimised build wrote, so that the next one that is asked for the same writes it again.
+/// What a build made, so that the next one that is asked for the same has nothing to do.
 struct WholeBuildResult {
   struct Output {
-    std::string path;
+    std::string path;  // empty: a program that was run
     bool isExecutable = false;
     std::string contents;
   };

@@ -60,7 +60,13 @@ int64_t finishProgram(TargetBuild& build, const std::vector<std::string>& errors
   if (!options.symbolMapPath.empty() && !writeOutputText(build, options.symbolMapPath, symbolMap)) {
     return 1;
   }
-  if (options.mode == BuildMode::BuildAndRun) return runExecutable(build, image);
+  if (options.mode == BuildMode::BuildAndRun) {
+    if (build.wholeBuild) {
+      recordOutputFile(*build.wholeBuild, "", image, platform::WriteMode::Executable);
+      storeWholeBuild(build, "");
+    }
+    return runExecutable(build, image);
+  }
   return writeProgram(build, image);
 }
 

@@ -232,6 +232,12 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
+bool linksStaticLibraries(const IrProgram& program) {
+  return std::ranges::any_of(program.libraries, [](const ForeignLibrary& library) {
+    return library.libraryClass == ForeignLibraryClass::StaticFile;
+  });
+}
+
 /// Such a function can never run.
 bool reportOversizedFrame(const TargetBuild& build, CodegenState& state) {
   Id<IrFunction> function = findOversizedFrame(state);
@@ -284,7 +290,9 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
   if (refuseMissingTarget(build)) return 1;
   startPass(build);
-  if (build.reruns == 0 && repeatWholeBuild(build)) return 0;
+  if (build.reruns == 0) {
+    if (std::optional<int64_t> code = repeatWholeBuild(build)) return *code;
+  }
 
   // What earlier builds kept.
   std::optional<UnitCache> units;
@@ -320,6 +328,7 @@ int64_t runPipeline(TargetBuild& build) {
 
   // The low-level IR: what the machine does.
   if (!checkTargetDeclarations(build, program)) return 1;
+  if (linksStaticLibraries(program)) build.wholeBuild.reset();  // their files can change
   LowIrModule module;
   CodegenState lowering = newCodegenState(*build.context, program, module);
   if (reportOversizedFrame(build, lowering)) return 1;

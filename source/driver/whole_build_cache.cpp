@@ -6,6 +6,7 @@
 #include "driver/native_build.h"
 #include "driver/options.h"
 #include "driver/output_files.h"
+#include "driver/program_run.h"
 #include "driver/target_build.h"
 #include "support/paths.h"
 #include "support/product.h"
@@ -20,8 +21,9 @@ constexpr std::string_view passSwitches[] = {"REACHABILITY", "OPTIMIZE_IR", "FIE
 
 bool isKept(const TargetBuild& build) {
   const Options& options = build.options;
-  return options.optimize && options.mode == BuildMode::BuildToFile && !options.useVirtualMachine &&
-         !options.buildLibrary && !options.skipOptimizer && options.symbolMapPath.empty() &&
+  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  return isBuild && !options.useVirtualMachine && !options.buildLibrary && !options.skipOptimizer &&
+         !options.reportTimes && options.symbolMapPath.empty() &&
          build.pair.platform != Platform::Android && build.pair.platform != Platform::Web &&
          !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
          !isSwitchedOff("CACHE");
@@ -31,8 +33,8 @@ std::string keyTextOf(const TargetBuild& build) {
   const Options& options = build.options;
   std::string text =
       joinTexts(normalizePath(options.inputPath), separator, targetText(build.pair), separator,
-                options.outputPath, separator, int(options.debugNames), separator,
-                int(options.noUnitCache), separator, int(options.reportTimes), separator);
+                int(options.mode), separator, options.outputPath, separator, int(options.optimize),
+                separator, int(options.debugNames), separator, int(options.noUnitCache), separator);
   std::vector<std::string> defines = options.defines;
   std::ranges::sort(defines);
   for (const std::string& define : defines) text += joinTexts(define, separator);
@@ -58,7 +60,10 @@ bool isSameFile(const std::string& a, const std::string& b) {
 
 /// Whether the kept files are those that this build would write, and none of them is a source.
 bool mayWrite(const TargetBuild& build, const CacheState& state, const WholeBuildResult& result) {
-  if (result.outputs.size() != 1 || result.outputs[0].path != programPath(build)) return false;
+  bool isRun = build.options.mode == BuildMode::BuildAndRun;
+  if (result.outputs.size() != 1 || result.outputs[0].path != (isRun ? "" : programPath(build))) {
+    return false;
+  }
   return std::ranges::none_of(result.dependencies, [&](const Dependency& dependency) {
     return !dependency.name.starts_with('?') &&
            isSameFile(pathOfStored(state, dependency.name), result.outputs[0].path);
@@ -67,21 +72,22 @@ bool mayWrite(const TargetBuild& build, const CacheState& state, const WholeBuil
 
 }  // namespace
 
-bool repeatWholeBuild(TargetBuild& build) {
-  if (!isKept(build)) return false;
+std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
+  if (!isKept(build)) return {};
   build.rootDirectory = directoryOf(normalizePath(build.options.inputPath));
   std::string keyText = keyTextOf(build);
   CacheState state = openCache(build);
   std::optional<WholeBuildResult> result = readWholeBuildResult(state, keyText);
   if (result && mayWrite(build, state, *result)) {
     const WholeBuildResult::Output& output = result->outputs[0];
+    if (output.path.empty()) return runExecutable(build, output.contents);
     if (writeOutputFile(build, output.contents, output.path)) {
       printOutputLine(*build.options.sink, result->message);
-      return true;
+      return 0;
     }
   }
   build.wholeBuild = {.keyText = std::move(keyText), .result = {}};
-  return false;
+  return {};
 }
 
 void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
@@ -99,6 +105,7 @@ void storeWholeBuild(TargetBuild& build, std::string_view message) {
   record.result.dependencies = collectDependencies(state, files);
   record.result.message = message;
   writeWholeBuildResult(state, record.keyText, record.result);
+  build.wholeBuild.reset();
 }
 
 }  // namespace rung
