@@ -47,7 +47,9 @@ struct RecordReader {
   void text(std::string& value) { value = textOf(in.readRaw(count())); }
   template <typename Row, typename Transfer>
   void each(std::vector<Row>& rows, Transfer transfer) {
-    for (size_t left = count(); left > 0 && !in.failed; left--) transfer(rows.emplace_back());
+    size_t total = count();
+    rows.reserve(total);
+    for (size_t left = total; left > 0 && !in.failed; left--) transfer(rows.emplace_back());
   }
 };
 
@@ -108,29 +110,33 @@ std::string unitDirectory(const CacheState& state) {
   return joinTexts(state.baseDirectory, unitDirectoryName);
 }
 
-std::optional<UnitCacheRecord> readRecordFile(const CacheState& state, const std::string& path) {
-  std::optional<std::string> file = platform::readWholeFile(path);
-  if (!file) return {};
-  UnitCacheRecord record{.file = std::move(*file)};
-  for (const UnitFileEntry& entry : readEntries(record.file)) {
-    if (entry.keyText != state.keyText || entry.fullKey != state.fullKey) continue;
-    if (checksumOf(entry.record) != entry.checksum) return {};
-    RecordReader reader{{.bytes = entry.record}};
-    transferRecord(reader, record);
-    record.objectStart =
-        size_t(entry.record.data() - bytesOf(record.file).data()) + reader.in.position;
-    record.objectLength = reader.in.remaining();
-    if (reader.in.failed) return {};
-    return record;
+std::string unitPath(const CacheState& state, std::string_view unit) {
+  return joinTexts(unitDirectory(state), '/', unit, unitFileSuffix);
+}
+
+/// The entry that holds for this build; its record is empty when there is none.
+UnitFileEntry findEntry(const CacheState& state, std::string_view file) {
+  for (const UnitFileEntry& entry : readEntries(file)) {
+    if (entry.keyText == state.keyText && entry.fullKey == state.fullKey) return entry;
   }
   return {};
+}
+
+std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string_view file) {
+  UnitFileEntry entry = findEntry(state, file);
+  if (entry.record.empty() || checksumOf(entry.record) != entry.checksum) return {};
+  UnitCacheRecord record{.checksum = entry.checksum};
+  RecordReader reader{{.bytes = entry.record}};
+  transferRecord(reader, record);
+  if (reader.in.failed) return {};
+  return record;
 }
 
 void writeUnitFile(const CacheState& state, const std::string& unit, UnitCacheRecord& record,
                    std::span<const uint8_t> objectBytes) {
   std::string directory = unitDirectory(state);
   if (!makeCacheDirectory(state, directory)) return;
-  std::string path = joinTexts(directory, '/', unit, unitFileSuffix);
+  std::string path = unitPath(state, unit);
   RecordWriter writer;
   transferRecord(writer, record);
   writer.out.writeRaw(objectBytes);
@@ -259,31 +265,43 @@ const UnitCacheRecord* UnitCache::find(const std::string& unit) const {
   return validity.valueOr(unit, Validity::Unknown) == Validity::Valid ? loaded.find(unit) : nullptr;
 }
 
-Map<std::string, std::string> loadUnitFiles(UnitCache& cache, bool wantTexts) {
-  Map<std::string, std::string> texts;
+Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts) {
+  Map<std::string, SourceOverride> texts;
   if (cache.state.compilerKey == 0) return texts;
   std::string directory = unitDirectory(cache.state);
   if (!platform::isOwnDirectory(directory)) return texts;
-  for (const std::string& entry :
-       platform::listDirectory(directory).value_or(std::vector<std::string>())) {
+  for (const std::string& entry : platform::listDirectory(directory).value_or(platform::Words())) {
     if (!entry.ends_with(unitFileSuffix)) continue;
-    std::optional<UnitCacheRecord> record =
-        readRecordFile(cache.state, joinTexts(directory, '/', entry));
+    // The file is not kept: the next one takes its memory.
+    std::string file = platform::readWholeFile(joinTexts(directory, '/', entry)).value_or("");
+    std::optional<UnitCacheRecord> record = readRecord(cache.state, file);
     std::string unit = entry.substr(0, entry.size() - unitFileSuffix.size());
     if (record) cache.loaded.add(unit, std::move(*record));
   }
   TargetRecord& target = cache.state.context.target;
-  for (const auto& [unit, record] : cache.loaded) {
+  for (auto& [unit, record] : cache.loaded) {
     if (!validate(cache, unit)) continue;
     for (const std::string& name : record.definesRead) {
       target.definesRead[Text(unit)].add(Text(name));
     }
     if (!wantTexts) continue;
-    for (const UnitInterface::Source& source : record.interface.sources) {
-      texts.add(pathOfStored(cache.state, source.path), source.text);
+    for (UnitInterface::Source& source : record.interface.sources) {
+      uint64_t hash = cache.state.fileHashes.valueOr(source.path, 0);
+      texts.add(pathOfStored(cache.state, source.path), {std::move(source.text), hash});
     }
   }
   return texts;
+}
+
+std::optional<std::string> readObjectCode(const UnitCache& cache, const std::string& unit) {
+  std::string file = platform::readWholeFile(unitPath(cache.state, unit)).value_or("");
+  UnitFileEntry entry = findEntry(cache.state, file);
+  uint64_t checksum = cache.loaded.find(unit)->checksum;
+  if (entry.checksum != checksum || checksumOf(entry.record) != checksum) return {};
+  RecordReader reader{{.bytes = entry.record}};
+  UnitCacheRecord ignored;
+  transferRecord(reader, ignored);
+  return std::string(textOf(entry.record.subspan(reader.in.position)));
 }
 
 void applyCachedUnitRecords(UnitCache& cache) {
@@ -326,10 +344,15 @@ std::vector<std::string> findStaleUnits(UnitCache& cache) {
   for (size_t unit = 0; unit < cache.partition.names.size(); unit++) {
     const UnitCacheRecord* record = cache.find(cache.partition.names[unit]);
     if (record == nullptr) continue;
-    Map<std::string_view, uint64_t> flags;
-    for (const UnitInterface::FunctionFacts& row : record->interface.functions) {
-      flags.add(row.key, row.flags);
-    }
+    Map<std::string_view, uint64_t> flags;  // filled when the first one is asked for
+    auto keptFlags = [&](Id<Function> function) {
+      if (flags.empty()) {
+        for (const UnitInterface::FunctionFacts& row : record->interface.functions) {
+          flags.add(row.key, row.flags);
+        }
+      }
+      return flags.valueOr(functionCacheKey(context, function), 0) & ~runsTasksFlag;
+    };
     for (Id<Module> module : cache.partition.modules[unit]) {
       for (Id<Declaration> declaration : context.modules[module].declarations) {
         const Declaration& row = context.declarations[declaration];
@@ -338,8 +361,7 @@ std::vector<std::string> findStaleUnits(UnitCache& cache) {
           functions.insert(functions.end(), row.functions.begin(), row.functions.end());
         }
         for (Id<Function> function : functions) {
-          uint64_t kept = flags.valueOr(functionCacheKey(context, function), 0);
-          if (functionFlags(context, function) != (kept & ~runsTasksFlag))
+          if (functionFlags(context, function) != keptFlags(function))
             stale.add(cache.partition.names[unit]);
         }
       }
@@ -397,13 +419,13 @@ void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes)
   writeUnitFile(cache.state, name, record, objectBytes);
 }
 
-void completeRecord(UnitCache& cache, int32_t unit) {
+void completeRecord(UnitCache& cache, int32_t unit, std::span<const uint8_t> objectBytes) {
   const std::string& name = cache.partition.names[size_t(unit)];
   UnitCacheRecord* record = cache.loaded.find(name);
   if (record->hasFlowSummaries || cache.state.context.records.unitSettingTexts.empty()) return;
   record->flowSummaries = flowSummariesOf(cache, unit);
   record->hasFlowSummaries = true;
-  writeUnitFile(cache.state, name, *record, record->objectBytes());
+  writeUnitFile(cache.state, name, *record, objectBytes);
 }
 
 }  // namespace rung

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "cache/cache_state.h"
 #include "cache/unit_interface.h"
 #include "cache/unit_partition.h"
+#include "frontend/source_override.h"
 
 namespace rung {
 
@@ -20,12 +22,7 @@ struct UnitCacheRecord {
   std::vector<std::string> flowSummaries;
   bool hasFlowSummaries = false;
 
-  std::string file{};  // the record was read from it
-  size_t objectStart = 0;
-  size_t objectLength = 0;
-  std::span<const uint8_t> objectBytes() const {
-    return bytesOf(file).subspan(objectStart, objectLength);
-  }
+  uint64_t checksum = 0;  // of the whole entry, the object code included
 };
 
 /// A unit whose code can be used if another one, which is being compiled, looks as it did.
@@ -55,7 +52,9 @@ struct UnitCache {
 
 /// Reads the records that hold for this build. With `wantTexts` the result has the texts that stand
 /// for source files, by path.
-Map<std::string, std::string> loadUnitFiles(UnitCache& cache, bool wantTexts);
+Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts);
+/// The object code of a unit that the cache has; none when its file has changed meanwhile.
+std::optional<std::string> readObjectCode(const UnitCache& cache, const std::string& unit);
 /// Gives functions without a body what earlier builds found out about them.
 void applyCachedUnitRecords(UnitCache& cache);
 /// The units whose kept code does not fit the program that was loaded, after all analyses.
@@ -65,6 +64,6 @@ std::vector<std::string> findStaleTaskUsers(UnitCache& cache);
 /// Keeps a unit that was compiled.
 void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes);
 /// Adds to a record what only a parallel program shows.
-void completeRecord(UnitCache& cache, int32_t unit);
+void completeRecord(UnitCache& cache, int32_t unit, std::span<const uint8_t> objectBytes);
 
 }  // namespace rung

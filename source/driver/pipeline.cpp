@@ -117,7 +117,7 @@ void startPass(TargetBuild& build) {
 }
 
 /// The texts stand for source files of units that need not be compiled.
-bool loadSources(TargetBuild& build, Map<std::string, std::string> texts) {
+bool loadSources(TargetBuild& build, Map<std::string, SourceOverride> texts) {
   LoaderState loader{.context = *build.context,
                      .codeGenerationMode = generatesCode(build.options),
                      .sourceOverrides = std::move(texts)};
@@ -296,7 +296,7 @@ int64_t runPipeline(TargetBuild& build) {
 
   // What earlier builds kept.
   std::optional<UnitCache> units;
-  Map<std::string, std::string> texts;
+  Map<std::string, SourceOverride> texts;
   if (compilesInUnits(build)) texts = openUnitCache(build, units);
 
   // From source text to a checked program.

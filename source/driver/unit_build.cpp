@@ -64,14 +64,26 @@ void copyUnit(const std::string& name, const Bytes& bytes) {
                            platform::WriteMode::Plain);
 }
 
+/// The texts of the unit do not show what its bodies read when they were compiled.
+void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
+  if (!build.wholeBuild) return;
+  for (const Dependency& dependency : record.dependencies) {
+    if (dependency.name.starts_with(readsDependencyPrefix)) {
+      build.wholeBuild->result.dependencies.push_back(dependency);
+    }
+  }
+}
+
 /// False when the kept code is damaged.
 bool addUnit(UnitCompiler& compiler, int32_t unit) {
   UnitCache& cache = compiler.cache;
   const std::string& name = cache.partition.names[size_t(unit)];
   compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, name)));
   if (const UnitCacheRecord* record = cache.find(name)) {
-    if (!addCompiledUnit(compiler.job, record->objectBytes(), 0)) return false;
-    completeRecord(cache, unit);
+    keepReads(compiler.build, *record);
+    std::optional<std::string> code = readObjectCode(cache, name);
+    if (!code || !addCompiledUnit(compiler.job, bytesOf(*code), 0)) return false;
+    completeRecord(cache, unit, bytesOf(*code));
     return true;
   }
   Bytes bytes = compiler.compile(unit, true);
@@ -89,14 +101,15 @@ bool compilesInUnits(const TargetBuild& build) {
          !options.buildLibrary && build.pair.platform == Platform::Linux;
 }
 
-Map<std::string, std::string> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache) {
+Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
+                                               std::optional<UnitCache>& cache) {
   build.context->separateCompilation = true;
   std::string directory = directoryOf(normalizePath(build.options.inputPath));
   bool isEnabled = !isSwitchedOff("CACHE");
   cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
                           .isAllStale = build.reruns > maximumPartialReruns});
   for (const std::string& unit : build.staleUnits) cache->staleUnits.add(unit);
-  Map<std::string, std::string> texts;
+  Map<std::string, SourceOverride> texts;
   if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, !build.noUnitFiles);
   markPhase(build.timer, "unit files");
   return texts;

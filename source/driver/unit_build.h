@@ -15,7 +15,7 @@ struct TargetBuild;
 bool compilesInUnits(const TargetBuild& build);
 
 /// Opens the build cache. The result stands for source files of units that need not be compiled.
-Map<std::string, std::string> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache);
+Map<std::string, SourceOverride> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache);
 
 /// After the analyses. True when there must be another pass, because kept units do not fit.
 bool hasStaleUnits(TargetBuild& build, UnitCache& cache);

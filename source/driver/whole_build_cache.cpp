@@ -102,7 +102,9 @@ void storeWholeBuild(TargetBuild& build, std::string_view message) {
   CacheState state = openCache(build);
   Set<Id<SourceFile>> files;
   for (Id<SourceFile> file : build.diagnostics->files.ids()) files.add(file);
-  record.result.dependencies = collectDependencies(state, files);
+  for (Dependency& dependency : collectDependencies(state, files)) {
+    record.result.dependencies.push_back(std::move(dependency));
+  }
   record.result.message = message;
   writeWholeBuildResult(state, record.keyText, record.result);
   build.wholeBuild.reset();

@@ -64,8 +64,7 @@ struct Piece {
 struct LinkedUnit {
   const CompiledUnit& unit;
   std::array<std::vector<Piece>, sectionCount> pieces{};
-  std::array<std::vector<ObjectRelocation>, sectionCount>
-      relocations{};                     // in order of their places
+  std::array<std::span<const ObjectRelocation>, sectionCount> relocations{};
   std::vector<Id<LirSymbol>> symbols{};  // in the program; none: not used
   std::vector<int32_t> files{};          // in the program
 };
@@ -135,15 +134,17 @@ void cutPieces(LinkedUnit& linked) {
   }
 }
 
-void sortRelocations(LinkedUnit& linked) {
-  for (const ObjectRelocation& relocation : linked.unit.module.relocations) {
-    linked.relocations[size_t(relocation.section)].push_back(relocation);
-  }
+/// The order in which units keep their relocations.
+auto relocationOrder(const ObjectRelocation& row) { return std::pair(row.section, row.offset); }
+
+void assignRelocations(LinkedUnit& linked) {
+  std::span<const ObjectRelocation> all = linked.unit.module.relocations;
   for (size_t section = 0; section < sectionCount; section++) {
-    std::vector<ObjectRelocation>& rows = linked.relocations[section];
-    if (!std::ranges::is_sorted(rows, {}, &ObjectRelocation::offset)) {
-      std::ranges::sort(rows, {}, &ObjectRelocation::offset);
-    }
+    auto end = std::ranges::find_if(
+        all, [&](const ObjectRelocation& row) { return size_t(row.section) != section; });
+    std::span<const ObjectRelocation> rows = all.subspan(0, size_t(end - all.begin()));
+    all = all.subspan(rows.size());
+    linked.relocations[section] = rows;
     uint32_t next = 0;
     for (Piece& piece : linked.pieces[section]) {
       while (next < rows.size() && rows[next].offset < piece.start) next++;
@@ -222,7 +223,9 @@ Id<LirSymbol> useSymbol(MergedUnits& merged, Definition reference) {
   LinkedUnit& home = merged.units[size_t(definition.unit)];
   Id<LirSymbol>& symbol = home.symbols[size_t(definition.symbol)];
   if (!symbol) {
-    symbol = lirAddSymbol(merged.lir, Text(row.name), row.kind, -1);
+    bool isInternal = row.linkage == LirLinkage::Internal;
+    symbol = isInternal ? merged.lir.symbols.add({.kind = row.kind, .linkage = row.linkage})
+                        : lirAddSymbol(merged.lir, Text(row.name), row.kind, -1);
     const ObjectSymbol& place = home.unit.module.symbols[size_t(definition.symbol)];
     size_t piece = pieceAt(home.pieces[size_t(place.section)], place.offset);
     usePiece(merged, {definition.unit, int32_t(place.section), piece});
@@ -444,7 +447,7 @@ void mergeCompiledUnits(MergedUnits& merged) {
     LinkedUnit& linked = merged.units.emplace_back(LinkedUnit{unit});
     linked.symbols.resize(unit.symbols.size());
     cutPieces(linked);
-    sortRelocations(linked);
+    assignRelocations(linked);
     for (const std::string& library : unit.libraries) {
       Text name(library);
       if (std::ranges::find(merged.lir.libraries, name) == merged.lir.libraries.end()) {
@@ -487,8 +490,14 @@ Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile
     if (lir.globals[global].name != locationTableName) emitGlobal(unit, global);
   }
   job.errors.insert(job.errors.end(), unit.errors.begin(), unit.errors.end());
+  std::ranges::sort(unit.module.relocations, {}, relocationOrder);
   job.units.push_back(
       makeCompiledUnit(lir, std::move(unit.module), std::move(unitFiles.names), entry));
+  // Nobody asks for the names of what only this unit sees.
+  for (UnitSymbol& symbol : job.units.back().symbols) {
+    bool isNamed = symbol.linkage != LirLinkage::Internal || symbol.name == locationWordsName;
+    if (!isNamed) symbol.name.clear();
+  }
   return serialize ? serializeCompiledUnit(job.units.back()) : Bytes();
 }
 

@@ -188,9 +188,9 @@ std::string describePlace(const LoaderState& state, SourceLocation location) {
 Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::string name,
                                     std::string contents) {
   if (state.isFull) return {};
-  uint64_t hash = hashFnv1a(hashOffsetBasis, contents);
-  const std::string* override = state.sourceOverrides.find(path);
-  if (override != nullptr) contents = *override;
+  SourceOverride* override = state.sourceOverrides.find(path);
+  uint64_t hash = override != nullptr ? override->hash : hashFnv1a(hashOffsetBasis, contents);
+  if (override != nullptr) contents = std::move(override->text);
   DiagnosticStore& diagnostics = state.context.diagnostics;
   Id<SourceFile> file =
       addSourceFile(diagnostics, std::move(path), std::move(name), std::move(contents));
@@ -203,7 +203,9 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
 
 Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<SearchRoot> root,
                              Text name) {
-  std::optional<std::string> contents = readSource(state, path);
+  // The build cache has compared the file itself.
+  std::optional<std::string> contents{""};
+  if (!state.sourceOverrides.contains(path)) contents = readSource(state, path);
   if (!contents) return {};
   Id<SourceFile> file =
       registerModuleSource(state, path, displayPathOf(state, path), std::move(*contents));
