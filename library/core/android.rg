@@ -8,6 +8,15 @@ foreign Bionic("libc.so"):
     new_key(place=word, end=word) -> i32 = "pthread_key_create"
     set_value(key=i32, value=word) -> i32 = "pthread_setspecific"
     exit(code=i32) = "exit"
+    this_thread() -> word = "pthread_self"
+    new_attributes(place=word) -> i32 = "pthread_attr_init"
+    set_stack_size(attributes=word, size=word) -> i32 = "pthread_attr_setstacksize"
+    read_attributes(thread=word, attributes=word) -> i32 = "pthread_getattr_np"
+    read_stack(attributes=word, low=word, size=word) -> i32 = "pthread_attr_getstack"
+    end_attributes(place=word) -> i32 = "pthread_attr_destroy"
+
+foreign SystemLog("liblog.so"):
+    write(priority=i32, tag=word, text=word) -> i32 = "__android_log_write"
 
 foreign Linker("libdl.so"):
     open(path=word, mode=i32) -> word = "dlopen"
@@ -19,16 +28,68 @@ ActivityEvent:
     destroyed = 5
 
 extend Runtime:
-    # The program's thread has at least this much stack.
+    # Memory is not yet there: the place for messages serves until then.
     set_stack_bounds(block=int, arguments=int):
-        high = Machine.stack_pointer()
-        self.use_stack(block, high - 0xe0000, high, high)
+        place = block + ThreadBlock.last_message
+        Bionic.read_attributes(Bionic.this_thread(), place + 16)
+        Bionic.read_stack(place + 16, place, place + 8)
+        Bionic.end_attributes(place + 16)
+        low = self.load_pointer(place)
+        self.use_stack(block, low, low + self.load_pointer(place + 8), Machine.stack_pointer())
 
     program_arguments(text_description=int, arguments=int) -> int:
         return self.rt_list_new(text_description)
 
     end_process(code=int):
+        self.write_log(1, self.rt_string_data("\n"), 1 if self.has_open_line(1) else 0)
+        self.write_log(2, self.rt_string_data("\n"), 1 if self.has_open_line(2) else 0)
         Bionic.exit(i32(code))
+
+    # Nobody reads the standard streams of an app. Each line becomes an entry of the system's log.
+    flush_each_line() -> bool:
+        return true
+
+    # The text builder with what has no end of line yet.
+    open_line(handle=int) -> int:
+        return self.main_block() + ThreadBlock.open_lines + (handle - 1) * 24
+
+    has_open_line(handle=int) -> bool:
+        return Memory.load_i64(self.open_line(handle) + TextBuilder.length) > 0
+
+    write_log(handle=int, address=int, size=int):
+        line = self.open_line(handle)
+        at = address
+        end = address + size
+        while at < end:
+            count = 0
+            while at + count < end and Memory.load_u8(at + count) != 10:
+                count += 1
+            self.append_bytes(line, at, count)
+            at += count
+            if at < end:
+                self.write_entries(handle, line)
+                at += 1
+
+    # The log cuts entries of more than about 4000 bytes; here they end between characters.
+    write_entries(handle=int, line=int):
+        self.append_letter(line, char("\0"))
+        start = Memory.load_i64(line)
+        rest = Memory.load_i64(line + TextBuilder.length) - 1
+        while rest > 4000:
+            size = 4000
+            while size > 3990 and Memory.load_u8(start + size) & 0xc0 == 0x80:
+                size -= 1
+            next = Memory.load_u8(start + size)
+            Memory.store_8(start + size, 0)
+            self.write_entry(handle, start)
+            Memory.store_8(start + size, next)
+            start += size
+            rest -= size
+        self.write_entry(handle, start)
+        Memory.store_64(line + TextBuilder.length, 0)
+
+    write_entry(handle=int, text=int):
+        SystemLog.write(4 if handle == 1 else 6, self.rt_string_data("rung"), text)
 
     # The callbacks stand at the first word of the activity; `bridge` has ours, and behind them the
     # function that runs the program.
@@ -36,22 +97,29 @@ extend Runtime:
         callbacks = self.load_pointer(activity)
         for i in range(ActivityEvent.count):
             self.store_pointer(callbacks + i * self.pointer_size(), Memory.load_i64(bridge + i * 8))
-        thread = Machine.runtime_block() + ThreadBlock.program_thread
+        # Files without a folder belong to those of the app.
+        Kernel.call_1(AppCall.change_directory, self.load_pointer(activity + 4 * self.pointer_size()))
+        block = Machine.runtime_block()
+        attributes = block + ThreadBlock.last_message
         start = Memory.load_i64(bridge + ActivityEvent.count * 8)
-        Bionic.start_thread(thread, 0, start, 0)
+        Bionic.new_attributes(attributes)
+        Bionic.set_stack_size(attributes, 0x4000000)
+        # From here on all memory belongs to the program's thread.
+        Bionic.start_thread(block + ThreadBlock.program_thread, attributes, start, 0)
 
     rt_android_load():
         Memory.store_64(Machine.runtime_block() + ThreadBlock.foreign_threads, 1)
 
-    # Without its activity the program has nobody to show anything to.
+    # Runs on a thread of the system while the program works with its memory: nothing here may use that,
+    # nor outside code. Without its activity the program has nobody to show anything to.
     rt_android_event(event=int, first=int, second=int) -> int:
         if event == ActivityEvent.destroyed:
-            Bionic.exit(0)
+            Kernel.call_1(KernelCall.exit_group, 0)
         return 0
 
-    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
+    open_library(path=string) -> int:
         bind_now = 2
-        return Linker.open(library if file == 0 else file, i32(bind_now))
+        return Linker.open(self.rt_string_data(path), i32(bind_now))
 
     # The handle for everything that is loaded depends on the size of addresses.
     outside_environment() -> int:

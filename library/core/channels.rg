@@ -119,6 +119,7 @@ extend Runtime:
 
     rt_channel_receive(channel=int, result=int, location=int):
         received = false
+        size = self.channel_value_size(channel)  # the channel may be gone when the wait is over
         if not self.rt_task_exiting():
             queue = channel + ChannelObject.receivers
             note = 0
@@ -129,7 +130,7 @@ extend Runtime:
             self.unlock(self.main_block() + ThreadBlock.channel_lock)
             received = received or self.wait_in_queue(channel, queue, note)
         if not received:
-            Memory.fill_memory(result, 0, self.channel_value_size(channel))
+            Memory.fill_memory(result, 0, size)
 
     # Hands a value to the first in the queue, or takes its value.
     serve(queue=int, value=int, size=int, give=bool):
@@ -161,7 +162,7 @@ extend Runtime:
     # in any case: its value is on the way.
     wait_in_queue(channel=int, queue=int, note=int) -> bool:
         self.rt_retain(channel)
-        self.rt_fiber_suspend()
+        self.wait_for_service(note)
         if Memory.load_i64(note + ChannelNote.served) == 0:
             self.lock(self.main_block() + ThreadBlock.channel_lock)
             if Memory.load_i64(note + ChannelNote.taken) == 0:

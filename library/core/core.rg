@@ -19,6 +19,21 @@ Runtime:
 RuntimeServices:
     pass
 
+# Why a service failed, as its result. The module `files` knows the first five by the same names.
+Reason:
+    missing = -1
+    exists = -2
+    refused = -3
+    not_empty = -4
+    invalid_name = -5
+    other = -7
+    other_volume = -18
+
+# What a socket says in place of a result.
+SocketState:
+    failed = -1
+    must_wait = -2
+
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
     load_u16(address=int) -> int
@@ -192,6 +207,7 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.
     number = 1208  # the main thread has 0
@@ -200,6 +216,7 @@ ThreadBlock:
     alarm = 1232
     task_count = 1240
     returned_blocks = 1248
+    home_count = 2048
 
     # Only the main thread's block has these.
     argument_pointer = 1256
@@ -212,7 +229,6 @@ ThreadBlock:
     jobs_lock = 1312
     first_job = 1320
     last_job = 1328
-    next_home = 1336
     channel_lock = 1344
     output_lock = 1352
     shared_output = 1360  # a text builder
@@ -232,6 +248,28 @@ ThreadBlock:
     thread_signal = 2024
     callback_lock = 2032
     callback_count = 2040
+    threads_lock = 2064
+    thread_limit = 2072
+    processors = 2080
+
+    # For threads with callbacks; see `rt_callback_run`.
+    stand_in = 2088
+    principal = 2096
+    turn = 2104
+    turn_gate = 2112
+    guest_count = 2120
+    alarm_number = 2136
+    small_numbers = 2144  # four words of the first block
+    sleep_functions = 2176  # two words of the first block
+
+    code_pages = 2272  # that the console had before, two numbers of 4 bytes in the first block
+
+    open_lines = 2288  # two text builders of the first block, for the log
+
+    # For libraries.
+    library_user = 2192
+    library_depth = 2200
+    library_lock = 2208  # 64 bytes, which the system uses
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

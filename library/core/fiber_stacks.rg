@@ -19,6 +19,9 @@ when comptime.virtual_machine:
 
         switch_stacks(fiber=int, next=int):
             Host.switch_thread(fiber, next)
+
+        is_reachable(thread=int, fiber=int) -> bool:
+            return true
 elif not comptime.is_web:
     extend Runtime:
         give_stack(fiber=int):
@@ -56,13 +59,25 @@ elif not comptime.is_web:
         # Who leaves the system stack keeps the frames there: the free part begins below them.
         switch_stacks(fiber=int, next=int):
             thread = Machine.runtime_block()
-            on_system_stack = Memory.load_i64(thread + ThreadBlock.segment) == 0
+            if Memory.load_i64(thread + ThreadBlock.segment) != 0:
+                Machine.switch_fiber(fiber, next)
+                return
             top = Memory.load_i64(thread + ThreadBlock.system_stack_top)
-            if on_system_stack:
-                Memory.store_64(thread + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+            Memory.store_64(thread + ThreadBlock.system_stack_top, (Machine.stack_pointer() - 512) & -16)
+            Memory.store_64(fiber + Fiber.fiber_above, Memory.load_i64(thread + ThreadBlock.lowest_fiber))
+            Memory.store_64(thread + ThreadBlock.lowest_fiber, fiber)
             Machine.switch_fiber(fiber, next)
-            if on_system_stack:
-                Memory.store_64(thread + ThreadBlock.system_stack_top, top)
+            Memory.store_64(thread + ThreadBlock.lowest_fiber, Memory.load_i64(fiber + Fiber.fiber_above))
+            Memory.store_64(thread + ThreadBlock.system_stack_top, top)
+
+        # Fibers that wait on the system stack, inside callbacks of outside code or as the program itself,
+        # stand there one below the other. Only the lowest one has room to go on.
+        is_reachable(thread=int, fiber=int) -> bool:
+            if fiber == Memory.load_i64(thread + ThreadBlock.current_fiber):
+                return true
+            if Memory.load_i64(fiber + Fiber.saved_segment) != 0:
+                return true
+            return Memory.load_i64(thread + ThreadBlock.segment) != 0 and fiber == Memory.load_i64(thread + ThreadBlock.lowest_fiber)
 
 extend Runtime:
     # A larger piece of stack for a function whose frame does not fit.

@@ -7,6 +7,10 @@ extend Runtime:
     # it ready.
     rt_fiber_suspend():
         fiber = self.current_fiber()
+        when comptime.extra_pass:
+            if self.current_guest() != 0:
+                self.rt_turn_return(self.rt_turn_leave())
+                return
         if Memory.load_i64(fiber + Fiber.state) == FiberState.running:
             Memory.store_64(fiber + Fiber.state, FiberState.waiting)
         self.count_switch()
@@ -38,7 +42,6 @@ extend Runtime:
         ended = Memory.load_i64(thread + ThreadBlock.ended_fiber)
         if ended != 0:
             Memory.store_64(thread + ThreadBlock.ended_fiber, 0)
-            Memory.store_64(thread + ThreadBlock.task_count, Memory.load_i64(thread + ThreadBlock.task_count) - 1)
             self.end_stack(ended)
             Memory.store_64(ended + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))
             Memory.store_64(thread + ThreadBlock.spare_fibers, ended)
@@ -48,8 +51,10 @@ extend Runtime:
         fiber = self.current_fiber()
         self.run_task(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
         self.leave_owner(fiber)
+        thread = Machine.runtime_block()
+        Memory.store_64(thread + ThreadBlock.task_count, Memory.load_i64(thread + ThreadBlock.task_count) - 1)
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.ended_fiber, fiber)
+        Memory.store_64(thread + ThreadBlock.ended_fiber, fiber)
         self.rt_fiber_suspend()
 
     # Nobody can go on: takes work from other threads, or waits for the first sleeper. When nothing

@@ -21,6 +21,8 @@ Fiber:
     next_owned = 144
     previous_owned = 152
     thread = 160
+    home = 168  # only of a guest: the block that its system thread has elsewhere
+    fiber_above = 176  # that waits on the system's stack, too
     size = 192
 
 FiberState:
@@ -40,7 +42,7 @@ extend Runtime:
         Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
         Memory.store_64(thread + ThreadBlock.poll_countdown, 10000)
         when comptime.extra_pass:
-            self.name_thread(thread)
+            self.prepare_thread(thread)
 
     current_fiber() -> int:
         return Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)
@@ -89,14 +91,19 @@ extend Runtime:
         if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
             self.make_ready(fiber)
 
+    # The first fiber that can go on now, or 0.
     take_ready() -> int:
         thread = Machine.runtime_block()
+        before = 0
         fiber = Memory.load_i64(thread + ThreadBlock.ready_first)
+        while fiber != 0 and not self.is_reachable(thread, fiber):
+            before = fiber
+            fiber = Memory.load_i64(fiber + Fiber.next)
         if fiber != 0:
             next = Memory.load_i64(fiber + Fiber.next)
-            Memory.store_64(thread + ThreadBlock.ready_first, next)
+            Memory.store_64(before + Fiber.next if before != 0 else thread + ThreadBlock.ready_first, next)
             if next == 0:
-                Memory.store_64(thread + ThreadBlock.ready_last, 0)
+                Memory.store_64(thread + ThreadBlock.ready_last, before)
         return fiber
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
@@ -110,6 +117,10 @@ extend Runtime:
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.exiting) != 0:
             return
+        when comptime.extra_pass:
+            if self.current_guest() != 0:
+                self.rt_turn_return(self.rt_turn_leave())
+                return
         if Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0:
             self.look_around()
         else:
@@ -121,6 +132,8 @@ extend Runtime:
     look_around():
         self.wake_sleepers()
         self.read_inbox()
+        when comptime.extra_pass:
+            self.offer_turn()
         if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
             self.wait_for_sockets(0)
 
@@ -136,8 +149,12 @@ extend Runtime:
             self.rt_task_yield()
         elif not self.rt_task_exiting():
             fiber = self.current_fiber()
-            microseconds = int(min(seconds * 1000000.0, 9e15))
-            self.add_sleeper(fiber, self.monotonic_time() + microseconds)
+            end = self.monotonic_time() + int(min(seconds * 1000000.0, 9e15))
+            when comptime.extra_pass:
+                if self.current_guest() != 0:
+                    self.sleep_as_guest(fiber, end)
+                    return
+            self.add_sleeper(fiber, end)
             self.rt_fiber_suspend()
 
 # The tasks of an object are found through a table of lists; the object's address gives the list.

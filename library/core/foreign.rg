@@ -101,6 +101,8 @@ extend Runtime:
         Memory.store_64(entry + Callback.table, table)
         Memory.store_64(entry + Callback.registry, registry)
         Memory.store_64(entry + Callback.thread, Machine.runtime_block())
+        when comptime.extra_pass:
+            self.prepare_turns(Machine.runtime_block())
         Memory.store_64(entry + Callback.next, Memory.load_i64(registration + Callback.next))
         Memory.store_64(registration + Callback.next, entry)
         return self.enter_callback(registry, entry, location)

@@ -146,3 +146,22 @@ else:
     OpenFlag:
         directory_only = 0x10000
         large_file = 0x8000
+
+# Apps may not use the newer calls for the status of a file and for renaming, which some versions of
+# Android end them for.
+when comptime.is_android and comptime.architecture == "arm64":
+    AppCall:
+        file_status = 79
+        rename = 38
+        change_directory = 49
+
+    AppStatus:
+        mode = 16
+elif comptime.is_android:
+    AppCall:
+        file_status = 262
+        rename = 264
+        change_directory = 80
+
+    AppStatus:
+        mode = 24

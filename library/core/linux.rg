@@ -38,6 +38,10 @@ extend Runtime:
         return Kernel.call_2(KernelCall.unmap_memory, start, (size + 4095) & -4096) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
+        when comptime.is_android:
+            if handle == 1 or handle == 2:
+                self.write_log(handle, address, length)
+                return true
         at = address
         end = address + length
         while at < end:
@@ -73,10 +77,11 @@ extend Runtime:
 
     # A person at a terminal sees each line at once. Devices of kind 1, such as the one that drops
     # everything, are none.
-    flush_each_line() -> bool:
-        status = self.rt_memory_alloc(256)
-        result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
-        is_device = Memory.load_u16(status + 28) & 0xf000 == 0x2000
-        device_kind = Memory.load_u32(status + 128)
-        self.rt_memory_free(status)
-        return result == 0 and is_device and device_kind != 1
+    when comptime.is_linux:
+        flush_each_line() -> bool:
+            status = self.rt_memory_alloc(256)
+            result = Kernel.call_5(KernelCall.file_status, 1, self.rt_string_data(""), 0x1000, 1, status)
+            is_device = Memory.load_u16(status + 28) & 0xf000 == 0x2000
+            device_kind = Memory.load_u32(status + 128)
+            self.rt_memory_free(status)
+            return result == 0 and is_device and device_kind != 1

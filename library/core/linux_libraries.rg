@@ -8,12 +8,9 @@ foreign Loader("?libc.so.6"):
     find(library=word, name=word) -> word = "dlsym"
 
 extend Runtime:
-    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
-        return self.open_library(library if file == 0 else file)
-
-    open_library(path=int) -> int:
+    open_library(path=string) -> int:
         bind_now = 2
-        return Loader.open(path, i32(bind_now))
+        return Loader.open(self.rt_string_data(path), i32(bind_now))
 
     outside_environment() -> int:
         return self.load_pointer(Loader.find(0, self.rt_string_data("environ")))

@@ -5,17 +5,17 @@ extend Runtime:
     failure_reason(result=int) -> int:
         match -result:
             case 2, 20:
-                return -1
+                return Reason.missing
             case 17:
-                return -2
+                return Reason.exists
             case 1, 13, 16, 26, 30:
-                return -3
+                return Reason.refused
             case 39:
-                return -4
+                return Reason.not_empty
             case 22, 36, 84:
-                return -5
+                return Reason.invalid_name
             case _:
-                return -7
+                return Reason.other
 
     service_result(result=int) -> int:
         return result if result >= 0 else self.failure_reason(result)
@@ -25,20 +25,42 @@ extend Runtime:
         return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
 
     # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
-    read_status(path=string, flags=int, status=int) -> int:
-        return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
+    when comptime.is_linux:
+        read_status(path=string, flags=int, status=int) -> int:
+            return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        time = self.time_record(microseconds)
+        rename_entry(path=string, target=string, replace=bool) -> int:
+            flags = 0 if replace else 1
+            return Kernel.call_5(KernelCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target), flags)
+    else:
+        # The record is put into the order that the newer call has.
+        read_status(path=string, flags=int, status=int) -> int:
+            result = Kernel.call_4(AppCall.file_status, -100, self.rt_string_data(path), status, flags)
+            mode = Memory.load_u16(status + AppStatus.mode)
+            Memory.store_64(status + 112, Memory.load_i64(status + 88))
+            Memory.store_64(status + 120, Memory.load_i64(status + 96))
+            Memory.store_64(status + 40, Memory.load_i64(status + 48))
+            Memory.store_16(status + 28, mode)
+            return result
+
+        # The call always replaces, so the target is looked for first.
+        rename_entry(path=string, target=string, replace=bool) -> int:
+            if not replace:
+                status = self.rt_memory_alloc(256)
+                found = self.read_status(target, 0x100, status)
+                self.rt_memory_free(status)
+                if found == 0:
+                    return -17
+            return Kernel.call_4(AppCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target))
+
+    poll_requests(requests=int, count=int, time=int):
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
-        self.rt_memory_free(time)
 
-# Sockets: -2 means that the caller has to wait.
 extend Runtime:
     socket_result(result=int) -> int:
         if result == -11 or result == -115:
-            return -2
-        return result if result >= 0 else -1
+            return SocketState.must_wait
+        return result if result >= 0 else SocketState.failed
 
     new_socket() -> int:
         return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
@@ -85,7 +107,7 @@ extend Runtime:
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         flags = 0
         if mode == 1:
             flags = 0x241
@@ -104,7 +126,7 @@ extend RuntimeServices:
 
     file_create(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
@@ -124,13 +146,13 @@ extend RuntimeServices:
 
     remove_entry(path=string, flags=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         result = Kernel.call_3(KernelCall.unlink, -100, Runtime.rt_string_data(path), flags)
         return Runtime.service_result(result)
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         status = Runtime.rt_memory_alloc(256)
         result = Runtime.service_result(Runtime.read_status(path, 0, status))
         if result == 0:
@@ -145,19 +167,17 @@ extend RuntimeServices:
         Runtime.rt_memory_free(status)
         return result
 
-    # -18 when the target lies on another volume. Some volumes cannot themselves see to it that the
+    # Some volumes cannot themselves see to it that the
     # target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
-        source = Runtime.rt_string_data(path)
-        destination = Runtime.rt_string_data(target)
-        result = Kernel.call_5(KernelCall.rename, -100, source, -100, destination, 0 if replace else 1)
+        result = Runtime.rename_entry(path, target, replace)
         if result == -22 and not replace:
-            return -2 if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
-        return result if result == -18 else Runtime.service_result(result)
+            return Reason.exists if self.tree_kind(target) >= 0 else self.rename_path(path, target, true)
+        return result if result == Reason.other_volume else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
         return Runtime.service_result(result)
 

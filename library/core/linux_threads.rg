@@ -58,11 +58,13 @@ else:
             Bionic.set_value(i32(key), value)
 
 extend Runtime:
-    # Sleeps while the lower half of the word has the value, at most so many microseconds.
-    sleep_on(place=int, value=int, microseconds=int):
-        time = self.time_record(microseconds)
+    prepare_sleep():
+        pass
+
+    # Sleeps while the lower half of the word has the value, at most for the time of a record. Here and
+    # in what ends a sleep nothing takes memory: threads from outside, which have none, come here, too.
+    sleep_on(place=int, value=int, time=int):
         Kernel.call_4(KernelCall.futex, place, 128, value, time)
-        self.rt_memory_free(time)
 
     wake_sleeper_on(place=int):
         Kernel.call_3(KernelCall.futex, place, 129, 1)
@@ -73,13 +75,11 @@ extend Runtime:
         if Memory.load_i64(thread + ThreadBlock.alarm) == 0:
             alarm = Kernel.call_2(KernelCall.make_event, 0, 0x80800)
             if alarm > 0:
+                Memory.store_64(thread + ThreadBlock.alarm_number, 1)
                 Memory.store_64(thread + ThreadBlock.alarm, alarm)
 
     ring_alarm(thread=int):
-        number = self.rt_memory_alloc(8)
-        Memory.store_64(number, 1)
-        Kernel.call_3(KernelCall.write, Memory.load_i64(thread + ThreadBlock.alarm), number, 8)
-        self.rt_memory_free(number)
+        Kernel.call_3(KernelCall.write, Memory.load_i64(thread + ThreadBlock.alarm), thread + ThreadBlock.alarm_number, 8)
 
     silence_alarm(alarm=int):
         number = self.rt_memory_alloc(8)

@@ -25,7 +25,6 @@ foreign HostServices("vm"):
     close_socket(socket=int) -> int = "vm_close_socket"
     wait_for_sockets(pairs=int, count=int, milliseconds=int) -> int = "vm_wait_for_sockets"
 
-# Sockets: -2 means that the caller has to wait.
 extend Runtime:
     new_listener(address=int, port=int) -> int:
         return HostServices.listen(address, port)
@@ -58,8 +57,15 @@ extend Runtime:
         Memory.store_64(requests + index * 16, socket)
         Memory.store_64(requests + index * 16 + 8, writing)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        HostServices.wait_for_sockets(requests, count, -1 if microseconds < 0 else (microseconds + 999) / 1000)
+    # Times for waits are numbers here: microseconds and 1, or 0 for no end.
+    time_record(microseconds=int) -> int:
+        return max(microseconds + 1, 0)
+
+    drop_time(time=int):
+        pass
+
+    poll_requests(requests=int, count=int, time=int):
+        HostServices.wait_for_sockets(requests, count, -1 if time == 0 else (time + 998) / 1000)
 
     request_is_ready(requests=int, index=int) -> bool:
         return Memory.load_i64(requests + index * 16 + 8) & 2 != 0
@@ -72,50 +78,50 @@ extend Runtime:
 extend RuntimeServices:
     # Why something failed that the host only calls a failure.
     reason(path=string) -> int:
-        return -1 if HostServices.file_information(path, 0) == -1 else -7
+        return Reason.missing if HostServices.file_information(path, 0) == -1 else Reason.other
 
     outcome_code(path=string, done=int) -> int:
         return 0 if done == 1 else self.reason(path)
 
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = HostServices.open_file(path, 1 if mode > 0 else 0, 1 if mode == 2 else 0, 0)
         return handle if handle >= 0 else self.reason(path)
 
     file_close(handle=int) -> int:
-        return 0 if HostServices.close_file(handle) == 1 else -7
+        return 0 if HostServices.close_file(handle) == 1 else Reason.other
 
     read_bytes(handle=int, address=int, limit=int) -> int:
         return Host.read(handle, address, limit)
 
     file_create(path=string) -> int:
-        return -HostServices.create_file(path) if self.is_path(path) else -5
+        return -HostServices.create_file(path) if self.is_path(path) else Reason.invalid_name
 
     file_delete(path=string) -> int:
-        return self.outcome_code(path, HostServices.delete_file(path)) if self.is_path(path) else -5
+        return self.outcome_code(path, HostServices.delete_file(path)) if self.is_path(path) else Reason.invalid_name
 
     path_information(path=string, what=int) -> int:
-        return HostServices.file_information(path, what) if self.is_path(path) else -5
+        return HostServices.file_information(path, what) if self.is_path(path) else Reason.invalid_name
 
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
-            return -5
+            return Reason.invalid_name
         return -HostServices.move(path, target, 1 if replace else 0)
 
     directory_create(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         if HostServices.create_directory(path) == 1:
             return 0
-        return -2 if HostServices.file_information(path, 0) > 0 else self.reason(path)
+        return Reason.exists if HostServices.file_information(path, 0) > 0 else self.reason(path)
 
     directory_remove(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         if HostServices.remove_directory(path) == 1:
             return 0
-        return -4 if HostServices.file_information(path, 0) == 2 else self.reason(path)
+        return Reason.not_empty if HostServices.file_information(path, 0) == 2 else self.reason(path)
 
     delete_tree(path=string) -> int:
         return 0 if HostServices.delete_tree(path) == 0 else self.reason(path)

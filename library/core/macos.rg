@@ -57,7 +57,7 @@ extend Runtime:
         at = address
         end = address + length
         while at < end:
-            written = System.write(i32(handle), at, end - at)
+            written = System.write(i32(handle), at, min(end - at, 0x40000000))
             if written > 0:
                 at += written
             elif written == 0 or self.error_number() == 35:
@@ -90,8 +90,8 @@ extend Runtime:
     flush_each_line() -> bool:
         return System.is_terminal(1) == 1
 
-    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
-        return System.open_library(library if file == 0 else file, 2)
+    open_library(path=string) -> int:
+        return System.open_library(self.rt_string_data(path), 2)
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else System.find_function(handle, function)

@@ -25,6 +25,12 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     random(address=word, size=word) = "arc4random_buf"
     environment() -> word = "_NSGetEnviron"
     start_program(process=word, program=string, actions=word, attributes=word, arguments=word, environment=word) -> i32 = "posix_spawnp"
+    new_actions(place=word) -> i32 = "posix_spawn_file_actions_init"
+    end_actions(place=word) -> i32 = "posix_spawn_file_actions_destroy"
+    pass_on(actions=word, file=i32) -> i32 = "posix_spawn_file_actions_addinherit_np"
+    new_attributes(place=word) -> i32 = "posix_spawnattr_init"
+    end_attributes(place=word) -> i32 = "posix_spawnattr_destroy"
+    set_flags(attributes=word, flags=i32) -> i32 = "posix_spawnattr_setflags"
     wait_for(process=i32, status=word, options=i32) -> i32 = "waitpid"
 
 # The names of these functions say which form of the records they fill in.
@@ -46,24 +52,24 @@ extend RuntimeServices:
     system_reason() -> int:
         match Runtime.error_number():
             case 2, 20:
-                return -1
+                return Reason.missing
             case 17:
-                return -2
+                return Reason.exists
             case 1, 13, 16, 26, 30:
-                return -3
+                return Reason.refused
             case 66:
-                return -4
+                return Reason.not_empty
             case 22, 63, 92:
-                return -5
+                return Reason.invalid_name
             case _:
-                return -7
+                return Reason.other
 
     result_code(result=i32) -> int:
         return int(result) if result >= 0 else self.system_reason()
 
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
         return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
@@ -81,14 +87,15 @@ extend RuntimeServices:
         return self.result_code(Files.close(i32(handle)))
 
     read_bytes(handle=int, address=int, limit=int) -> int:
-        size = Files.read(i32(handle), address, limit)
+        count = min(limit, 0x40000000)
+        size = Files.read(i32(handle), address, count)
         while size < 0 and Runtime.error_number() == 4:
-            size = Files.read(i32(handle), address, limit)
+            size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
 
     file_create(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = self.open_as(path, "wx")
         return self.file_close(handle) if handle >= 0 else handle
 
@@ -101,21 +108,21 @@ extend RuntimeServices:
         return self.result_code(Files.create(path, u32(mode))) if result == 0 else result
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+        return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else -5
+        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     rename_path(path=string, target=string, replace=bool) -> int:
         done = Files.move(path, target) if replace else Files.move_new(path, target, 4)
-        return -18 if done != 0 and Runtime.error_number() == 18 else self.result_code(done)
+        return Reason.other_volume if done != 0 and Runtime.error_number() == 18 else self.result_code(done)
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         status = Runtime.rt_memory_alloc(144)
         result = self.result_code(Records.status(path, status))
         if result == 0:
@@ -194,9 +201,20 @@ extend RuntimeServices:
         if length(parts) == 0 or length(parts[0]) == 0:
             return -1
         arguments = self.word_addresses(parts)
-        place = Runtime.rt_memory_alloc(8)
+        # The program gets the standard streams, and nothing else that is open here.
+        place = Runtime.rt_memory_alloc(24)
+        actions = place + 8
+        attributes = place + 16
+        Files.new_actions(actions)
+        Files.new_attributes(attributes)
+        Files.set_flags(attributes, 0x4000)
+        for i in range(3):
+            Files.pass_on(actions, i32(i))
         result = -1
-        if Files.start_program(place, parts[0], 0, 0, arguments, Memory.load_i64(Files.environment())) == 0:
+        started = Files.start_program(place, parts[0], actions, attributes, arguments, Memory.load_i64(Files.environment()))
+        Files.end_actions(actions)
+        Files.end_attributes(attributes)
+        if started == 0:
             process = i32(Memory.load_i32(place))
             while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:
                 pass

@@ -12,12 +12,11 @@ foreign Sockets("/usr/lib/libSystem.B.dylib"):
     poll(requests=word, count=u32, milliseconds=i32) -> i32
     close(socket=i32) -> i32
 
-# Sockets of macOS: -2 means that the caller has to wait.
 extend Runtime:
     socket_result(result=int) -> int:
         if result >= 0:
             return result
-        return -2 if self.error_number() == 35 else -1
+        return SocketState.must_wait if self.error_number() == 35 else SocketState.failed
 
     turn_on(socket=int, option=int):
         value = self.rt_memory_alloc(8)
@@ -53,11 +52,13 @@ extend Runtime:
         return true
 
     accept_connection(socket=int) -> int:
+        if socket < 0:
+            return SocketState.failed
         request = self.rt_memory_alloc(8)
         self.set_request(request, 0, socket, 0)
         waits = Sockets.poll(request, 1, 0) == 0
         self.rt_memory_free(request)
-        return -2 if waits else self.without_signals(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
+        return SocketState.must_wait if waits else self.without_signals(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
         return self.socket_result(Sockets.receive(i32(socket), address, limit, 0x80))
@@ -68,6 +69,8 @@ extend Runtime:
     close_socket(socket=int):
         Sockets.close(i32(socket))
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        milliseconds = -1 if microseconds < 0 else min((microseconds + 999) / 1000, 0x7fffffff)
+    poll_requests(requests=int, count=int, time=int):
+        milliseconds = -1
+        if time != 0:
+            milliseconds = min(Memory.load_i64(time) * 1000 + (Memory.load_i64(time + 8) + 999999) / 1000000, 0x7fffffff)
         Sockets.poll(requests, u32(count), i32(milliseconds))

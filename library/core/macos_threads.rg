@@ -37,23 +37,21 @@ extend Runtime:
     set_thread_value(key=int, value=int):
         Threads.set_value(key, value)
 
-    thread_signal() -> int:
-        place = self.main_block() + ThreadBlock.thread_signal
-        known = Memory.load_i64(place)
-        if known != 0:
-            return known
+    prepare_sleep():
         made = self.rt_memory_alloc(ThreadSignal.size)
         Memory.fill_memory(made, 0, ThreadSignal.size)
         Threads.new_lock(made, 0)
         Threads.new_signal(made + ThreadSignal.signal, 0)
-        known = Atomic.compare_swap(place, 0, made)
-        return known if known != 0 else made
+        Memory.store_64(self.main_block() + ThreadBlock.thread_signal, made)
 
-    # Sleeps while the lower half of the word has the value, at most so many microseconds.
-    sleep_on(place=int, value=int, microseconds=int):
+    thread_signal() -> int:
+        return Memory.load_i64(self.main_block() + ThreadBlock.thread_signal)
+
+    # Sleeps while the lower half of the word has the value, at most for the time of a record. Here and
+    # in what ends a sleep nothing takes memory: threads from outside, which have none, come here, too.
+    sleep_on(place=int, value=int, time=int):
         common = self.thread_signal()
         signal = common + ThreadSignal.signal
-        time = self.time_record(microseconds)
         Threads.lock(common)
         if Memory.load_u32(place) == value:
             if time == 0:
@@ -61,7 +59,6 @@ extend Runtime:
             else:
                 Threads.wait_for(signal, common, time)
         Threads.unlock(common)
-        self.rt_memory_free(time)
 
     wake_sleeper_on(place=int):
         common = self.thread_signal()

@@ -74,25 +74,25 @@ extend Runtime:
 # A page has no sockets, files and processes for the program.
 extend Runtime:
     new_listener(address=int, port=int) -> int:
-        return -1
+        return SocketState.failed
 
     new_socket() -> int:
-        return -1
+        return SocketState.failed
 
     begin_connection(socket=int, address=int, port=int) -> int:
-        return -1
+        return SocketState.failed
 
     is_connected(socket=int) -> bool:
         return false
 
     accept_connection(socket=int) -> int:
-        return -1
+        return SocketState.failed
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
-        return -1
+        return SocketState.failed
 
     send_bytes(socket=int, address=int, count=int) -> int:
-        return -1
+        return SocketState.failed
 
     close_socket(socket=int):
         pass
@@ -100,7 +100,13 @@ extend Runtime:
     set_request(requests=int, index=int, socket=int, writing=int):
         pass
 
-    poll_requests(requests=int, count=int, microseconds=int):
+    time_record(microseconds=int) -> int:
+        return 0
+
+    drop_time(time=int):
+        pass
+
+    poll_requests(requests=int, count=int, time=int):
         pass
 
     request_is_ready(requests=int, index=int) -> bool:
@@ -108,34 +114,34 @@ extend Runtime:
 
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
-        return -7
+        return Reason.other
 
     file_close(handle=int) -> int:
-        return -7
+        return Reason.other
 
     read_bytes(handle=int, address=int, limit=int) -> int:
-        return -7
+        return Reason.other
 
     file_create(path=string) -> int:
-        return -7
+        return Reason.other
 
     file_delete(path=string) -> int:
-        return -7
+        return Reason.other
 
     path_information(path=string, what=int) -> int:
-        return -7
+        return Reason.other
 
     path_move(path=string, target=string, replace=bool) -> int:
-        return -7
+        return Reason.other
 
     directory_create(path=string) -> int:
-        return -7
+        return Reason.other
 
     directory_remove(path=string) -> int:
-        return -7
+        return Reason.other
 
     delete_tree(path=string) -> int:
-        return -7
+        return Reason.other
 
     directory_list(path=string) -> null(string):
         return null

@@ -60,6 +60,9 @@ extend Runtime:
                 self.flush_output()
                 Page.wait(0.0 if fiber != 0 else float(self.time_to_sleep()) / 1000000.0)
 
+    is_reachable(thread=int, fiber=int) -> bool:
+        return true
+
     # Fibers that waited for the page, and whose work there is done.
     take_finished_work():
         fiber = Page.ready_fiber()

@@ -7,63 +7,105 @@ Job:
     next = 0
     function = 8
     argument = 16
-    size = 24
+    threads = 24  # that may still take it
+    size = 32
 
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
-    run_callback = 3
 
 extend Runtime:
-    add_job(function=int, argument=int):
+    # A job for one thread or, with the same function and argument, for several.
+    add_job(function=int, argument=int, threads=int):
         first = self.main_block()
         job = self.rt_memory_alloc(Job.size)
         Memory.store_64(job, 0)
         Memory.store_64(job + Job.function, function)
         Memory.store_64(job + Job.argument, argument)
+        Memory.store_64(job + Job.threads, threads)
         self.lock(first + ThreadBlock.jobs_lock)
         last = Memory.load_i64(first + ThreadBlock.last_job)
         Memory.store_64(last if last != 0 else first + ThreadBlock.first_job, job)
         Memory.store_64(first + ThreadBlock.last_job, job)
         self.unlock(first + ThreadBlock.jobs_lock)
-        self.wake_any_thread(first)
+        for _ in range(threads):
+            self.call_worker()
 
-    wake_any_thread(first=int):
-        threads = Memory.load_i64(first + ThreadBlock.threads)
-        i = Memory.load_i64(first + ThreadBlock.thread_count)
-        while i > 0:
-            i -= 1
-            thread = Memory.load_i64(threads + i * 8)
-            if Memory.load_i64(thread + ThreadBlock.dozing) != Doze.awake:
+    # Sees to it that a thread comes for a job, unless all processors are busy: then those that work
+    # there look into the queue when they have done.
+    call_worker():
+        first = self.main_block()
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        awake = 0
+        idle = 0
+        for i in range(count):
+            thread = self.thread_at(i)
+            if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
+                awake += 1
+            elif idle == 0 and self.takes_jobs(thread):
+                idle = thread
+        if awake < Memory.load_i64(first + ThreadBlock.processors):
+            if idle != 0:
+                self.end_doze(idle)
+            elif self.add_thread() == 0:
+                self.call_any_worker(count)
+
+    call_any_worker(count=int):
+        for i in range(count):
+            thread = self.thread_at(i)
+            if self.takes_jobs(thread) and Memory.load_i64(thread + ThreadBlock.dozing) != Doze.awake:
                 self.end_doze(thread)
                 return
 
-    # Makes a fiber of the first job. False when there is none.
+    # Makes a fiber of the first job. False when there is none for this thread.
     take_job() -> bool:
         first = self.main_block()
-        if Memory.load_i64(first + ThreadBlock.first_job) == 0:
+        if Memory.load_i64(first + ThreadBlock.first_job) == 0 or not self.takes_jobs(Machine.runtime_block()):
             return false
         self.lock(first + ThreadBlock.jobs_lock)
         job = Memory.load_i64(first + ThreadBlock.first_job)
-        if job != 0:
-            next = Memory.load_i64(job)
-            Memory.store_64(first + ThreadBlock.first_job, next)
-            if next == 0:
-                Memory.store_64(first + ThreadBlock.last_job, 0)
-        self.unlock(first + ThreadBlock.jobs_lock)
         if job == 0:
+            self.unlock(first + ThreadBlock.jobs_lock)
             return false
-        self.make_ready(self.new_fiber(Memory.load_i64(job + Job.function), Memory.load_i64(job + Job.argument)))
-        self.rt_memory_free(job)
+        function = Memory.load_i64(job + Job.function)
+        argument = Memory.load_i64(job + Job.argument)
+        threads = Memory.load_i64(job + Job.threads) - 1
+        Memory.store_64(job + Job.threads, threads)
+        if threads == 0:
+            self.remove_job(first, 0, job)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        self.make_ready(self.new_fiber(function, argument))
         return true
+
+    # `before` stands before the job in the queue, or is 0.
+    remove_job(first=int, before=int, job=int):
+        next = Memory.load_i64(job)
+        Memory.store_64(before if before != 0 else first + ThreadBlock.first_job, next)
+        if next == 0:
+            Memory.store_64(first + ThreadBlock.last_job, before)
+        self.rt_memory_free(job)
+
+    # For how many threads the job was still there.
+    withdraw_job(argument=int) -> int:
+        first = self.main_block()
+        threads = 0
+        self.lock(first + ThreadBlock.jobs_lock)
+        before = 0
+        job = Memory.load_i64(first + ThreadBlock.first_job)
+        while job != 0 and Memory.load_i64(job + Job.argument) != argument:
+            before = job
+            job = Memory.load_i64(job)
+        if job != 0:
+            threads = Memory.load_i64(job + Job.threads)
+            self.remove_job(first, before, job)
+        self.unlock(first + ThreadBlock.jobs_lock)
+        return threads
 
     run_task(function=int, argument=int):
         if function == Job.share_loop:
             self.share_loop(argument)
         elif function == Job.serve_home:
             self.serve_home(argument)
-        elif function == Job.run_callback:
-            self.run_callback(argument)
         else:
             Machine.call_function_1(function, argument)
 
@@ -90,7 +132,7 @@ Home:
 extend Runtime:
     # A thread that has nothing else to do runs the call itself.
     rt_task_call(home=int, mode=int, trampoline=int, record=int):
-        self.start_threads()
+        self.prepare_threads()
         Memory.store_64(record, 0)
         Memory.store_64(record + ParallelCall.fiber, self.current_fiber())
         Memory.store_64(record + ParallelCall.thread, Machine.runtime_block())
@@ -98,38 +140,62 @@ extend Runtime:
         Memory.store_64(record + ParallelCall.home, home)
         if mode & ParallelCall.goes_home != 0 and home != 0:
             self.post(Memory.load_i64(home), record, Message.call_home)
-        elif self.has_other_tasks():
-            self.add_job(trampoline, record)
+        elif self.has_other_work():
+            self.add_job(trampoline, record, 1)
         else:
             Machine.call_function_1(trampoline, record)
+        guest = self.current_guest()
+        if guest != 0:
+            self.wait_as_guest(guest, record, -1)
         while Memory.load_i64(record) == 0:
             self.rt_fiber_suspend()
 
-    # Has this thread tasks besides the running one? The program itself counts as one.
-    has_other_tasks() -> bool:
+    # Could this thread have something to do while the running task waits? The program itself is a task
+    # that nobody counts, and a call of a parallel object comes with its home.
+    has_other_work() -> bool:
         thread = Machine.runtime_block()
-        count = Memory.load_i64(thread + ThreadBlock.task_count)
-        return count > (0 if thread == self.main_block() else 1)
+        others = Memory.load_i64(thread + ThreadBlock.task_count) + max(Memory.load_i64(thread + ThreadBlock.home_count) - 1, 0)
+        if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
+            return true
+        return others > (0 if thread == self.main_block() else 1)
 
     rt_task_call_done(record=int):
         thread = Memory.load_i64(record + ParallelCall.thread)
-        if thread == Machine.runtime_block():
-            fiber = Memory.load_i64(record + ParallelCall.fiber)
+        fiber = Memory.load_i64(record + ParallelCall.fiber)
+        if Memory.load_i64(fiber + Fiber.home) != 0:
+            self.wake_guest(record)
+        elif thread == Machine.runtime_block():
             Memory.store_64(record, 1)
             self.wake_waiting(fiber)
         else:
             self.post(thread, record, Message.call_done)
 
-    # The threads take turns as homes of new objects, the main thread only when it is alone.
     rt_task_new_identifier(outside=bool) -> int:
-        self.start_threads()
-        first = self.main_block()
-        others = Memory.load_i64(first + ThreadBlock.thread_count) - 1
-        number = Atomic.add(first + ThreadBlock.next_home, 1) % others + 1 if others > 0 else 0
+        self.prepare_threads()
         home = self.rt_memory_alloc(Home.size)
         self.clear_words(home, home + Home.size)
-        Memory.store_64(home, Memory.load_i64(Memory.load_i64(first + ThreadBlock.threads) + number * 8))
+        thread = self.choose_home()
+        Atomic.add(thread + ThreadBlock.home_count, 1)
+        Memory.store_64(home, thread)
         return home
+
+    # Each object has a thread of its own while there are enough. Then those with the fewest take more,
+    # the first one only when it is alone.
+    choose_home() -> int:
+        first = self.main_block()
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        best = first
+        fewest = 0x7fffffff
+        for i in range(1, count):
+            thread = self.thread_at(i)
+            if self.is_free(thread):
+                return thread
+            homes = Memory.load_i64(thread + ThreadBlock.home_count)
+            if homes < fewest:
+                best = thread
+                fewest = homes
+        added = self.add_thread()
+        return added if added != 0 else best
 
     # The last reference ends on the thread where the object lives.
     rt_task_release_object(object=int, home=int):
@@ -169,6 +235,7 @@ extend Runtime:
         if alive:
             Memory.store_64(home + Home.busy, 0)
         else:
+            Atomic.add(Memory.load_i64(home) + ThreadBlock.home_count, -1)
             self.rt_memory_free(home)
 
     next_home_call(home=int) -> int:

@@ -17,7 +17,7 @@ ParallelLoop:
 extend Runtime:
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
         if count > 1:
-            self.start_threads()
+            self.prepare_threads()
             self.share_passes(worker, frame, count)
         elif count == 1:
             Machine.call_function_2(worker, frame, 0)
@@ -26,7 +26,7 @@ extend Runtime:
     # The passes go out in steps, so that threads which finish early take more of them. The other tasks
     # of this thread stand still until the end: they could change what the passes read.
     share_passes(worker=int, frame=int, count=int):
-        helpers = min(Memory.load_i64(self.main_block() + ThreadBlock.thread_count), count) - 1
+        helpers = min(max(Memory.load_i64(self.main_block() + ThreadBlock.processors), 2), count) - 1
         loop = self.rt_memory_alloc(ParallelLoop.size)
         Memory.store_64(loop, 0)
         Memory.store_64(loop + ParallelLoop.thread, Machine.runtime_block())
@@ -37,11 +37,11 @@ extend Runtime:
         Memory.store_64(loop + ParallelLoop.unfinished, count)
         Memory.store_64(loop + ParallelLoop.holders, helpers + 2)
         Memory.store_64(loop + ParallelLoop.step, max(count / ((helpers + 1) * 8), 1))
-        for _ in range(helpers):
-            self.add_job(Job.share_loop, loop)
+        self.add_job(Job.share_loop, loop, helpers)
         self.share_loop(loop)
+        Atomic.add(loop + ParallelLoop.holders, -self.withdraw_job(loop))
         while Atomic.compare_swap(loop, 1, 1) == 0:
-            self.sleep_on(loop, 0, -1)
+            self.sleep_on(loop, 0, 0)
         self.leave_loop(loop)
 
     # Takes passes until none is left. Who finishes the last one wakes the caller.

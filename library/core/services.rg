@@ -1,5 +1,4 @@
-# Services of the same form on every system. Results below 0 are reasons: -1 not found, -2 already
-# exists, -3 access denied or in use, -4 not empty, -5 invalid name, -7 anything else.
+# Services of the same form on every system. Results below 0 are reasons.
 
 extend RuntimeServices:
     # A path with a zero byte would mean another file to the system.
@@ -45,7 +44,7 @@ extend RuntimeServices:
             return size
         if handle == 2:
             Runtime.flush_output()
-        return size if Runtime.write_bytes(handle, address, size) else -7
+        return size if Runtime.write_bytes(handle, address, size) else Reason.other
 
     # Bytes that come from outside, as a text.
     text_of_bytes(bytes=[u8]) -> string:
@@ -64,44 +63,44 @@ extend RuntimeServices:
 
     directory_delete_tree(path=string) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         return self.delete_tree(path)
 
     socket_listen(address=int, port=int) -> int:
         if port < 0 or port > 65535:
-            return -5
+            return Reason.invalid_name
         socket = Runtime.new_listener(address, port)
-        return socket if socket >= 0 else -7
+        return socket if socket >= 0 else Reason.other
 
     socket_connect(address=int, port=int) -> int:
         if port < 0 or port > 65535:
-            return -5
+            return Reason.invalid_name
         socket = Runtime.new_socket()
         if socket < 0:
-            return -7
+            return Reason.other
         state = Runtime.begin_connection(socket, address, port)
-        if state == -2 and Runtime.wait_for_socket(socket, true) and Runtime.is_connected(socket):
+        if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true) and Runtime.is_connected(socket):
             state = 0
         if state != 0:
             Runtime.close_socket(socket)
-            return -7
+            return Reason.other
         return socket
 
     socket_accept(socket=int) -> int:
         result = Runtime.accept_connection(socket)
-        while result == -2 and Runtime.wait_for_socket(socket, false):
+        while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             result = Runtime.accept_connection(socket)
-        return result if result >= 0 else -7
+        return result if result >= 0 else Reason.other
 
     # Adds what has arrived; 0 when the peer has closed.
     socket_receive(socket=int, bytes=[u8], limit=0) -> int:
         place = self.room_in_list(bytes, limit)
         result = Runtime.receive_bytes(socket, place, limit)
-        while result == -2 and Runtime.wait_for_socket(socket, false):
+        while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             place = self.room_in_list(bytes, limit)
             result = Runtime.receive_bytes(socket, place, limit)
         if result < 0:
-            return -7
+            return Reason.other
         self.add_to_list(bytes, result)
         return result
 
@@ -112,8 +111,8 @@ extend RuntimeServices:
             sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
             if sent > 0:
                 at += sent
-            elif sent != -2 or not Runtime.wait_for_socket(socket, true):
-                return -7
+            elif sent != SocketState.must_wait or not Runtime.wait_for_socket(socket, true):
+                return Reason.other
             last = min(last, length(bytes))
         return at - clamp(start, 0, length(bytes))
 

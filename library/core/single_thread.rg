@@ -24,11 +24,17 @@ extend Runtime:
             Machine.call_function_2(worker, frame, i)
         self.rt_memory_free(frame)
 
-    rt_callback_on_own_thread(entry=int) -> bool:
-        return true
-
-    rt_callback_forward(entry=int, frame=int, function=int):
+    rt_callback_run(entry=int, frame=int, function=int):
         Machine.call_function_1(function, frame)
+
+    rt_turn_leave() -> int:
+        return 0
+
+    rt_turn_return(way=int):
+        pass
+
+    guest_count() -> int:
+        return 0
 
     rt_thread_main(block=int):
         Machine.trap()
@@ -50,6 +56,9 @@ extend Runtime:
         is_free = Memory.load_i64(place) == 0
         Memory.store_64(place, value)
         return is_free
+
+    wait_for_service(note=int):
+        self.rt_fiber_suspend()
 
     tell_served(note=int):
         Memory.store_64(note + ChannelNote.served, 1)

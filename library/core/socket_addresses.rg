@@ -23,10 +23,10 @@ extend Runtime:
     new_listener(address=int, port=int) -> int:
         socket = self.new_socket()
         if socket < 0:
-            return -1
+            return SocketState.failed
         record = self.socket_address(address, port)
         listens = self.bind_socket(socket, record) and self.begin_listening(socket)
         self.rt_memory_free(record)
         if not listens:
             self.close_socket(socket)
-        return socket if listens else -1
+        return socket if listens else SocketState.failed

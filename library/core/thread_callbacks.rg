@@ -1,29 +1,146 @@
 when comptime.extra_pass
 
-# Callbacks that outside code makes on a thread of its own. They run where they were registered, while
-# the other thread waits.
+# Outside code may call back on any thread. The callback runs there, but as the thread that registered
+# it: with the memory of that one, whose own tasks stand still meanwhile. The right to run as a thread
+# is its turn. The thread gives it up while it is in outside code or sleeps, and now and then when others
+# wait for it. Meanwhile it has a stand-in for its block, since others may use the block itself.
+
+foreign Context("intrinsic"):
+    set(block=int) = "set_runtime_block"
 
 CallbackFrame:
-    done = 0
-    function = 8
+    guest = 24
+
+# Who runs as another thread has a fiber record of its own and remembers the words about stacks.
+Guest:
+    fiber_before = 64
+    words_of_thread = 192
+    words_of_home = 248
+    size = 304
+    word_count = 7
 
 extend Runtime:
-    # A thread from outside has no memory of its own: what it gives back belongs to others.
-    rt_callback_on_own_thread(entry=int) -> bool:
+    # For a thread that registers callbacks.
+    prepare_turns(thread=int):
+        if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
+            block = self.rt_memory_alloc(4096)
+            Memory.fill_memory(block, 0, 4096)
+            self.copy_stack_words(block + ThreadBlock.stack_limit, thread + ThreadBlock.stack_limit)
+            Memory.store_64(block + ThreadBlock.main_block, self.main_block())
+            Memory.store_64(block + ThreadBlock.foreign_threads, 1)
+            Memory.store_64(block + ThreadBlock.principal, thread)
+            Memory.store_64(thread + ThreadBlock.turn, 1)
+            Memory.store_64(thread + ThreadBlock.stand_in, block)
+            self.name_thread(block)
+
+    copy_stack_words(target=int, source=int):
+        for i in range(Guest.word_count):
+            Memory.store_64(target + i * 8, Memory.load_i64(source + i * 8))
+
+    # Before the thread goes into outside code or sleeps. The result says how to come back.
+    rt_turn_leave() -> int:
         thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.temporary) != 0:
-            Memory.store_64(thread + ThreadBlock.number, -1)
-        return Memory.load_i64(entry + Callback.thread) == thread
+        block = Memory.load_i64(thread + ThreadBlock.stand_in)
+        if block == 0:
+            return 0
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.home) != 0:
+            self.leave_as_guest(fiber)
+            return fiber
+        self.copy_stack_words(block + ThreadBlock.stack_limit, thread + ThreadBlock.stack_limit)
+        Context.set(block)
+        self.unlock(thread + ThreadBlock.turn)
+        return 1
 
-    rt_callback_forward(entry=int, frame=int, function=int):
-        Memory.store_64(frame, 0)
-        Memory.store_64(frame + CallbackFrame.function, function)
-        self.post(Memory.load_i64(entry + Callback.thread), frame, Message.call_back)
-        while Atomic.compare_swap(frame, 1, 1) == 0:
-            self.sleep_on(frame, 0, -1)
+    rt_turn_return(way=int):
+        if way == 1:
+            thread = Memory.load_i64(Machine.runtime_block() + ThreadBlock.principal)
+            self.take_turn(thread)
+            Context.set(thread)
+        elif way != 0:
+            self.enter_as_guest(way)
 
-    # The frame is gone as soon as the other thread goes on.
-    run_callback(frame=int):
-        Machine.call_function_1(Memory.load_i64(frame + CallbackFrame.function), frame)
-        Atomic.compare_swap(frame, 0, 1)
-        self.wake_sleeper_on(frame)
+    # Who waits holds the gate, so that a thread which leaves and comes back at once does not get ahead.
+    take_turn(thread=int):
+        self.lock(thread + ThreadBlock.turn_gate)
+        self.lock(thread + ThreadBlock.turn)
+        self.unlock(thread + ThreadBlock.turn_gate)
+
+    # For threads that never sleep.
+    offer_turn():
+        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.turn_gate) != 0:
+            self.rt_turn_return(self.rt_turn_leave())
+
+    rt_callback_run(entry=int, frame=int, function=int):
+        guest = Memory.load_i64(frame + CallbackFrame.guest)
+        self.clear_words(guest, guest + Fiber.size)
+        Memory.store_64(guest + Fiber.state, FiberState.running)
+        Memory.store_64(guest + Fiber.thread, Memory.load_i64(entry + Callback.thread))
+        Memory.store_64(guest + Fiber.home, Machine.runtime_block())
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.foreign_threads, 1)
+        self.enter_as_guest(guest)
+        Machine.call_function_1(function, frame)
+        self.leave_as_guest(guest)
+
+    # A thread that comes back to itself goes on with the task that called outside code.
+    enter_as_guest(guest=int):
+        thread = Memory.load_i64(guest + Fiber.thread)
+        home = Memory.load_i64(guest + Fiber.home)
+        self.take_turn(thread)
+        self.copy_stack_words(guest + Guest.words_of_thread, thread + ThreadBlock.stack_limit)
+        self.copy_stack_words(guest + Guest.words_of_home, home + ThreadBlock.stack_limit)
+        self.copy_stack_words(thread + ThreadBlock.stack_limit, home + ThreadBlock.stack_limit)
+        Memory.store_64(guest + Guest.fiber_before, Memory.load_i64(thread + ThreadBlock.current_fiber))
+        if Memory.load_i64(home + ThreadBlock.principal) != thread:
+            Memory.store_64(thread + ThreadBlock.current_fiber, guest)
+            Memory.store_64(thread + ThreadBlock.guest_count, Memory.load_i64(thread + ThreadBlock.guest_count) + 1)
+        Context.set(thread)
+
+    leave_as_guest(guest=int):
+        thread = Memory.load_i64(guest + Fiber.thread)
+        home = Memory.load_i64(guest + Fiber.home)
+        self.copy_stack_words(thread + ThreadBlock.stack_limit, guest + Guest.words_of_thread)
+        self.copy_stack_words(home + ThreadBlock.stack_limit, guest + Guest.words_of_home)
+        Memory.store_64(thread + ThreadBlock.current_fiber, Memory.load_i64(guest + Guest.fiber_before))
+        has_work = Memory.load_i64(thread + ThreadBlock.ready_first) != 0
+        Context.set(home)
+        self.unlock(thread + ThreadBlock.turn)
+        if has_work:
+            self.end_doze(thread)
+
+    # The running fiber when it is a guest, else 0. Guests do not take part in the tasks of the thread:
+    # each waits by itself, until a word is no longer 0.
+    current_guest() -> int:
+        fiber = self.current_fiber()
+        return fiber if Memory.load_i64(fiber + Fiber.home) != 0 else 0
+
+    # Waits at most so many microseconds, or without end when the number is negative.
+    wait_as_guest(guest=int, word=int, microseconds=int):
+        time = self.time_record(microseconds)
+        self.leave_as_guest(guest)
+        if time != 0:
+            self.sleep_on(word, 0, time)
+        else:
+            while Memory.load_i64(word) == 0:
+                self.sleep_on(word, 0, 0)
+        self.enter_as_guest(guest)
+        self.drop_time(time)
+
+    sleep_as_guest(guest=int, end=int):
+        rest = end - self.monotonic_time()
+        while rest > 0:
+            self.wait_as_guest(guest, guest + Fiber.waits_for, rest)
+            rest = end - self.monotonic_time()
+
+    # The word may be gone as soon as it has changed.
+    wake_guest(word=int):
+        Atomic.compare_swap(word, 0, 1)
+        self.wake_sleeper_on(word)
+
+    wait_for_socket_as_guest(guest=int, socket=int, writing=bool):
+        request = self.rt_memory_alloc(16)
+        self.set_request(request, 0, socket, 1 if writing else 0)
+        self.leave_as_guest(guest)
+        self.poll_requests(request, 1, 0)
+        self.enter_as_guest(guest)
+        self.rt_memory_free(request)

@@ -1,8 +1,10 @@
 when comptime.extra_pass
 
-# Parallel work on threads. Each processor gets a thread; each thread runs fibers as the first one
-# does. A thread without work takes jobs from a common queue, then dozes until somebody leaves a
-# message in its inbox or a job in the queue.
+# Parallel work on threads, each of which runs fibers as the first one does. Jobs wait in a common
+# queue for a thread that has nothing else to do: a long one would hold up all other tasks there. So
+# there are more threads than processors once tasks wait on them, but new ones come only while a
+# processor is idle. A thread without work dozes until somebody leaves a message in its inbox or calls
+# it to the queue.
 
 foreign Atomic("intrinsic"):
     add(address=int, value=int) -> int = "atomic_add"
@@ -16,31 +18,63 @@ extend Runtime:
 
     # A callback finds the block of its thread under a key of the C library, where no register keeps it
     # across outside code. The word holds the number of the key and 1.
-    name_thread(thread=int):
-        if self.needs_thread_key():
-            place = self.main_block() + ThreadBlock.thread_key
-            if thread == self.main_block():
+    prepare_thread(thread=int):
+        if thread == self.main_block():
+            self.prepare_sleep()
+            if self.needs_thread_key():
+                place = thread + ThreadBlock.thread_key
                 self.new_thread_key(place)
                 Memory.store_64(place, Memory.load_i64(place) + 1)
-            self.set_thread_value(Memory.load_i64(place) - 1, thread)
+        self.name_thread(thread)
 
-    # One thread for each processor, made when the first parallel work comes.
-    start_threads():
+    name_thread(block=int):
+        if self.needs_thread_key():
+            self.set_thread_value(Memory.load_i64(self.main_block() + ThreadBlock.thread_key) - 1, block)
+
+    # The table of threads, made when the first parallel work comes.
+    prepare_threads():
         first = self.main_block()
-        if Memory.load_i64(first + ThreadBlock.threads) != 0:
-            return
-        count = max(self.processor_count(), 2)
-        threads = self.rt_memory_alloc(count * 8)
-        Memory.store_64(threads, first)
-        Memory.store_64(first + ThreadBlock.threads, threads)
-        Memory.store_64(first + ThreadBlock.thread_count, 1)
-        for i in range(1, count):
-            thread = self.new_thread_block(first, i)
-            Memory.store_64(threads + i * 8, thread)
-            Memory.store_64(first + ThreadBlock.thread_count, i + 1)
+        if Memory.load_i64(first + ThreadBlock.threads) == 0:
+            processors = self.processor_count()
+            limit = processors + 64
+            threads = self.rt_memory_alloc(limit * 8)
+            Memory.store_64(threads, first)
+            Memory.store_64(first + ThreadBlock.processors, processors)
+            Memory.store_64(first + ThreadBlock.thread_limit, limit)
+            Memory.store_64(first + ThreadBlock.thread_count, 1)
+            Memory.store_64(first + ThreadBlock.threads, threads)
+
+    # The new thread, or 0 when there can be no more of them.
+    add_thread() -> int:
+        first = self.main_block()
+        self.lock(first + ThreadBlock.threads_lock)
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        thread = 0
+        if count < Memory.load_i64(first + ThreadBlock.thread_limit):
+            thread = self.new_thread_block(first, count)
+            Memory.store_64(Memory.load_i64(first + ThreadBlock.threads) + count * 8, thread)
+            Atomic.add(first + ThreadBlock.thread_count, 1)
             if not self.start_thread(thread):
-                Memory.store_64(first + ThreadBlock.thread_count, i)
-                return
+                Atomic.add(first + ThreadBlock.thread_count, -1)
+                Memory.store_64(first + ThreadBlock.thread_limit, count)
+                thread = 0
+        self.unlock(first + ThreadBlock.threads_lock)
+        return thread
+
+    thread_at(index=int) -> int:
+        return Memory.load_i64(Memory.load_i64(self.main_block() + ThreadBlock.threads) + index * 8)
+
+    # Has the thread neither tasks nor parallel objects? The first one always has the program itself.
+    is_free(thread=int) -> bool:
+        return thread != self.main_block() and Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count) == 0
+
+    # Without further threads the others have to take jobs as well, the first one only when it is alone.
+    takes_jobs(thread=int) -> bool:
+        first = self.main_block()
+        count = Memory.load_i64(first + ThreadBlock.thread_count)
+        if count < Memory.load_i64(first + ThreadBlock.thread_limit):
+            return self.is_free(thread)
+        return thread != first or count == 1
 
     # The block lies behind the thread's stack, where the system makes none.
     new_thread_block(first=int, number=int) -> int:
@@ -70,7 +104,7 @@ extend Runtime:
         state = Atomic.compare_swap(place, 0, 1)
         while state != 0:
             if state == 2 or Atomic.compare_swap(place, 1, 2) != 0:
-                self.sleep_on(place, 2, -1)
+                self.sleep_on(place, 2, 0)
             state = Atomic.compare_swap(place, 0, 2)
 
     unlock(place=int):
@@ -104,7 +138,6 @@ Message:
     call_home = 1
     call_done = 2
     value_passed = 3
-    call_back = 4
 
 extend Runtime:
     post(thread=int, message=int, kind=int):
@@ -133,8 +166,6 @@ extend Runtime:
         match Memory.load_i64(message + Message.kind):
             case Message.call_home:
                 self.queue_home_call(message)
-            case Message.call_back:
-                self.make_ready(self.new_fiber(Job.run_callback, message))
             case Message.value_passed:
                 Memory.store_64(message + ChannelNote.served, 1)
                 self.wake_waiting(Memory.load_i64(message + ChannelNote.fiber))
@@ -142,10 +173,19 @@ extend Runtime:
                 Memory.store_64(message, 1)
                 self.wake_waiting(Memory.load_i64(message + ParallelCall.fiber))
 
+    wait_for_service(note=int):
+        guest = self.current_guest()
+        if guest != 0:
+            self.wait_as_guest(guest, note + ChannelNote.served, -1)
+        else:
+            self.rt_fiber_suspend()
+
     tell_served(note=int):
         fiber = Memory.load_i64(note + ChannelNote.fiber)
         thread = Memory.load_i64(fiber + Fiber.thread)
-        if thread == Machine.runtime_block():
+        if Memory.load_i64(fiber + Fiber.home) != 0:
+            self.wake_guest(note + ChannelNote.served)
+        elif thread == Machine.runtime_block():
             Memory.store_64(note + ChannelNote.served, 1)
             self.wake_waiting(fiber)
         else:
@@ -169,12 +209,16 @@ extend Runtime:
             self.open_alarm(block)
         if self.begin_doze(block, state):
             self.rt_fail("every task is waiting", 0)
-        if not self.has_message_or_job(block):
+        if not self.has_work(block):
             if state == Doze.at_sockets:
                 self.wait_for_sockets(microseconds)
             else:
-                self.sleep_on(block + ThreadBlock.dozing, state, microseconds)
-        self.end_doze(block)
+                time = self.time_record(microseconds)
+                way = self.rt_turn_leave()
+                self.sleep_on(block + ThreadBlock.dozing, state, time)
+                self.rt_turn_return(way)
+                self.drop_time(time)
+        self.leave_doze(block)
 
     # True when no thread has any hope left.
     begin_doze(block=int, state=int) -> bool:
@@ -193,20 +237,28 @@ extend Runtime:
     is_work_left(first=int) -> bool:
         if Memory.load_i64(first + ThreadBlock.callback_count) > 0:
             return true
-        threads = Memory.load_i64(first + ThreadBlock.threads)
+        if Memory.load_i64(first + ThreadBlock.first_job) != 0:
+            return true
         for i in range(Memory.load_i64(first + ThreadBlock.thread_count)):
-            if self.has_message_or_job(Memory.load_i64(threads + i * 8)):
+            if Memory.load_i64(self.thread_at(i) + ThreadBlock.inbox) != 0:
                 return true
         return false
 
-    has_message_or_job(thread=int) -> bool:
+    # A job that is not for this thread goes to another one.
+    has_work(thread=int) -> bool:
         if Memory.load_i64(thread + ThreadBlock.inbox) != 0:
             return true
-        return Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0
+        if Memory.load_i64(self.main_block() + ThreadBlock.first_job) == 0:
+            return false
+        if self.takes_jobs(thread):
+            return true
+        self.call_worker()
+        return false
 
-    end_doze(thread=int):
+    # What the thread was doing.
+    leave_doze(thread=int) -> int:
         if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
-            return
+            return Doze.awake
         first = self.main_block()
         self.lock(first + ThreadBlock.doze_lock)
         state = Memory.load_i64(thread + ThreadBlock.dozing)
@@ -214,8 +266,15 @@ extend Runtime:
         if state == Doze.hopeless:
             Memory.store_64(first + ThreadBlock.hopeless_count, Memory.load_i64(first + ThreadBlock.hopeless_count) - 1)
         self.unlock(first + ThreadBlock.doze_lock)
-        if thread != Machine.runtime_block():
-            if state == Doze.at_sockets:
-                self.ring_alarm(thread)
-            elif state != Doze.awake:
-                self.wake_sleeper_on(thread + ThreadBlock.dozing)
+        return state
+
+    end_doze(thread=int):
+        state = self.leave_doze(thread)
+        if state == Doze.at_sockets:
+            self.ring_alarm(thread)
+        elif state != Doze.awake:
+            self.wake_sleeper_on(thread + ThreadBlock.dozing)
+
+    # Changes when others have run as this thread.
+    guest_count() -> int:
+        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.guest_count)

@@ -26,9 +26,9 @@ extend RuntimeServices:
     # deleted.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
-            return -5
+            return Reason.invalid_name
         result = self.rename_path(path, target, replace)
-        if result != -18:
+        if result != Reason.other_volume:
             return result
         copy = f"{target}.{Runtime.monotonic_time()}"
         result = self.copy_tree(path, copy)
@@ -48,7 +48,7 @@ extend RuntimeServices:
             case PathKind.link:
                 return self.copy_link(path, target)
             case PathKind.other:
-                return -7
+                return Reason.other
         if kind < 0:
             return kind
         names = [string]
@@ -87,7 +87,7 @@ extend RuntimeServices:
         result = self.read_names(path, names)
         for name in names:
             part = self.delete_tree(f"{path}/{name}")
-            if part != 0 and part != -1:
+            if part != 0 and part != Reason.missing:
                 result = part
         return result if result != 0 else self.directory_remove(path)
 
@@ -135,6 +135,9 @@ extend Runtime:
         Memory.store_64(time, microseconds / 1000000)
         Memory.store_64(time + 8, microseconds % 1000000 * 1000)
         return time
+
+    drop_time(time=int):
+        self.rt_memory_free(time)
 
     # A name as the system gives it, which need not be UTF-8.
     raw_text(start=int) -> string:

@@ -17,6 +17,11 @@ extend Runtime:
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
+        when comptime.extra_pass:
+            guest = self.current_guest()
+            if guest != 0:
+                self.wait_for_socket_as_guest(guest, socket, writing)
+                return true
         waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
         note = self.rt_memory_alloc(SocketNote.size)
         Memory.store_64(note, Memory.load_i64(waiters))
@@ -66,8 +71,15 @@ extend Runtime:
             note = Memory.load_i64(note)
         if alarm != 0:
             self.set_request(requests, count, alarm, 0)
-        self.poll_requests(requests, count + (1 if alarm != 0 else 0), microseconds)
-        self.wake_socket_waiters(thread, requests, count)
+        time = self.time_record(microseconds)
+        guests = self.guest_count()
+        way = self.rt_turn_leave()
+        self.poll_requests(requests, count + (1 if alarm != 0 else 0), time)
+        self.rt_turn_return(way)
+        self.drop_time(time)
+        # A guest may have changed the notes. What is ready stays so until the next look.
+        if guests == self.guest_count():
+            self.wake_socket_waiters(thread, requests, count)
         if alarm != 0 and self.request_is_ready(requests, count):
             self.silence_alarm(alarm)
         self.rt_memory_free(requests)

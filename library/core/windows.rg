@@ -8,6 +8,8 @@ foreign Kernel("kernel32", text="utf16"):
     exit(code=u32) = "ExitProcess"
     end_process(process=word, code=u32) -> i32 = "TerminateProcess"
     last_error() -> u32 = "GetLastError"
+    input_page() -> u32 = "GetConsoleCP"
+    output_page() -> u32 = "GetConsoleOutputCP"
     set_input_page(number=u32) -> i32 = "SetConsoleCP"
     set_output_page(number=u32) -> i32 = "SetConsoleOutputCP"
     standard_handle(number=i32) -> word = "GetStdHandle"
@@ -20,11 +22,13 @@ foreign Kernel("kernel32", text="utf16"):
     set_timer(timer=word, time=word, period=i32, function=word, argument=word, wake=i32) -> i32 = "SetWaitableTimer"
     wait_for(handle=word, milliseconds=u32) -> u32 = "WaitForSingleObject"
     close(handle=word) -> i32 = "CloseHandle"
+    set_handle_information(handle=word, mask=u32, flags=u32) -> i32 = "SetHandleInformation"
     sleep(milliseconds=u32) = "Sleep"
     allocate(address=word, size=word, kind=u32, protection=u32) -> word = "VirtualAlloc"
     free(address=word, size=word, kind=u32) -> i32 = "VirtualFree"
     stack_limits(low=word, high=word) = "GetCurrentThreadStackLimits"
     open_library(path=string) -> word = "LoadLibraryW"
+    open_system_library(path=string, file=word, flags=u32) -> word = "LoadLibraryExW"
     find_function(library=word, name=word) -> word = "GetProcAddress"
 
 # Functions that are no imports.
@@ -46,8 +50,11 @@ extend Runtime:
         Memory.store_64(limits + 8, 0)
         self.use_stack(block, low, high, Machine.stack_pointer())
 
-    # Texts go to the console as UTF-8.
+    # Texts go to the console as UTF-8. It gets its own code pages back at the end.
     program_arguments(text_description=int, arguments=int) -> int:
+        pages = self.main_block() + ThreadBlock.code_pages
+        Memory.store_32(pages, int(Kernel.input_page()))
+        Memory.store_32(pages + 4, int(Kernel.output_page()))
         Kernel.set_input_page(65001)
         Kernel.set_output_page(65001)
         list = self.rt_list_new(text_description)
@@ -62,6 +69,10 @@ extend Runtime:
         return list
 
     end_process(code=int):
+        pages = self.main_block() + ThreadBlock.code_pages
+        if Memory.load_i64(pages) != 0:
+            Kernel.set_input_page(u32(Memory.load_u32(pages)))
+            Kernel.set_output_page(u32(Memory.load_u32(pages + 4)))
         Kernel.exit(u32(code & 0xffffffff))
 
     allocate_pages(size=int) -> int:
@@ -127,19 +138,29 @@ extend Runtime:
         self.rt_memory_free(time)
         Kernel.close(timer)
 
+    # Times for waits are numbers here: microseconds and 1, or 0 for no end.
+    time_record(microseconds=int) -> int:
+        return max(microseconds + 1, 0)
+
+    drop_time(time=int):
+        pass
+
+    milliseconds_of(time=int) -> int:
+        return -1 if time == 0 else min((time + 998) / 1000, 0x7fffffff)
+
     flush_each_line() -> bool:
         return Kernel.file_type(self.system_handle(1)) == 2
 
-    # 0 when the system lacks the function.
+    # 0 when the system lacks the function. A library of the same name beside the program is not meant.
     system_function(library=string, name=string) -> int:
-        return Kernel.find_function(Kernel.open_library(library), self.rt_string_data(name))
+        system_folder = u32(0x800)
+        return Kernel.find_function(Kernel.open_system_library(library, 0, system_folder), self.rt_string_data(name))
 
     # The lower half of a result of 32 bits.
     short_result(result=int) -> int:
         return (result & 0xffffffff ^ 0x80000000) - 0x80000000
 
-    rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
-        path = self.rt_string_from_c(library if file == 0 else file, true).or_default("")
+    open_library(path=string) -> int:
         return Kernel.open_library(path)
 
     # On x86 the library may know the function under its decorated name only.

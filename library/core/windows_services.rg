@@ -6,6 +6,9 @@ foreign Files("kernel32", text="utf16"):
     open(path=string, access=u32, sharing=u32, security=word, disposition=u32, flags=u32, template=word) -> word = "CreateFileW"
     read(handle=word, address=word, size=u32, got=word, overlapped=word) -> i32 = "ReadFile"
     information(path=string, level=i32, result=word) -> i32 = "GetFileAttributesExW"
+    handle_information(handle=word, result=word) -> i32 = "GetFileInformationByHandle"
+    console_mode(handle=word, result=word) -> i32 = "GetConsoleMode"
+    read_console(handle=word, units=word, count=u32, got=word, control=word) -> i32 = "ReadConsoleW"
     delete(path=string) -> i32 = "DeleteFileW"
     move(path=string, target=string, flags=u32) -> i32 = "MoveFileExW"
     create_directory(path=string, security=word) -> i32 = "CreateDirectoryW"
@@ -28,17 +31,17 @@ extend RuntimeServices:
     system_reason() -> int:
         match int(Kernel.last_error()):
             case 2, 3, 15, 53, 67:
-                return -1
+                return Reason.missing
             case 80, 183:
-                return -2
+                return Reason.exists
             case 5, 19, 32, 33:
-                return -3
+                return Reason.refused
             case 145:
-                return -4
+                return Reason.not_empty
             case 123, 161, 206:
-                return -5
+                return Reason.invalid_name
             case _:
-                return -7
+                return Reason.other
 
     result_code(done=i32) -> int:
         return 0 if done != 0 else self.system_reason()
@@ -46,7 +49,7 @@ extend RuntimeServices:
     # The handle, or why there is none.
     new_handle(path=string, access=int, disposition=int) -> int:
         if not self.is_path(path):
-            return -5
+            return Reason.invalid_name
         handle = Files.open(path, u32(access), 7, 0, u32(disposition), 0x80, 0)
         return handle if handle != -1 else self.system_reason()
 
@@ -61,6 +64,9 @@ extend RuntimeServices:
     # A pipe whose other end is closed has ended.
     read_bytes(handle=int, address=int, limit=int) -> int:
         got = Runtime.rt_memory_alloc(8)
+        if handle == 0 and limit >= 16 and Files.console_mode(Runtime.system_handle(0), got) != 0:
+            Runtime.rt_memory_free(got)
+            return self.read_console(address, limit)
         Memory.store_64(got, 0)
         size = 0
         if Files.read(Runtime.system_handle(handle), address, u32(min(limit, 0x40000000)), got, 0) != 0:
@@ -70,30 +76,60 @@ extend RuntimeServices:
         Runtime.rt_memory_free(got)
         return size
 
+    # What is typed comes in units of UTF-16, each with at most three bytes in UTF-8. Ctrl-Z at the
+    # beginning is the end.
+    read_console(address=int, limit=int) -> int:
+        count = limit / 3 - 1
+        units = Runtime.rt_memory_alloc(count * 2 + 2)
+        got = self.read_units(units, count)
+        if got > 0 and Memory.load_u16(units + got * 2 - 2) & 0xfc00 == 0xd800:
+            got += self.read_units(units + got * 2, 1)
+        at = units
+        end = units + got * 2
+        target = address
+        if got > 0 and Memory.load_u16(units) == 26:
+            at = end
+        while at < end:
+            character = Runtime.character_of_units(at, end)
+            target = Runtime.write_character(target, 0xfffd if Runtime.is_half_of_pair(character) else character)
+            at += 2 if character < 0x10000 else 4
+        Runtime.rt_memory_free(units)
+        return target - address
+
+    read_units(units=int, count=int) -> int:
+        got = Runtime.rt_memory_alloc(8)
+        Memory.store_64(got, 0)
+        Files.read_console(Runtime.system_handle(0), units, u32(count), got, 0)
+        result = Memory.load_u32(got)
+        Runtime.rt_memory_free(got)
+        return result
+
     file_create(path=string) -> int:
         handle = self.new_handle(path, 0x40000000, 1)
         return self.file_close(handle) if handle >= 0 else handle
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(path)) if self.is_path(path) else -5
+        return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else -5
+        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else -5
+        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     # Files may go to another volume.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
-            return -5
+            return Reason.invalid_name
         return self.result_code(Files.move(path, target, 3 if replace else 2))
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
-            return -5
-        status = Runtime.rt_memory_alloc(40)
+            return Reason.invalid_name
+        status = Runtime.rt_memory_alloc(56)
         result = self.result_code(Files.information(path, 0, status))
+        if result == 0 and Memory.load_u32(status) & FileAttribute.link != 0:
+            result = self.read_linked_status(path, status)
         if result == 0:
             is_directory = Memory.load_u32(status) & FileAttribute.directory != 0
             if what == 0:
@@ -104,6 +140,16 @@ extend RuntimeServices:
                 time = Memory.load_u32(status + 24) << 32 | Memory.load_u32(status + 20)
                 result = max((time - 116444736000000000) / 10000, 0)
         Runtime.rt_memory_free(status)
+        return result
+
+    # What a link leads to. The system puts the size elsewhere here.
+    read_linked_status(path=string, status=int) -> int:
+        handle = Files.open(path, u32(0), 7, 0, 3, u32(0x2000000), 0)
+        if handle == -1:
+            return self.system_reason()
+        result = self.result_code(Files.handle_information(handle, status))
+        Memory.store_64(status + 28, Memory.load_i64(status + 32))
+        Kernel.close(handle)
         return result
 
     # Adds the names in a directory, each with "/" behind it when it is one itself, and "?" when it

@@ -17,7 +17,8 @@ SocketLibrary:
     poll = 88
     last_error = 96
     own_address = 104
-    size = 112
+    peer_address = 112
+    size = 120
 
 extend Runtime:
     # 0 when the system has no sockets.
@@ -28,7 +29,7 @@ extend Runtime:
     open_socket_library() -> int:
         table = self.rt_memory_alloc(SocketLibrary.size)
         at = table
-        for name in "WSAStartup socket bind listen connect accept recv send closesocket getsockopt ioctlsocket WSAPoll WSAGetLastError getsockname".split(" "):
+        for name in "WSAStartup socket bind listen connect accept recv send closesocket getsockopt ioctlsocket WSAPoll WSAGetLastError getsockname getpeername".split(" "):
             Memory.store_64(at, self.system_function("ws2_32.dll", name))
             at += 8
         startup = Memory.load_i64(table + SocketLibrary.startup)
@@ -39,16 +40,16 @@ extend Runtime:
         Memory.store_64(self.main_block() + ThreadBlock.socket_functions, table)
         return table
 
-    # -2 when the caller has to wait, -1 for other failures.
     socket_result(result=int) -> int:
         if result >= 0:
             return result
         reason = self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
-        return -2 if reason == 10035 or reason == 10036 else -1
+        return SocketState.must_wait if reason == 10035 or reason == 10036 else SocketState.failed
 
-    # A socket whose calls never wait.
+    # A socket whose calls never wait, and which programs that this one starts do not get.
     with_short_calls(socket=int) -> int:
         if socket >= 0:
+            Kernel.set_handle_information(socket, 1, 0)
             value = self.rt_memory_alloc(8)
             Memory.store_64(value, 1)
             Platform.call_3(self.socket_function(SocketLibrary.control), socket, 0x8004667e, value)
@@ -57,7 +58,7 @@ extend Runtime:
 
     new_socket() -> int:
         function = self.socket_function(SocketLibrary.socket)
-        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else -1
+        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else SocketState.failed
 
     bind_socket(socket=int, record=int) -> bool:
         return self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16)) == 0
@@ -72,13 +73,18 @@ extend Runtime:
         return self.socket_result(result)
 
     is_connected(socket=int) -> bool:
-        option = self.rt_memory_alloc(16)
-        Memory.store_64(option, 0)
-        Memory.store_64(option + 8, 4)
-        result = self.short_result(Platform.call_5(self.socket_function(SocketLibrary.option), socket, 0xffff, 0x1007, option, option + 8))
-        connected = result == 0 and Memory.load_u32(option) == 0
-        self.rt_memory_free(option)
-        return connected
+        place = self.rt_memory_alloc(32)
+        Memory.store_64(place, 16)
+        result = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.peer_address), socket, place + 8, place))
+        self.rt_memory_free(place)
+        return result == 0
+
+    # Asking takes the failure from the socket. The place has 16 bytes.
+    has_failed(socket=int, place=int) -> bool:
+        Memory.store_64(place, 0)
+        Memory.store_64(place + 8, 4)
+        result = Platform.call_5(self.socket_function(SocketLibrary.option), socket, 0xffff, 0x1007, place, place + 8)
+        return self.short_result(result) != 0 or Memory.load_u32(place) != 0
 
     accept_connection(socket=int) -> int:
         return self.with_short_calls(self.socket_result(Platform.call_3(self.socket_function(SocketLibrary.accept), socket, 0, 0)))
@@ -101,9 +107,39 @@ extend Runtime:
         self.store_pointer(record, socket)
         Memory.store_32(record + size, 0x10 if writing != 0 else 0x100)
 
-    poll_requests(requests=int, count=int, microseconds=int):
-        milliseconds = -1 if microseconds < 0 else (microseconds + 999) / 1000
-        Platform.call_3(self.socket_function(SocketLibrary.poll), requests, count, milliseconds)
+    # Older systems never report a connection that could not be made: while somebody waits for one, the
+    # sockets are asked every second.
+    poll_requests(requests=int, count=int, time=int):
+        rest = self.milliseconds_of(time)
+        step = 1000 if self.waits_for_connection(requests, count) else rest
+        ready = 0
+        while ready == 0:
+            if step < 0 or rest >= 0 and rest < step:
+                step = rest
+            ready = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.poll), requests, count, step))
+            if ready == 0:
+                ready = self.mark_failed_connections(requests, count)
+                if rest >= 0:
+                    rest -= step
+                    if rest <= 0:
+                        return
+
+    waits_for_connection(requests=int, count=int) -> bool:
+        size = self.pointer_size()
+        for i in range(count):
+            if Memory.load_u16(requests + i * size * 2 + size) == 0x10:
+                return true
+        return false
+
+    mark_failed_connections(requests=int, count=int) -> int:
+        size = self.pointer_size()
+        found = 0
+        for i in range(count):
+            record = requests + i * size * 2
+            if Memory.load_u16(record + size) == 0x10 and self.has_failed(self.load_pointer(record), Machine.runtime_block() + ThreadBlock.last_message):
+                Memory.store_16(record + size + 2, 8)
+                found += 1
+        return found
 
     request_is_ready(requests=int, index=int) -> bool:
         size = self.pointer_size()

@@ -23,17 +23,26 @@ extend Runtime:
     set_thread_value(key=int, value=int):
         pass
 
-    # Sleeps while the lower half of the word has the value, at most so many microseconds.
-    sleep_on(place=int, value=int, microseconds=int):
-        wait = self.system_function("kernelbase.dll", "WaitOnAddress")
-        expected = self.rt_memory_alloc(8)
-        Memory.store_64(expected, value)
-        milliseconds = 0xffffffff if microseconds < 0 else min((microseconds + 999) / 1000, 0x7fffffff)
-        Platform.call_4(wait, place, expected, 4, milliseconds)
-        self.rt_memory_free(expected)
+    # The system compares the word with a number in memory.
+    prepare_sleep():
+        first = self.main_block()
+        for i in range(4):
+            Memory.store_64(first + ThreadBlock.small_numbers + i * 8, i)
+        functions = first + ThreadBlock.sleep_functions
+        Memory.store_64(functions, self.system_function("kernelbase.dll", "WaitOnAddress"))
+        Memory.store_64(functions + 8, self.system_function("kernelbase.dll", "WakeByAddressSingle"))
+
+    # Sleeps while the lower half of the word has the value, a number below 4, at most for the given time.
+    # Here and in what ends a sleep nothing takes memory: threads from outside, which have none, come
+    # here, too.
+    sleep_on(place=int, value=int, time=int):
+        first = self.main_block()
+        wait = Memory.load_i64(first + ThreadBlock.sleep_functions)
+        expected = first + ThreadBlock.small_numbers + value * 8
+        Platform.call_4(wait, place, expected, 4, self.milliseconds_of(time) & 0xffffffff)
 
     wake_sleeper_on(place=int):
-        Platform.call_1(self.system_function("kernelbase.dll", "WakeByAddressSingle"), place)
+        Platform.call_1(Memory.load_i64(self.main_block() + ThreadBlock.sleep_functions + 8), place)
 
     # The alarm ends the wait of a thread that waits for sockets: a socket that sends to itself.
     open_alarm(thread=int):

@@ -8,9 +8,9 @@
 #include "check/function_records.h"
 #include "check/interface_checks.h"
 #include "check/type_expressions.h"
+#include "model/external_names.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
-#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -177,25 +177,6 @@ void checkForeignResult(CheckerState& state, Function& function) {
       function.keepsCallbacks && result == nothingType ? registrationType : result;
 }
 
-/// get_size becomes get_size, getSize or GetSize.
-std::string deriveExternalName(NamingStyle style, std::string_view name) {
-  if (style == NamingStyle::Keep) return std::string(name);
-  std::string result;
-  bool isStart = style == NamingStyle::Pascal;
-  for (size_t at = 0; at < name.size();) {
-    DecodedCharacter next = decodeCharacter(name, at);
-    at += size_t(next.length);
-    if (next.character == '_') {
-      isStart = true;
-      continue;
-    }
-    bool isLower = next.character >= 'a' && next.character <= 'z';
-    appendCharacter(result, isStart && isLower ? next.character - 'a' + 'A' : next.character);
-    isStart = false;
-  }
-  return result;
-}
-
 /// Host code sees plain values only.
 void checkHostFunction(CheckerState& state, const Function& function) {
   CompilationContext& context = state.context;
@@ -264,8 +245,7 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
   }
   checkForeignResult(state, function);
   if (function.externalName.empty()) {
-    function.externalName =
-        Text(joinTexts(row.options.prefix, deriveExternalName(row.options.naming, function.name)));
+    function.externalName = Text(externalName(row.options, function.name));
   }
   if (function.slotIndex >= 0) checkMarkedMemberFunction(state, row, function);
   checkTagRules(state, block, id);

@@ -62,6 +62,11 @@ bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> id) {
          !plan.frame.hasObjects && isInLibrary(plan, id);
 }
 
+bool changesStackForCalls(const FunctionPlan& plan) {
+  return plan.module.stackChecks && !plan.frame.usesPlatformConvention &&
+         !plan.module.noStackCheck.contains(plan.function);
+}
+
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call) {
   plan.object.callSites.push_back({.offset = int64_t(plan.object.code.size()),
                                    .location = plan.at(call).location,

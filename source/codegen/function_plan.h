@@ -199,6 +199,9 @@ std::vector<ArgumentPlace> platformPlaces(std::span<const LirValueType> types,
 const LirSignature* signatureOf(const FunctionPlan& plan, const LirNode& call);
 /// Whether the callee can return to the caller of this function in its place.
 bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> call);
+/// Whether calls of outside code have to change to the system's stack. What outside code itself
+/// calls runs there already, perhaps on a thread that must not touch the words about stacks.
+bool changesStackForCalls(const FunctionPlan& plan);
 /// Records where a call returns to: here.
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call);
 

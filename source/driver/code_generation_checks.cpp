@@ -57,8 +57,10 @@ bool importsNameTable(const TargetBuild& build) {
 
 bool needsThreads(const TargetBuild& build) {
   const CompilationContext& context = *build.context;
+  // Callbacks may come from any thread. On the web there is but one that could call.
+  bool isCalledBack = build.pair.platform != Platform::Web && declaresCallbacks(context);
   if (context.parallelObjectRecords.empty() && context.parallelCalls.empty() &&
-      context.parallelLoops.empty()) {
+      context.parallelLoops.empty() && !isCalledBack) {
     return false;
   }
   const Options& options = build.options;

@@ -7,6 +7,7 @@
 #include "ir/ir_functions.h"
 #include "ir/places.h"
 #include "ir/statements.h"
+#include "model/external_names.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 
@@ -170,7 +171,7 @@ void lowerPublicBlock(LoweringState& state, Id<Declaration> id) {
   for (Id<Function> function : declaration.functions) {
     lowerMethodBody(state, function);
     state.program.exportNames.push_back(
-        Text(joinTexts(declaration.options.prefix, state.context.functions[function].name)));
+        Text(externalName(declaration.options, state.context.functions[function].name)));
     state.program.exportedFunctions.push_back(irFunctionOf(state, function));
   }
 }

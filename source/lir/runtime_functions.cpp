@@ -268,8 +268,9 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::CallbackRegister,
      {"rt_callback_register", {Address, Object, Address, Address, Location}, Int64}},
     {F::CallbackFind, {"rt_callback_find", {Address, Int64}, Address}},
-    {F::CallbackOnOwnThread, {"rt_callback_on_own_thread", {Address}, Int8}},
-    {F::CallbackForward, {"rt_callback_forward", {Address, Address, Address}}},
+    {F::CallbackRun, {"rt_callback_run", {Address, Address, Address}}},
+    {F::TurnLeave, {"rt_turn_leave", {}, Int64}},
+    {F::TurnReturn, {"rt_turn_return", {Int64}}},
     {F::LibraryOpen, {"rt_library_open", {Address, Address, Address, Int8}, Address}},
     {F::LibrarySymbol, {"rt_library_symbol", {Address, Address, Address, Address, Int8}, Address}},
     // Start, end, stacks, platforms.

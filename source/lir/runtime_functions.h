@@ -279,8 +279,9 @@ enum class RuntimeFunction : uint16_t {
   CCopy,
   CallbackRegister,
   CallbackFind,
-  CallbackOnOwnThread,
-  CallbackForward,
+  CallbackRun,
+  TurnLeave,
+  TurnReturn,
   LibraryOpen,
   LibrarySymbol,
 
@@ -338,7 +339,8 @@ struct RuntimeSignature {
 
 const RuntimeSignature& runtimeSignature(RuntimeFunction function);
 
-/// Two more parameters that `TaskCall` has in the pass of the web target that uses workers: the stream function
+/// Two more parameters that `TaskCall` has in the pass of the web target that uses workers: the
+/// stream function
 /// (`Address`) and the size of the record (`Int64`).
 constexpr int webTaskCallParameters = 2;
 

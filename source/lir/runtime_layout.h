@@ -129,10 +129,12 @@ struct CallbackClosureLayout {
   static constexpr int64_t table = 24;
 };
 
-/// The frame that a callback hands to the closure's own thread.
+/// What a callback hands to the function that runs as the closure's thread.
 struct CallbackFrameLayout {
+  static constexpr int64_t guest = 24;  // address of words for the library, `guestSize` bytes
   static constexpr int64_t closure = 32;
   static constexpr int64_t parameters = 64;  // 8 bytes each, then the result
+  static constexpr int64_t guestSize = 304;
 };
 
 constexpr int64_t callbackSlotCount = 32;

@@ -170,6 +170,11 @@ bool isPackageScopedFunction(const CompilationContext& context, Id<Function> fun
   return row.isAddedByExtension || isInPackageScope(context, row.owner);
 }
 
+bool declaresCallbacks(const CompilationContext& context) {
+  return std::any_of(context.declarations.begin(), context.declarations.end(),
+                     [](const Declaration& row) { return row.kind == DeclarationKind::Callback; });
+}
+
 bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
   if (!declaration) return false;
   const Declaration& row = context.declarations[declaration];

@@ -47,6 +47,8 @@ bool isSamePackage(const CompilationContext& context, Id<Module> a, Id<Module> b
 /// file.
 bool isInPackageScope(const CompilationContext& context, Id<Declaration> declaration);
 bool isPackageScopedFunction(const CompilationContext& context, Id<Function> function);
+/// Whether outside code may call functions of the program, perhaps from threads of its own.
+bool declaresCallbacks(const CompilationContext& context);
 bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> declaration);
 
 /// What a caller passes for the parameter: the element count for out([T]).

@@ -36,6 +36,7 @@ constexpr KindTable<Intrinsic, IntrinsicRow> rows({
     {CallPlatform6, {"call_platform_6", "iiiiiii:i"}},
     {DataAddress, {"data_address", "b:i"}},
     {RuntimeBlock, {"runtime_block", ":i", true}},
+    {SetRuntimeBlock, {"set_runtime_block", "i:", true}},
     {AtomicAdd, {"atomic_add", "ii:i", true}},
     {AtomicCompareSwap, {"atomic_compare_swap", "iii:i", true}},
     {MemoryFence, {"memory_fence", ":", true}},

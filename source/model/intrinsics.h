@@ -37,6 +37,7 @@ enum class Intrinsic : uint8_t {
   CallPlatform6,
   DataAddress,
   RuntimeBlock,
+  SetRuntimeBlock,
   AtomicAdd,
   AtomicCompareSwap,
   MemoryFence,

@@ -136,7 +136,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   forEachSavedRegister(
       generator, [&](int reg, const X64Memory& slot) { emitStore(emitter, reg, slot, 8); },
       [&](int xmm, const X64Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
-  if (module.stackChecks) {
+  bool switchesStack = changesStackForCalls(generator);
+  if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
   }
@@ -168,7 +169,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
     emitCallOfSymbol(generator, node.symbol);
   }
   recordCallSite(generator, id);
-  if (module.stackChecks) {
+  if (switchesStack) {
     emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
@@ -188,7 +189,8 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
   if (isForeignCall(generator, node)) return selectPlatformCall(generator, id);
   std::span<const Id<LirNode>> arguments = lirOperands(module, node);
   // On Windows foreign functions take their arguments the same way, but need a large stack.
-  bool switchesStack = module.stackChecks && LirCallConvention(node.code) != LirCallConvention::Own;
+  bool switchesStack =
+      changesStackForCalls(generator) && LirCallConvention(node.code) != LirCallConvention::Own;
   if (switchesStack) {
     // The switch moves the stack, but not the frame.
     emitRoutineCall(generator, module.toSystemStackRoutine);

@@ -139,11 +139,14 @@ void emitSetContext(X64Generator& generator) {
                         1);
   }
   if (generator.isWindows()) return storeThreadSlot(generator, r10);
+  X64Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
+  emitLoad(emitter, rax, owner, 8);
+  emitTestRegReg(emitter, rax, rax, true);
+  int64_t isKnown = emitJccRel32(emitter, X64Condition::NotEqual);
   // A program without the C library has no thread pointer yet.
   emitPush(emitter, rdi);
   emitPush(emitter, rsi);
   emitThreadPointerCall(emitter, getThreadPointer, Block::libraryOwnsThreadPointer);
-  X64Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t hasOne = emitJccRel32(emitter, X64Condition::NotEqual);
@@ -154,6 +157,7 @@ void emitSetContext(X64Generator& generator) {
   patchRel32(emitter, done, emitter.position());
   emitPop(emitter, rsi);
   emitPop(emitter, rdi);
+  patchRel32(emitter, isKnown, emitter.position());
   storeThreadSlot(generator, r10);
 }
 

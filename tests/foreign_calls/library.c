@@ -6,6 +6,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 typedef struct {
   float x, y, z;
@@ -188,6 +189,13 @@ void start_ticking(Tick function) {
     pthread_create(&tickers[i], 0, run_ticker, (void*)(intptr_t)(i * 1000));
 }
 
+int64_t end_ticking(void);
+// Waits for the threads that call back.
+int64_t tick_at_once(Tick function) {
+  start_ticking(function);
+  return end_ticking();
+}
+
 int64_t end_ticking(void) {
   int64_t sum = 0;
   for (int i = 0; i < 4; i++) {
@@ -196,4 +204,23 @@ int64_t end_ticking(void) {
     sum += (int64_t)(intptr_t)result;
   }
   return sum;
+}
+
+typedef int32_t (*Compare)(int32_t a, int32_t b);
+void sort_numbers(int32_t* numbers, int64_t count, Compare compare) {
+  for (int64_t i = 1; i < count; i++) {
+    for (int64_t k = i; k > 0 && compare(numbers[k - 1], numbers[k]) > 0; k--) {
+      int32_t number = numbers[k];
+      numbers[k] = numbers[k - 1];
+      numbers[k - 1] = number;
+    }
+  }
+}
+
+// One thread waits for the bell that another one rings, but not for ever.
+static volatile int bell;
+void ring(void) { bell = 1; }
+int64_t listen_for_bell(void) {
+  for (int i = 0; i < 10000 && !bell; i++) usleep(1000);
+  return __atomic_exchange_n(&bell, 0, __ATOMIC_SEQ_CST);
 }

@@ -6,6 +6,8 @@ foreign Native("./libnative.so", thread_safe=true):
     start_ticking(tick=Tick) -> registration
     end_ticking() -> int
     count_up(n=int) -> int
+    ring()
+    listen_for_bell() -> int
 
 Log(Native.Tick):
     words = [string: int]
@@ -28,6 +30,15 @@ Work:
         return n * n
     count(n=int) -> int:
         return Native.count_up(n)
+    listen() -> int:
+        return Native.listen_for_bell()
+
+Bell:
+    rings = 0
+    ring() -> int:
+        Native.ring()
+        self.rings += 1
+        return self.rings
 
 Main:
     init(args=[string]):
@@ -46,3 +57,17 @@ Main:
         for result in parallel [Work.count(n) for n in range(1000)]:
             total += result
         print(total, parallel Work.count(1))
+
+        # A long call holds up neither the other tasks of its caller nor parallel objects.
+        start self.ring()
+        print(parallel Work.listen())
+        bell = parallel Bell()
+        heard = channel(int)
+        start self.listen(heard)
+        sleep(0.01)
+        print(bell.ring(), heard.receive())
+    ring():
+        sleep(0.01)
+        Native.ring()
+    listen(heard=channel(int)):
+        heard.send(parallel Work.listen())

@@ -119,8 +119,9 @@ Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
                               lirIntConst(module, Int64, function.slot)});
 }
 
-/// The part of a callback that runs on the closure's own thread: (frame). The last word of the
-/// frame receives the result, or holds the address of its buffer.
+/// The part of a callback that runs as the closure's thread: (frame). It also drops the closure,
+/// whose end belongs there, too. The last word of the frame receives the result, or holds the
+/// address of its buffer.
 Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& function) {
   LowIrModule& module = state.module;
   Id<LirFunction> inner = beginHelperFunction(
@@ -141,18 +142,20 @@ Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& funct
   }
   Id<LirNode> result = callClosure(state, function, closure, received, buffer);
   if (resultType != None && !buffer) lirStore(module, resultType, result, place(offset));
+  callRuntimeFunction(state, RuntimeFunction::Release, {closure});
   endHelperFunction(state);
   return inner;
 }
 
 /// With several threads, the caller may be one that the program does not know. It gets a block of
-/// its own for the time of the call, and hands the work to the thread of the closure.
+/// its own until the library lets it run as the thread of the closure.
 void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<LirFunction> outer,
                       Id<LirFunction> inner, std::span<const Id<LirNode>> parameters) {
   LowIrModule& module = state.module;
   lirExemptFromStackCheck(module, outer);
   int64_t resultOffset = CallbackFrameLayout::parameters + 8 * int64_t(function.types.size());
   Id<LirNode> frame = lirNewStackSlot(module, resultOffset + 8, 8);
+  Id<LirNode> guest = lirNewStackSlot(module, CallbackFrameLayout::guestSize, 8);
   Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
   lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
   std::vector<Id<LirNode>> received = receiveArguments(state, function.entry, parameters);
@@ -172,18 +175,10 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
   }
   Id<LirNode> closure = findClosure(state, function);
   branchOn(module, isNotNull(state, closure), [&] {
+    lirStore(module, Pointer, guest, lirAddOffset(module, frame, CallbackFrameLayout::guest));
     lirStore(module, Pointer, closure, lirAddOffset(module, frame, CallbackFrameLayout::closure));
-    Id<LirNode> isOwn = callRuntimeFunction(state, RuntimeFunction::CallbackOnOwnThread, {closure});
-    branchOn(
-        module,
-        lirIntCompare(module, LirCompareCode::NotEqual, isOwn, lirIntConst(module, Int8, 0)),
-        [&] { lirCallFunction(module, inner, {frame}); },
-        [&] {
-          callRuntimeFunction(
-              state, RuntimeFunction::CallbackForward,
-              {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
-        });
-    callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+    callRuntimeFunction(state, RuntimeFunction::CallbackRun,
+                        {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
   });
   lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
   Id<LirNode> value = result.buffer;

@@ -9,6 +9,7 @@ namespace rung {
 CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module) {
   CodegenState state{context, program, module};
   state.lirFunctionOf.growTo(program.functions.size(), {});
+  state.hasCallbacks = declaresCallbacks(context);
   for (Id<IrFunction> function : program.functions.ids()) {
     const IrFunction& row = program.functions[function];
     if (isLibraryModule(context, row.module)) state.runtimeFunctions[row.name] = function;

@@ -69,6 +69,7 @@ struct CodegenState {
   Id<LirFunction> webStartFunction{};
   std::vector<Id<LirFunction>> moduleInitializerFunctions{};
   Id<LirFunction> initializerFunction{};
+  bool hasCallbacks = false;                  // outside code may call functions of the program
   bool linkedLibraryUsed = false;             // a function of a linked library is called
   Set<Id<ForeignLibrary>> loadedLibraries{};  // opened when the program starts
 

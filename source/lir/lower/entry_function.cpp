@@ -66,7 +66,8 @@ void callInitializers(CodegenState& state) {
   lirCallFunction(state.module, state.initializerFunction, {});
 }
 
-/// In the pass of the web target that uses workers: tells the library how to move jobs between threads.
+/// In the pass of the web target that uses workers: tells the library how to move jobs between
+/// threads.
 void installTransferHooks(CodegenState& state) {
   if (!state.context.target.usesWorkers) return;
   const std::pair<int64_t, RuntimeFunction> hooks[] = {
@@ -94,8 +95,7 @@ void writeEntryFunction(CodegenState& state) {
   }
   Id<LirNode> arguments = startRuntime(state, argumentPointer);
   if (module.stackChecks) {
-    storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine, module.growthReturnRoutine);
-    storeInRuntimeBlock(state, RuntimeBlockLayout::growthRoutine, module.growthRoutine);
+    storeGrowthRoutines(state);
   } else if (state.context.target.platform == Platform::Linux &&
              !state.context.target.useVirtualMachine) {
     guardStack(state);
@@ -192,6 +192,12 @@ void writeWorkerEntry(CodegenState& state) {
 }
 
 }  // namespace
+
+void storeGrowthRoutines(CodegenState& state) {
+  const LowIrModule& module = state.module;
+  storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine, module.growthReturnRoutine);
+  storeInRuntimeBlock(state, RuntimeBlockLayout::growthRoutine, module.growthRoutine);
+}
 
 void generateEntryFunction(CodegenState& state) {
   declareInitializer(state);

@@ -8,4 +8,7 @@ namespace rung {
 /// or the exported functions of a library build.
 void generateEntryFunction(CodegenState& state);
 
+/// Tells the library where functions return whose stack has grown. Runs once, at the start.
+void storeGrowthRoutines(CodegenState& state);
+
 }  // namespace rung

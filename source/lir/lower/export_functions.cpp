@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lir/lower/entry_function.h"
 #include "lir/lower/foreign_entries.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
@@ -29,6 +30,7 @@ void emitInitializerGuard(CodegenState& state) {
       lirIntCompare(module, LirCompareCode::NotEqual, isFirst, boolConst(state, false));
   lirCondBranch(module, condition, initialise, next);
   module.currentBlock = initialise;
+  if (module.stackChecks) storeGrowthRoutines(state);
   lirCallFunction(module, state.initializerFunction, {});
   lirBranch(module, next);
   module.currentBlock = next;
@@ -98,6 +100,8 @@ void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
 
 void generateExportWrappers(CodegenState& state) {
   const IrProgram& program = state.program;
+  // Runs before the thread may use anything of the library.
+  lirExemptFromStackCheck(state.module, findRuntimeFunction(state, RuntimeFunction::LibraryEnter));
   bool returnsText = false;
   auto addBoundaryType = [&](Id<Type> type) {
     std::vector<Id<Type>>& types = state.boundaryTypes;

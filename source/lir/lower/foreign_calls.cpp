@@ -523,6 +523,10 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
       (isPlatformLibrary(state, call.function.library) || call.function.systemConvention);
   LirCallConvention convention =
       isSystemConvention ? LirCallConvention::PlatformCalleePops : LirCallConvention::Platform;
+  // Meanwhile callbacks from other threads may run as this one.
+  bool leavesTurn = module.usesThreads && state.hasCallbacks && !call.calledByLibrary;
+  Id<LirNode> turn;
+  if (leavesTurn) turn = callRuntimeFunction(state, RuntimeFunction::TurnLeave, {});
   Id<LirNode> value = emitCall(call, plainResultType(call), arguments, convention);
   lirSetCallConvention(module, value, convention);
   if (isSignatureNeeded(call.signature)) {
@@ -532,6 +536,7 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
     arguments.push_back(call.resultBuffer);
     lirSetOperands(module, value, arguments);
   }
+  if (leavesTurn) callRuntimeFunction(state, RuntimeFunction::TurnReturn, {turn});
   finishCall(call, value);
 }
 

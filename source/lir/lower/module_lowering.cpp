@@ -121,7 +121,7 @@ void generateLirModule(CodegenState& state) {
   bool isWeb = target.platform == Platform::Web;
 
   if (target.usesThreads) setUpThreadContext(state);
-  if (!state.libraryBuild && needsStackChecks(state)) setUpStackChecks(state);
+  if (!(isWeb && state.libraryBuild) && needsStackChecks(state)) setUpStackChecks(state);
   Id<LirFunction> compactTarget{};
   if (target.optimize && isWhole) {
     compactTarget = findRuntimeFunction(state, RuntimeFunction::FailCompact);

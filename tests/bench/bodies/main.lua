@@ -26,7 +26,7 @@ for i = 1, 4 do
   bodies[#bodies + 1] = {x = i + 0.0, y = i * 0.5, z = 0.1, vx = 0.3, vy = 6.0 / i, vz = 0.01 * i,
                          mass = 0.001 * i}
 end
-for _ = 1, 200000 do advance(bodies, 0.001) end
+for _ = 1, 12000000 do advance(bodies, 0.001) end
 local total = 0.0
 for _, b in ipairs(bodies) do
   total = total + 0.5 * b.mass * (b.vx * b.vx + b.vy * b.vy + b.vz * b.vz)

@@ -37,7 +37,7 @@ Main:
         for i in range(1, 5):
             place = float(i)
             bodies.push(Body(place, place * 0.5, 0.1, 0.3, 6.0 / place, 0.01 * place, 0.001 * place))
-        for _ in range(200000):
+        for _ in range(12_000_000):
             self.advance(0.001, bodies)
         total = 0.0
         for body in bodies:

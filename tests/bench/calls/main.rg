@@ -8,4 +8,4 @@ Numbers:
 
 Main:
     init(args=[string]):
-        print(Numbers.fibonacci(35))
+        print(Numbers.fibonacci(43))

@@ -30,4 +30,4 @@ Matrix:
 
 Main:
     init(args=[string]):
-        print(Matrix(300, 0.5).multiplied(Matrix(300, 0.25)).trace())
+        print(Matrix(800, 0.5).multiplied(Matrix(800, 0.25)).trace())

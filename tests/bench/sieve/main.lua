@@ -1,19 +1,15 @@
-local function count(limit)
-  local composite = {}
-  for i = 0, limit do composite[i] = false end
-  local found = 0
-  for number = 2, limit do
-    if not composite[number] then
-      found = found + 1
-      local multiple = number * number
-      while multiple <= limit do
-        composite[multiple] = true
-        multiple = multiple + number
-      end
+local function countPrimes(limit)
+  local crossed = {}
+  for i = 1, limit do crossed[i] = false end
+  local count = 0
+  for number = 2, limit - 1 do
+    if not crossed[number] then
+      count = count + 1
+      for multiple = number * number, limit - 1, number do crossed[multiple] = true end
     end
   end
-  return found
+  return count
 end
 local total = 0
-for _ = 1, 5 do total = total + count(2000000) end
+for _ = 1, 12 do total = total + countPrimes(10000000) end
 print(total)

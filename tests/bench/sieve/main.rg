@@ -1,8 +1,13 @@
-# Whole numbers in a long list: the primes below ten million.
+# Whole numbers in a long list: the primes below ten million, twelve times.
 
 Main:
     init(args=[string]):
-        limit = 10_000_000
+        total = 0
+        for _ in range(12):
+            total += self.count_primes(10_000_000)
+        print(total)
+
+    count_primes(limit=int) -> int:
         crossed = [bool]
         for _ in range(limit):
             crossed.push(false)
@@ -15,4 +20,4 @@ Main:
             while multiple < limit:
                 crossed[multiple] = true
                 multiple += number
-        print(count)
+        return count

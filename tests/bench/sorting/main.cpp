@@ -5,7 +5,7 @@
 
 int main() {
   long total = 0, seed = 1;
-  for (int round = 0; round < 5; round++) {
+  for (int round = 0; round < 25; round++) {
     std::vector<long> numbers;
     for (int i = 0; i < 200000; i++) {
       seed = (seed * 1103515245 + 12345) % 2147483648;
@@ -15,7 +15,7 @@ int main() {
     total += numbers[1000];
   }
   std::vector<std::string> names;
-  for (int i = 0; i < 100000; i++) {
+  for (int i = 0; i < 300000; i++) {
     seed = (seed * 1103515245 + 12345) % 2147483648;
     names.push_back("name " + std::to_string(seed));
   }

@@ -1,5 +1,5 @@
 local total = 0
-for round = 0, 19 do
+for round = 0, 59 do
   local parts = {}
   for i = 0, 99999 do
     parts[#parts + 1] = "item "

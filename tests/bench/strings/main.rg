@@ -3,7 +3,7 @@
 Main:
     init(args=[string]):
         total = 0
-        for round in range(20):
+        for round in range(60):
             text = ""
             for i in range(100000):
                 text += "item "

@@ -1,44 +1,35 @@
-# Many small objects and calls through an interface: sums of expressions that are built anew.
+# Many small objects: binary trees that are built, counted and thrown away.
 
-interface Expression:
-    value(x=int) -> int
+Node:
+    public left = @Node
+    public right = @Node
 
-Constant(Expression):
-    number = 0
+    count() -> int:
+        total = 1
+        if left := self.left:
+            total += left.count()
+        if right := self.right:
+            total += right.count()
+        return total
 
-    init(number=int):
-        self.number = number
+Tree:
+    nodes = pool(Node)
 
-    value(x=int) -> int:
-        return self.number
-
-Variable(Expression):
-    factor = 1
-
-    value(x=int) -> int:
-        return x * self.factor
-
-Sum(Expression):
-    terms = [Expression]
-
-    value(x=int) -> int:
-        sum = 0
-        for term in self.terms:
-            sum += term.value(x)
-        return sum
-
-    add_term(term=Expression):
-        self.terms.push(term)
+    grow(depth=int) -> &Node:
+        node = self.nodes.get()
+        if depth > 0:
+            node.left = self.grow(depth - 1)
+            node.right = self.grow(depth - 1)
+        return node
 
 Main:
     init(args=[string]):
-        total = 0
-        for round in range(200_000):
-            sum = Sum()
-            for i in range(10):
-                if i % 2 == 0:
-                    sum.add_term(Constant(i))
-                else:
-                    sum.add_term(Variable())
-            total += sum.value(round)
-        print(total)
+        lasting = Tree()
+        root = lasting.grow(18)
+        for depth in range(4, 19, 4):
+            total = 0
+            for _ in range(1 << (20 - depth)):
+                tree = Tree()
+                total += tree.grow(depth).count()
+            print(depth, total)
+        print(root.count())

@@ -1,16 +1,28 @@
-local words = {}
-for i = 0, 4999 do words[#words + 1] = "word" .. (i * 7919 % 5000) end
-local counts, found = {}, 0
-for _ = 1, 200 do
-  for _, word in ipairs(words) do
-    if not counts[word] then found = found + 1 end
+local letters, pieces, seed = "etaoinshrdlu", {}, 1
+for i = 0, 399999 do
+  seed = (seed * 1103515245 + 12345) % 2147483648
+  local number = seed // 65536 % 5000
+  number = number * number // 5000
+  while number > 0 do
+    pieces[#pieces + 1] = letters:sub(number % 12 + 1, number % 12 + 1)
+    number = number // 12
+  end
+  pieces[#pieces + 1] = i % 10 == 9 and "\n" or " "
+end
+local text = table.concat(pieces)
+local counts = {}
+for _ = 1, 10 do
+  local from = 1
+  while true do
+    local to = text:find("[ \n]", from)
+    local word = text:sub(from, (to or 0) - 1)
     counts[word] = (counts[word] or 0) + 1
+    if not to then break end
+    from = to + 1
   end
 end
-local squares, size, seed = {}, 0, 1
-for _ = 1, 1000000 do
-  seed = (seed * 1103515245 + 12345) % 2147483648
-  if not squares[seed % 100000] then size = size + 1 end
-  squares[seed % 100000] = seed
+local size, most, total = 0, 0, 0
+for word, count in pairs(counts) do
+  size, most, total = size + 1, math.max(most, count), total + count * #word
 end
-print(found .. " " .. counts["word17"] .. " " .. size)
+print(size, most, total)
