@@ -267,6 +267,29 @@ bool addSources(InterfaceBuilder& builder, const std::vector<Id<Module>>& module
   return true;
 }
 
+/// What `containsRestrictedForm` and `containsNestedBody` tell, and one more, in one walk.
+struct BodyForms {
+  bool usesReceiver = false;
+  bool hasNestedBody = false;
+  bool startsTasks = false;
+};
+
+BodyForms findForms(const CompilationContext& context, Id<SyntaxNode> body) {
+  BodyForms forms;
+  anyNode(context, body, [&](const SyntaxNode& node) {
+    bool isBlock = node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::OnStmt;
+    forms.usesReceiver |= isBlock || node.kind == NodeKind::SelfExpr ||
+                          node.kind == NodeKind::EventTestExpr || node.kind == NodeKind::EmitStmt;
+    forms.hasNestedBody |=
+        isBlock || (node.kind == NodeKind::UnaryExpr && node.operation == TokenKind::Ampersand &&
+                    nodeKind(context, node.childA) == NodeKind::SelfExpr);
+    forms.startsTasks |=
+        node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::StartCallStmt;
+    return false;
+  });
+  return forms;
+}
+
 }  // namespace
 
 UnitInterface describeUnit(const CompilationContext& context,
@@ -324,15 +347,12 @@ std::string functionCacheKey(const CompilationContext& context, Id<Function> fun
 
 uint64_t functionFlags(const CompilationContext& context, Id<Function> function) {
   const Function& row = context.functions[function];
-  bool usesNoReceiver = row.bodyNode && !containsRestrictedForm(context, row.bodyNode);
-  bool hasNestedBody = row.bodyNode && containsNestedBody(context, row.bodyNode);
-  bool startsTasks =
-      row.bodyNode && anyNode(context, row.bodyNode, [](const SyntaxNode& node) {
-        return node.kind == NodeKind::StartCallStmt || node.kind == NodeKind::StartBlockStmt;
-      });
+  BodyForms forms;
+  if (row.bodyNode) forms = findForms(context, row.bodyNode);
   uint64_t flags = uint64_t(row.writesReceiver) | uint64_t(row.leaksReceiver) << 1 |
-                   uint64_t(usesNoReceiver) << 2 | uint64_t(hasNestedBody) << 3 |
-                   uint64_t(row.maySuspend) << 4 | uint64_t(startsTasks) << 6;
+                   uint64_t(row.bodyNode && !forms.usesReceiver) << 2 |
+                   uint64_t(forms.hasNestedBody) << 3 | uint64_t(row.maySuspend) << 4 |
+                   uint64_t(forms.startsTasks) << 6;
   for (size_t i = 0; i < std::min(row.parameters.size(), countedParameters); i++) {
     bool isReadOnly = context.parameters[row.parameters[i]].isReadOnly;
     flags |= uint64_t(isReadOnly) << (flagsOfParameters + i);
