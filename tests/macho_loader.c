@@ -92,15 +92,33 @@ static bool is_macho_file(const char* path) {
   return magic == 0xfeedfacf;
 }
 
+/// 0, or why the program cannot start. An emulator of other processors does not pass that on.
+static int find_program(const char* name) {
+  struct stat found;
+  if (strchr(name, '/')) {
+    if (stat(name, &found)) return errno;
+    return S_ISREG(found.st_mode) && access(name, X_OK) == 0 ? 0 : EACCES;
+  }
+  char folders[4096], path[8192];
+  const char* given = getenv("PATH");
+  snprintf(folders, sizeof folders, "%s", given ? given : "/usr/bin:/bin");
+  for (char* folder = strtok(folders, ":"); folder && *name; folder = strtok(NULL, ":")) {
+    snprintf(path, sizeof path, "%s/%s", folder, name);
+    if (find_program(path) == 0) return 0;
+  }
+  return ENOENT;
+}
+
 static int spawn(pid_t* process, const char* path, void* actions, struct spawn_settings** settings,
                  char* const* words, char* const* environment) {
   (void)actions;
+  int result = find_program(path);
+  if (result != 0) return result;
   posix_spawn_file_actions_t closing;
   posix_spawn_file_actions_init(&closing);
   if (settings && (*settings)->closes_others) {
     posix_spawn_file_actions_addclosefrom_np(&closing, 3);
   }
-  int result;
   if (is_macho_file(path)) {
     char *command[1024], start[4096];
     size_t count = 0;

@@ -10,38 +10,49 @@ DataImage:
     relocations = 40
     sections = 48
 
-# The state of unpacking: where bits come from and where bytes go, and two codes. A code is the
-# number of its words of each length, and the symbols in the order of their words.
+# The state of unpacking: where bits come from and where bytes go, and three codes. A code is the
+# number of its words of each length, the symbols in the order of their words, and a table that
+# tells for the next ten bits which symbol they begin with and how long its word is. Longer words
+# are looked for bit by bit.
 Inflater:
     input = 0
     bits = 8
     bit_count = 16
     output = 24
-    symbol_code = 64
-    distance_code = 4096
-    length_code = 8192
-    lengths = 12288
+    lengths = 64
+    steps = 512         # what symbols for lengths and distances add to: the sum times 16, and how
+    distance_steps = 1024   # many bits follow
+    symbol_code = 4096
+    distance_code = 8192
+    length_code = 12288
     size = 16384
-    symbols = 128
+    starts = 128
+    symbols = 256
+    table = 2048
+    table_bits = 10
+    table_mask = 1023
 
 extend Runtime:
     unpack_data():
         image = Machine.data_image_header()
-        size = Memory.load_i64(image + DataImage.size)
-        if size == 0:
+        if Memory.load_i64(image + DataImage.size) == 0:
             return
         packed = Memory.load_i64(image + DataImage.packed)
         packed_size = Memory.load_i64(image + DataImage.packed_size)
         region = Memory.load_i64(image + DataImage.region)
-        work = self.allocate_pages((packed_size + 7 & -8) + Inflater.size)
+        work = self.allocate_pages(Inflater.size + packed_size + 8)
         input = work + Inflater.size
-        seed = Memory.load_i64(image + DataImage.seed)
+        mask = Memory.load_i64(image + DataImage.seed) * 69069069
         i = 0
         while i < packed_size:
-            Memory.store_8(input + i, Memory.load_u8(packed + i) ^ ((seed + i) * 69069069 >> 24 & 255))
+            Memory.store_8(input + i, Memory.load_u8(packed + i) ^ mask >> 24)
+            mask += 69069069
             i += 1
         Memory.store_64(work + Inflater.input, input)
         Memory.store_64(work + Inflater.output, region)
+        self.set_steps(work + Inflater.steps, 4, 3)
+        Memory.store_64(work + Inflater.steps + 28 * 8, 258 << 4)
+        self.set_steps(work + Inflater.distance_steps, 2, 1)
         self.inflate(work)
         self.relocate_data(image, region)
 
@@ -76,27 +87,30 @@ extend Runtime:
                     self.read_codes(work)
                 self.inflate_block(work)
 
+    # Always keeps 32 bits or more, which the longest word and what belongs to it fit into.
     take_bits(work=int, count=int) -> int:
         bits = Memory.load_i64(work + Inflater.bits)
         available = Memory.load_i64(work + Inflater.bit_count)
-        while available < count:
+        if available < 32:
             input = Memory.load_i64(work)
-            bits = bits | Memory.load_u8(input) << available
-            available += 8
-            Memory.store_64(work, input + 1)
+            bits = bits | Memory.load_u32(input) << available
+            available += 32
+            Memory.store_64(work, input + 4)
         Memory.store_64(work + Inflater.bits, bits >> count)
         Memory.store_64(work + Inflater.bit_count, available - count)
         return bits & (1 << count) - 1
 
+    # Begins at a full byte.
     copy_stored(work=int):
-        Memory.store_64(work + Inflater.bits, 0)
-        Memory.store_64(work + Inflater.bit_count, 0)
-        input = Memory.load_i64(work)
-        size = Memory.load_u16(input)
+        self.take_bits(work, Memory.load_i64(work + Inflater.bit_count) & 7)
+        size = self.take_bits(work, 16)
+        self.take_bits(work, 16)
         output = Memory.load_i64(work + Inflater.output)
-        Memory.copy_memory(output, input + 4, size)
-        Memory.store_64(work, input + 4 + size)
-        Memory.store_64(work + Inflater.output, output + size)
+        end = output + size
+        while output < end:
+            Memory.store_8(output, self.take_bits(work, 8))
+            output += 1
+        Memory.store_64(work + Inflater.output, output)
 
     set_fixed_codes(work=int):
         lengths = work + Inflater.lengths
@@ -121,7 +135,9 @@ extend Runtime:
         self.build_code(work + Inflater.length_code, lengths, 19)
         i = 0
         while i < symbols + distances:
-            symbol = self.take_symbol(work, work + Inflater.length_code)
+            word = self.find_word(work + Inflater.length_code, self.peek_bits(work))
+            self.take_bits(work, word & 15)
+            symbol = word >> 4
             value = symbol
             repeat = 1
             if symbol >= 16:
@@ -147,9 +163,14 @@ extend Runtime:
         step = index - 4
         return 8 + (step >> 1) if step & 1 == 0 else 7 - (step >> 1)
 
+    peek_bits(work=int) -> int:
+        self.take_bits(work, 0)
+        return Memory.load_i64(work + Inflater.bits)
+
+    # Words of one length are consecutive numbers; the next length goes on behind their double.
     build_code(code=int, lengths=int, count=int):
-        starts = code + 2048
-        Memory.fill_memory(code, 0, Inflater.symbols)
+        starts = code + Inflater.starts
+        Memory.fill_memory(code, 0, Inflater.starts)
         i = 0
         while i < count:
             place = code + Memory.load_u8(lengths + i) * 8
@@ -170,18 +191,47 @@ extend Runtime:
                 Memory.store_16(code + Inflater.symbols + place * 2, i)
                 Memory.store_64(starts + size * 8, place + 1)
             i += 1
+        self.fill_table(code)
 
-    # Words of one length are consecutive numbers; the next length goes on behind their double.
-    take_symbol(work=int, code=int) -> int:
+    # Bits arrive with the first one of a word lowest, so words are counted with their bits reversed.
+    fill_table(code=int):
+        table = code + Inflater.table
+        Memory.fill_memory(table, 0, 2048)
+        symbol = code + Inflater.symbols
+        word = 0
+        size = 1
+        while size <= Inflater.table_bits:
+            count = Memory.load_i64(code + size * 8)
+            while count > 0:
+                entry = Memory.load_u16(symbol) << 4 | size
+                place = word
+                while place <= Inflater.table_mask:
+                    Memory.store_16(table + place * 2, entry)
+                    place += 1 << size
+                bit = 1 << size - 1
+                while word & bit != 0:
+                    word = word - bit
+                    bit = bit >> 1
+                word = word | bit
+                symbol += 2
+                count -= 1
+            size += 1
+
+    # The symbol that the bits begin with, times 16, and the length of its word.
+    find_word(code=int, bits=int) -> int:
+        entry = Memory.load_u16(code + Inflater.table + (bits & Inflater.table_mask) * 2)
+        if entry != 0:
+            return entry
         word = 0
         first = 0
         index = 0
         size = 1
         while size < 16:
-            word = word | self.take_bits(work, 1)
+            word = word | bits & 1
+            bits = bits >> 1
             count = Memory.load_i64(code + size * 8)
             if word - first < count:
-                return Memory.load_u16(code + Inflater.symbols + (index + word - first) * 2)
+                return Memory.load_u16(code + Inflater.symbols + (index + word - first) * 2) << 4 | size
             index += count
             first = first + count << 1
             word = word << 1
@@ -190,32 +240,69 @@ extend Runtime:
         return 0
 
     inflate_block(work=int):
+        symbol_code = work + Inflater.symbol_code
+        distance_code = work + Inflater.distance_code
+        steps = work + Inflater.steps - 257 * 8
+        distance_steps = work + Inflater.distance_steps
+        input = Memory.load_i64(work)
+        bits = Memory.load_i64(work + Inflater.bits)
+        available = Memory.load_i64(work + Inflater.bit_count)
         output = Memory.load_i64(work + Inflater.output)
-        symbol = self.take_symbol(work, work + Inflater.symbol_code)
+        symbol = 0
         while symbol != 256:
+            if available < 32:
+                bits = bits | Memory.load_u32(input) << available
+                available += 32
+                input += 4
+            word = Memory.load_u16(symbol_code + Inflater.table + (bits & Inflater.table_mask) * 2)
+            if word == 0:
+                word = self.find_word(symbol_code, bits)
+            bits = bits >> (word & 15)
+            available -= word & 15
+            symbol = word >> 4
             if symbol < 256:
                 Memory.store_8(output, symbol)
                 output += 1
-            else:
-                size = self.take_length(work, symbol - 257)
-                distance = self.take_distance(work, self.take_symbol(work, work + Inflater.distance_code))
-                end = output + size
+            elif symbol > 256:
+                step = Memory.load_i64(steps + symbol * 8)
+                extra = step & 15
+                end = output + (step >> 4) + (bits & (1 << extra) - 1)
+                bits = bits >> extra
+                available -= extra
+                if available < 32:
+                    bits = bits | Memory.load_u32(input) << available
+                    available += 32
+                    input += 4
+                word = Memory.load_u16(distance_code + Inflater.table + (bits & Inflater.table_mask) * 2)
+                if word == 0:
+                    word = self.find_word(distance_code, bits)
+                bits = bits >> (word & 15)
+                step = Memory.load_i64(distance_steps + (word >> 4) * 8)
+                extra = step & 15
+                source = output - (step >> 4) - (bits & (1 << extra) - 1)
+                bits = bits >> extra
+                available = available - extra - (word & 15)
+                if output - source >= 8:
+                    # The last word may reach beyond the end. What comes next overwrites that.
+                    while output < end:
+                        Memory.store_64(output, Memory.load_i64(source))
+                        output += 8
+                        source += 8
+                    output = end
                 while output < end:
-                    Memory.store_8(output, Memory.load_u8(output - distance))
+                    Memory.store_8(output, Memory.load_u8(source))
                     output += 1
-            symbol = self.take_symbol(work, work + Inflater.symbol_code)
+                    source += 1
+        Memory.store_64(work, input)
+        Memory.store_64(work + Inflater.bits, bits)
+        Memory.store_64(work + Inflater.bit_count, available)
         Memory.store_64(work + Inflater.output, output)
 
-    take_length(work=int, symbol=int) -> int:
-        if symbol < 8:
-            return symbol + 3
-        if symbol == 28:
-            return 258
-        extra = (symbol >> 2) - 1
-        return (4 + (symbol & 3) << extra) + 3 + self.take_bits(work, extra)
-
-    take_distance(work=int, symbol=int) -> int:
-        if symbol < 4:
-            return symbol + 1
-        extra = (symbol >> 1) - 1
-        return (2 + (symbol & 1) << extra) + 1 + self.take_bits(work, extra)
+    # The first symbols stand for one number each; then always `group` symbols have one more bit.
+    set_steps(steps=int, group=int, first=int):
+        symbol = 0
+        while symbol < 32:
+            extra = 0 if symbol < group * 2 else symbol / group - 1
+            Memory.store_64(steps + symbol * 8, first << 4 | extra)
+            first += 1 << extra
+            symbol += 1

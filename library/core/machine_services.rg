@@ -76,6 +76,9 @@ extend Runtime:
         return Machine.text_at(self.take_host_text(size))
 
 extend RuntimeServices:
+    output_is_terminal() -> bool:
+        return Host.output_is_terminal() == 1
+
     # Why something failed that the host only calls a failure.
     reason(path=string) -> int:
         return Reason.missing if HostServices.file_information(path, 0) == -1 else Reason.other

@@ -11,9 +11,6 @@ extend RuntimeServices:
     output_flush():
         Runtime.flush_output()
 
-    output_is_terminal() -> bool:
-        return Runtime.flush_each_line()
-
     wall_clock() -> float:
         return Runtime.wall_time()
 
@@ -174,3 +171,8 @@ extend RuntimeServices:
             if Memory.load_u8(start + i) == int(char("\n")):
                 return i + 1
         return waiting
+
+when not comptime.virtual_machine:
+    extend RuntimeServices:
+        output_is_terminal() -> bool:
+            return Runtime.flush_each_line()

@@ -76,7 +76,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   std::vector<ArgumentPlace> places = argumentPlaces(generator, types, signature, convention);
 
   // The switch moves the stack, but not the frame. It keeps all registers that hold values.
-  bool switchesStack = module.stackChecks && convention != LirCallConvention::Own;
+  bool switchesStack = changesStackForCalls(generator) && convention != LirCallConvention::Own;
   Arm64Memory token = frameMemory(generator, generator.frame.callArea);
   if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);

@@ -35,6 +35,7 @@ bool finishLinking(TargetBuild& build, const CodegenUnit& unit) {
 
 int64_t buildPackageLibrary(TargetBuild& build, CodegenState& state) {
   CodegenUnit unit(state.module, build.pair);
+  unit.packsData = build.options.optimize;
   build.libraryBytes =
       buildSharedLibrary(unit, sanitizeIdentifier(build.baseName), exportsOf(state));
   return finishLinking(build, unit) ? 0 : 1;

@@ -76,14 +76,18 @@ constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
     {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64},
     {Platform::MacOs, Architecture::X64},
+    {Platform::MacOs, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
+    {Platform::Android, Architecture::Arm64},
     {Platform::Web, Architecture::Wasm32},
 };
 constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
+    {Platform::Android, Architecture::Arm64},
 };
 
 bool refuseMissingTarget(TargetBuild& build) {

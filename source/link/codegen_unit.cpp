@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "arm64/arm64_target.h"
+#include "link/data_image.h"
 #include "link/elf_writer.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
@@ -31,19 +32,15 @@ void compileFunctions(CodegenUnit& unit) {
 /// Adds what is known only once all code and data have their place.
 void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
   for (const LirGlobal& global : unit.lir.globals) {
-    if (global.name == locationTableName) emitLocationTable(unit, global.symbol, entry);
+    bool isPlaced =
+        unit.module.symbols[size_t(global.symbol.index)].section != SectionKind::Undefined;
+    if (global.name == locationTableName && !isPlaced)
+      emitLocationTable(unit, global.symbol, entry);
   }
   for (Text library : unit.lir.libraries) {
     unit.errors.push_back(
         joinTexts("cannot link ", library, ": static libraries are not supported yet"));
   }
-}
-
-void placeGlobals(CodegenUnit& unit, Id<LirFunction> entry) {
-  for (Id<LirGlobal> global : orderGlobals(unit)) {
-    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
-  }
-  linkProgram(unit, entry);
 }
 
 std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
@@ -109,11 +106,25 @@ std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
   compileFunctions(unit);
-  placeGlobals(unit, entry);
+  std::vector<Id<LirGlobal>> globals = orderGlobals(unit);
+  std::vector<Id<LirGlobal>> packed = selectPackedGlobals(unit, globals);
+  Set<Id<LirGlobal>> isPacked;
+  for (Id<LirGlobal> id : packed) isPacked.add(id);
+  for (Id<LirGlobal> id : globals) {
+    Text name = unit.lir.globals[id].name;
+    bool comesLater = name == locationTableName || (name == dataImageName && !packed.empty());
+    if (!comesLater && !isPacked.contains(id)) emitGlobal(unit, id);
+  }
+  if (!packed.empty()) packDataImage(unit, packed, entry);
+  linkProgram(unit, entry);
 }
 
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
-  placeGlobals(unit, entry);
+  unit.module.symbols.resize(std::max(unit.module.symbols.size(), size_t(unit.lir.symbols.size())));
+  for (Id<LirGlobal> global : unit.lir.globals.ids()) {
+    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
+  }
+  linkProgram(unit, entry);
   return writeExecutableImage(unit, entry);
 }
 

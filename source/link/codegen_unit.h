@@ -21,6 +21,7 @@ struct CodegenUnit {
   std::unique_ptr<CodeTarget> codeTarget;
   std::vector<std::string> errors;      // of the back end and the linker
   std::vector<std::string> ownModules;  // of the main package; their functions come last
+  bool packsData = false;               // once it is unpacked, the program finds it all
   int64_t codeOffset = 0;               // of the code in the image, once that is written
 };
 

@@ -206,6 +206,54 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
   EXPECT_EQ(orderGlobals(unit), (std::vector{used, target, unused}));
 }
 
+TEST(Link, PacksTheDataOfLargePrograms) {
+  const struct {
+    const char* name;
+    size_t size;
+    bool hasHeader, isPacked;
+  } cases[] = {
+      {"little data", 4087, true, false},
+      {"enough data", 4088, true, true},
+      {"no code that unpacks it", 4088, false, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    LowIrModule module;
+    Id<LirFunction> function = lirNewFunction(module, Text("entry"), {}, LirValueType::None);
+    lirSetFunction(module, function);
+    lirReturn(module, {});
+    Id<LirSymbol> external = lirDeclareExternal(module, Text("libc.so.6"), Text("exit"));
+    Id<LirGlobal> data = lirNewGlobal(module, Text("data"), Bytes(c.size, 7), 0, 1, true);
+    Id<LirGlobal> pointer = lirNewGlobal(module, Text("pointer"), Bytes(8), 0, 8, false);
+    Id<LirGlobal> outside = lirNewGlobal(module, Text("outside"), Bytes(8), 0, 8, false);
+    Id<LirGlobal> names = lirNewGlobal(module, Text(nameTableName), Bytes(16), 0, 8, true);
+    lirAddGlobalRelocation(module, pointer, 0, module.globals[data].symbol, 2);
+    lirAddGlobalRelocation(module, outside, 0, external);
+    Id<LirGlobal> header;
+    if (c.hasHeader) header = lirNewGlobal(module, Text(dataImageName), Bytes(80), 0, 8, true);
+
+    CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
+    unit.packsData = true;
+    generateNativeCode(unit, function);
+    auto place = [&](Id<LirGlobal> id) {
+      return unit.module.symbols[size_t(module.globals[id].symbol.index)];
+    };
+    SectionKind packed = SectionKind::ZeroInit;
+    EXPECT_EQ(place(data).section == packed, c.isPacked);
+    EXPECT_EQ(place(pointer).section == packed, c.isPacked);
+    EXPECT_EQ(place(outside).section, SectionKind::Data);
+    EXPECT_EQ(place(names).section, SectionKind::ReadOnlyData);
+    if (!c.hasHeader) continue;
+    auto word = [&](int64_t index) {
+      return readRecord<int64_t>(unit.module.readOnlyData,
+                                 size_t(place(header).offset + index * 8));
+    };
+    EXPECT_EQ(word(1) > 0 && word(1) < 100, c.isPacked);
+    EXPECT_EQ(word(5), c.isPacked ? 4096 : 0);  // the list of addresses follows the data
+    EXPECT_EQ(word(3), c.isPacked ? 4096 + 3 : 0);
+  }
+}
+
 TEST(Link, WritesImagesForEveryMachine) {
   enum class Form { Static, DynamicWithThreads, Shared };
   for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {

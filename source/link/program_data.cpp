@@ -7,11 +7,6 @@
 namespace rung {
 namespace {
 
-RelocationKind pointerRelocationKind(const CodegenUnit& unit) {
-  return unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
-                                              : RelocationKind::Absolute64;
-}
-
 /// Orders globals by the first function that uses them.
 struct GlobalOrder {
   const LowIrModule& lir;
@@ -45,6 +40,11 @@ struct GlobalOrder {
 };
 
 }  // namespace
+
+RelocationKind pointerRelocationKind(const CodegenUnit& unit) {
+  return unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
+                                              : RelocationKind::Absolute64;
+}
 
 std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
   const LowIrModule& lir = unit.lir;

@@ -6,6 +6,8 @@
 
 namespace rung {
 
+/// How data holds an address.
+RelocationKind pointerRelocationKind(const CodegenUnit& unit);
 /// The order in which the data stands. Programs without locations of call sites are sorted by first
 /// use, so that small changes move little.
 std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit);

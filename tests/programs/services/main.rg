@@ -1,0 +1,59 @@
+# The services of the standard modules that every system offers alike, without a shell.
+
+from console import Console
+from environment import Environment
+from files import Files
+from paths import Paths
+from process import Process
+from random import Random, SecureRandom
+from time import Clock
+
+Main:
+    init(args=[string]):
+        if length(args) > 0:
+            self.answer(args)
+            return
+        temporary = Environment.variable("TMPDIR").or_default(Environment.variable("TEMP").or_default("/tmp"))
+        directory = Paths.join(temporary, f"rung services {Clock.ticks()}")
+        self.files(directory)
+        self.process()
+        self.clocks()
+        print(Files.delete_tree(directory).value(), Files.is_directory(directory))
+
+    files(directory=string):
+        print(Files.create_directory(directory).value(), Files.create_directory(directory).value())
+        path = Paths.join(directory, "nötes ✓.txt")
+        print(Files.write_text(path, "eins\nzwei ü\n").value(), Files.append_text(path, "drei").value())
+        print(Files.read_text(path).value(), Files.size(path).value(), length(Files.read_bytes(path).value().or_default([u8])))
+        print(Files.create_new(path).value(), Files.is_file(path), Files.is_directory(path))
+        now = int(Clock.now() * 1000.0)
+        changed = Files.changed(path).value().or_default(0)
+        print(changed > now - 3600000 and changed < now + 3600000)
+        inner = Paths.join(directory, "inner")
+        print(Files.create_directory(inner).value(), Files.move(path, Paths.join(inner, "b")).value())
+        print(Files.create_new(Paths.join(inner, "a")).value(), Files.list(directory).value(), Files.list(inner).value())
+        print(Files.move(Paths.join(inner, "a"), Paths.join(inner, "b")).succeeded(), Files.move(Paths.join(inner, "a"), Paths.join(inner, "b"), true).value())
+        print(Files.delete(inner).succeeded(), Files.delete(Paths.join(inner, "b")).value(), Files.delete(inner).value(), Files.delete(inner).value())
+        print(Files.read_text(path).error().ends_with("not found"), Files.read_text("").succeeded())
+
+    # The program starts itself; its words arrive as they were.
+    words = ["plain", "two words", "", "quote \" and \\", "\\\\server\\", "\\\"", "ü ✓"]
+
+    process():
+        print("before")
+        program = Environment.program_path().value().or_default("")
+        print(Process.run(program, self.words).value(), Process.run(program, ["end"]).value())
+        print(Process.run("no such program").succeeded(), Environment.variable("NO_SUCH_THING"), Environment.directory().succeeded())
+
+    answer(args=[string]):
+        if args[0] == "end":
+            exit(7)
+        print(args == self.words)
+
+    clocks():
+        ticks = Clock.ticks()
+        sleep(0.02)
+        passed = Clock.ticks() - ticks
+        print(passed >= 19000 and passed < 20000000, Clock.now() > 1700000000.0)
+        print(Random(5).next() == Random(5).next(), SecureRandom.bytes(16).value() != SecureRandom.bytes(16).value())
+        print(Console.read_line(), Console.is_terminal())
