@@ -42,7 +42,7 @@ std::string programPath(const TargetBuild& build) {
 int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunction> entryFunction) {
   CodegenUnit unit(module, build.pair);
   unit.ownModules = ownModules(*build.context);
-  unit.packsData = options.optimize;
+  unit.packsData = build.options.optimize;
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");
