@@ -28,6 +28,9 @@ extend Runtime:
     # For a channel that goes to another thread. `separate` makes a value independent of all others; it
     # is called for what waits in the channel already, and from now on before a value is sent.
     rt_channel_share(channel=int, separate=int):
+        when comptime.extra_pass_web:
+            if channel != 0 and self.is_stand_in(channel):
+                return
         if channel == 0 or not self.claim_word(channel + ChannelObject.separate, separate):
             return
         for i in range(Memory.load_i64(channel + ChannelObject.count)):
@@ -41,6 +44,10 @@ extend Runtime:
             Machine.call_function_1(separate, Memory.load_i64(last + ChannelNote.value))
 
     rt_channel_destroy(channel=int):
+        when comptime.extra_pass_web:
+            if self.is_stand_in(channel):
+                self.end_stand_in(channel)
+                return
         element = Memory.load_i64(channel + ChannelObject.element)
         value = self.rt_memory_alloc(Memory.load_i64(element + TypeDescription.size))
         while self.rt_channel_try_receive(channel, value):
@@ -61,6 +68,10 @@ extend Runtime:
         return Memory.load_i64(Memory.load_i64(channel + ChannelObject.element) + TypeDescription.size)
 
     rt_channel_send(channel=int, value=int, location=int):
+        when comptime.extra_pass_web:
+            if self.is_stand_in(channel):
+                self.send_from_afar(channel, value)
+                return
         element = Memory.load_i64(channel + ChannelObject.element)
         if self.rt_task_exiting():
             self.release_value(element, value)
@@ -91,6 +102,9 @@ extend Runtime:
         return true
 
     rt_channel_try_receive(channel=int, result=int) -> bool:
+        when comptime.extra_pass_web:
+            if self.is_stand_in(channel):
+                return self.look_from_afar(channel, result)
         self.lock(self.main_block() + ThreadBlock.channel_lock)
         received = self.take_over(channel, result)
         self.unlock(self.main_block() + ThreadBlock.channel_lock)
@@ -118,6 +132,10 @@ extend Runtime:
         return true
 
     rt_channel_receive(channel=int, result=int, location=int):
+        when comptime.extra_pass_web:
+            if self.is_stand_in(channel):
+                self.receive_from_afar(channel, result)
+                return
         received = false
         size = self.channel_value_size(channel)  # the channel may be gone when the wait is over
         if not self.rt_task_exiting():

@@ -27,6 +27,7 @@ Reason:
     not_empty = -4
     invalid_name = -5
     other = -7
+    unavailable = -8
     other_volume = -18
 
 # What a socket says in place of a result.
@@ -275,6 +276,20 @@ ThreadBlock:
     foreign_threads = 2448
     thread_key = 2456
     temporary = 2520  # 1 in the block of a thread that only calls in from outside
+
+    # For the workers of a page.
+    homes = 2528
+    begun_loops = 2536
+    first_passes = 2544
+    last_passes = 2552
+    waiting_loop = 2560
+    work_times = 2568
+    receiver = 2576  # of the message that is being written
+    sender = 2584    # of the message that is being read
+    stand_ins = 2592
+    channel_jobs = 2600
+    transfer_request = 2608  # three words
+
     main_hook = 2656
     free_blocks = 2680
     free_blocks_end = 4096

@@ -35,31 +35,33 @@ extend Runtime:
             return 0
         return Memory.load_i64(table + 8 + file * 8)
 
-    # Walks up to the first call in a file that is not part of the library. A program without call sites
-    # stays where it is: the frames of foreign code could lead anywhere.
-    append_caller_position(builder=int):
-        if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
-            return
-        thread = Machine.runtime_block()
-        frame = Machine.frame_pointer()
-        last = Memory.load_i64(thread + ThreadBlock.first_frame)
-        segment = Memory.load_i64(thread + ThreadBlock.segment)
-        site = thread + ThreadBlock.call_site
-        steps = 0
-        while frame != 0 and frame != last and steps < 1000000:
-            address = self.load_pointer(frame + self.pointer_size())
-            # A function that began a new piece of stack returns through the growth routine. The piece
-            # knows where to.
-            while segment != 0 and address == Memory.load_i64(thread + ThreadBlock.grow_return):
-                address = Memory.load_i64(segment + StackSegment.caller)
-                segment = Memory.load_i64(segment + StackSegment.previous)
-            if self.find_call_site(address, site) and self.leave_library(site):
-                line = Memory.load_i64(site + CallSite.line)
-                column = Memory.load_i64(site + CallSite.column)
-                self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
+    # On a page the script knows the calls.
+    when not comptime.is_web:
+        # Walks up to the first call in a file that is not part of the library. A program without call sites
+        # stays where it is: the frames of foreign code could lead anywhere.
+        append_caller_position(builder=int):
+            if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
                 return
-            frame = self.load_pointer(frame)
-            steps += 1
+            thread = Machine.runtime_block()
+            frame = Machine.frame_pointer()
+            last = Memory.load_i64(thread + ThreadBlock.first_frame)
+            segment = Memory.load_i64(thread + ThreadBlock.segment)
+            site = thread + ThreadBlock.call_site
+            steps = 0
+            while frame != 0 and frame != last and steps < 1000000:
+                address = self.load_pointer(frame + self.pointer_size())
+                # A function that began a new piece of stack returns through the growth routine. The piece
+                # knows where to.
+                while segment != 0 and address == Memory.load_i64(thread + ThreadBlock.grow_return):
+                    address = Memory.load_i64(segment + StackSegment.caller)
+                    segment = Memory.load_i64(segment + StackSegment.previous)
+                if self.find_call_site(address, site) and self.leave_library(site):
+                    line = Memory.load_i64(site + CallSite.line)
+                    column = Memory.load_i64(site + CallSite.column)
+                    self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
+                    return
+                frame = self.load_pointer(frame)
+                steps += 1
 
     # Where library code was put into the code of its caller, the caller's place counts. False when
     # the call stands in the library itself.

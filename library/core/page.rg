@@ -10,6 +10,7 @@ foreign Page("host", prefix="host_"):
     argument(index=int) -> null(string)
     grow_memory(bytes=int) -> int
     set_stack(top=int)
+    call_sites(address=int, limit=int) -> int
     ready_fiber() -> int
     wait(limit=float) = "await host_wait(limit)"
 
@@ -64,6 +65,20 @@ extend Runtime:
     flush_each_line() -> bool:
         return true
 
+    # Finds the first call in a file that is not part of the library. The page knows the places of the
+    # calls; the free part of the save area takes them.
+    append_caller_position(builder=int):
+        thread = Machine.runtime_block()
+        site = thread + ThreadBlock.call_site
+        places = Memory.load_i64(thread + ThreadBlock.save_top)
+        room = (Memory.load_i64(thread + ThreadBlock.save_limit) - places) / 8
+        for i in range(Page.call_sites(places, room)):
+            if self.find_call_site(Memory.load_i64(places + i * 8), site) and self.leave_library(site):
+                line = Memory.load_i64(site + CallSite.line)
+                column = Memory.load_i64(site + CallSite.column)
+                self.append_place(builder, Memory.load_i64(site + CallSite.file), line, column)
+                return
+
     # A text of the script, for a function that takes one.
     rt_web_string(address=int, size=int) -> int:
         return self.text_from_bytes(address, size)
@@ -114,34 +129,34 @@ extend Runtime:
 
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     file_close(handle=int) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     read_bytes(handle=int, address=int, limit=int) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     file_create(path=string) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     file_delete(path=string) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     path_information(path=string, what=int) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     path_move(path=string, target=string, replace=bool) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     directory_create(path=string) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     directory_remove(path=string) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     delete_tree(path=string) -> int:
-        return Reason.other
+        return Reason.unavailable
 
     directory_list(path=string) -> null(string):
         return null

@@ -10,6 +10,10 @@ UnwindState:
     unwinding = 1
     rewinding = 2
 
+# Microseconds for which fibers run before the page gets its turn.
+PageTurn:
+    length = 2000
+
 extend Runtime:
     # One block holds the stack, which grows down, and behind it the save area, which grows up.
     give_stack(fiber=int):
@@ -36,18 +40,26 @@ extend Runtime:
 
     rt_fiber_main():
         fiber = self.current_fiber()
-        Machine.call_function_1(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
+        function = Memory.load_i64(fiber + Fiber.function)
+        argument = Memory.load_i64(fiber + Fiber.argument)
+        when comptime.extra_pass_web:
+            if function == ChannelJob.function:
+                self.do_channel_job(argument)
+            else:
+                Machine.call_function_1(function, argument)
+        else:
+            Machine.call_function_1(function, argument)
         self.leave_owner(fiber)
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
 
     # Runs all fibers that can go on. Comes back when the program itself is one of them.
     rt_web_resume():
         thread = Machine.runtime_block()
-        rounds = 0
+        turn_end = self.monotonic_time() + PageTurn.length
         while true:
             self.take_finished_work()
             self.wake_sleepers()
-            fiber = self.take_ready()
+            fiber = self.next_fiber(thread)
             if fiber == Memory.load_i64(thread + ThreadBlock.thread_fiber):
                 Memory.store_64(fiber + Fiber.state, FiberState.running)
                 Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
@@ -55,10 +67,18 @@ extend Runtime:
             if fiber != 0:
                 self.run_fiber(thread, fiber)
             # The page gets its turn, too, when the fibers never rest.
-            rounds += 1
-            if fiber == 0 or rounds % 100 == 0:
+            if fiber == 0 or self.monotonic_time() > turn_end:
                 self.flush_output()
                 Page.wait(0.0 if fiber != 0 else float(self.time_to_sleep()) / 1000000.0)
+                turn_end = self.monotonic_time() + PageTurn.length
+
+    # While workers run a loop, its caller is the only one that may go on, and only at the end.
+    next_fiber(thread=int) -> int:
+        when comptime.extra_pass_web:
+            loop = Memory.load_i64(thread + ThreadBlock.waiting_loop)
+            if loop != 0:
+                return Memory.load_i64(loop + SharedLoop.fiber) if Memory.load_i64(loop + SharedLoop.unfinished) == 0 else 0
+        return self.take_ready()
 
     is_reachable(thread=int, fiber=int) -> bool:
         return true
@@ -92,6 +112,8 @@ extend Runtime:
         Memory.store_64(fiber + Fiber.save_top, Memory.load_i64(thread + ThreadBlock.save_top))
         Memory.store_64(thread + ThreadBlock.save_top, save_top)
         Memory.store_64(thread + ThreadBlock.save_limit, save_limit)
+        # What the page calls meanwhile belongs to no task.
+        Memory.store_64(thread + ThreadBlock.current_fiber, Memory.load_i64(thread + ThreadBlock.thread_fiber))
         state = Memory.load_i64(fiber + Fiber.state)
         if state == FiberState.ended:
             Memory.store_64(fiber + Fiber.next, Memory.load_i64(thread + ThreadBlock.spare_fibers))

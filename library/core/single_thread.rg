@@ -3,26 +3,23 @@ when not comptime.extra_pass
 # Parallel work where there is one thread only: it runs at once.
 
 extend Runtime:
-    when comptime.extra_pass_web:
-        rt_task_call(home=int, mode=int, trampoline=int, record=int, stream=int, size=int):
-            Machine.call_function_1(trampoline, record)
-    else:
+    when not comptime.extra_pass_web:
         rt_task_call(home=int, mode=int, trampoline=int, record=int):
             Machine.call_function_1(trampoline, record)
 
-    rt_task_call_done(record=int):
-        pass
+        rt_task_call_done(record=int):
+            pass
 
-    rt_task_new_identifier(outside=bool) -> int:
-        return 0
+        rt_task_new_identifier(outside=bool) -> int:
+            return 0
 
-    rt_task_release_object(object=int, home=int):
-        self.rt_release(object)
+        rt_task_release_object(object=int, home=int):
+            self.rt_release(object)
 
-    rt_loop_run(worker=int, frame=int, count=int, transfer=int):
-        for i in range(count):
-            Machine.call_function_2(worker, frame, i)
-        self.rt_memory_free(frame)
+        rt_loop_run(worker=int, frame=int, count=int, transfer=int):
+            for i in range(count):
+                Machine.call_function_2(worker, frame, i)
+            self.rt_memory_free(frame)
 
     rt_callback_run(entry=int, frame=int, function=int):
         Machine.call_function_1(function, frame)

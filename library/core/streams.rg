@@ -8,16 +8,6 @@ StreamReader:
     end = 8
     size = 16
 
-# A shared cell keeps the value that it had when it was sent, so that a thread that has it already
-# need not read it again.
-KnownCell:
-    next = 0
-    origin = 8
-    number = 16
-    stamp = 24
-    holder = 32
-    size = 40
-
 extend Runtime:
     rt_stream_write(writer=int, address=int, size=int):
         self.append_bytes(writer, address, size)
@@ -25,9 +15,17 @@ extend Runtime:
     rt_stream_write_word(writer=int, word=int):
         Memory.store_64(self.extend_builder(writer, 8), word)
 
-    rt_stream_write_pair(writer=int, first=int, second=int):
-        self.rt_stream_write_word(writer, first)
-        self.rt_stream_write_word(writer, second)
+    # A parallel object and its home. Whoever receives them holds the object once.
+    rt_stream_write_pair(writer=int, object=int, home=int):
+        thread = home & 255
+        if thread == Workers.thread():
+            self.rt_retain(object)
+        else:
+            receiver = Memory.load_i64(Machine.runtime_block() + ThreadBlock.receiver)
+            self.notify(thread, MessageKind.hold, object, 0)
+            Memory.store_64(Machine.runtime_block() + ThreadBlock.receiver, receiver)
+        self.rt_stream_write_word(writer, object)
+        self.rt_stream_write_word(writer, home)
 
     # Counts are one higher, so that 0 says null.
     rt_stream_write_string(writer=int, text=int):
@@ -70,11 +68,6 @@ extend Runtime:
             if self.rt_map_entry_used(map, position):
                 self.write_values(writer, Memory.load_i64(map + MapObject.key), self.rt_map_entry_key(map, position), 1)
                 self.write_values(writer, Memory.load_i64(map + MapObject.value), self.rt_map_entry_value(map, position), 1)
-
-    # Both ends of a channel stay with this thread's memory, which holds it for the receiver.
-    rt_stream_write_channel(writer=int, channel=int):
-        self.rt_retain(channel)
-        self.rt_stream_write_word(writer, channel)
 
     rt_stream_read(stream=int, target=int, size=int):
         next = Memory.load_i64(stream)
@@ -134,34 +127,47 @@ extend Runtime:
         self.rt_memory_free(value_place)
         return map
 
-    rt_stream_read_channel(stream=int, element=int) -> int:
-        return self.rt_stream_read_word(stream)
-
     # Records that copy themselves have been written: nothing is left to do.
     rt_stream_sent(object=int):
         pass
 
-# Shared cells. Before the value stand its origin, its number, the stamp of the value and its length.
+# Shared cells. Their values never change, so each thread reads one only once. Before the value stand
+# the cell's origin (-1 - its thread), its number, a stamp and the length of the value. The thread of
+# origin knows who has the value, and tells them when the cell ends.
+KnownCell:
+    next = 0
+    origin = 8
+    number = 16
+    stamp = 24
+    holder = 32   # a record with the value; 0 in the thread of origin
+    threads = 40  # there: a bit for each thread that has it
+    size = 48
+
 extend Runtime:
     # `offset` is the place of the first of the three marks in the cell. The result is the place of
-    # the length, counted from the start of what was written.
+    # the value, counted from the start of what was written.
     rt_stream_begin_cell(writer=int, cell=int, offset=int) -> int:
         if Memory.load_i64(cell + offset) == 0:
-            self.mark_cell(cell, offset)
+            # Numbered like a weak reference to it, which tells whether it still lives.
+            number = Memory.load_u32(cell + Object.generation) << 45 | cell >> 3
+            Memory.store_64(cell + offset, -1 - Workers.thread())
+            Memory.store_64(cell + offset + 8, number)
+            Memory.store_64(cell + offset + 16, number)
+            self.add_known_cell(cell + offset, 0)
         self.rt_stream_write_word(writer, 1)
         self.append_bytes(writer, cell + offset, 24)
         self.rt_stream_write_word(writer, 0)
         return Memory.load_i64(writer + TextBuilder.length)
 
-    # A cell is numbered like a weak reference to it, which tells whether it still lives.
-    mark_cell(cell=int, offset=int):
-        number = Memory.load_u32(cell + Object.generation) << 45 | cell >> 3
-        Memory.store_64(cell + offset, Machine.runtime_block())
-        Memory.store_64(cell + offset + 8, number)
-        Memory.store_64(cell + offset + 16, number)
-
     rt_stream_cell_written(writer=int, cell=int, offset=int) -> bool:
-        return false
+        origin = Memory.load_i64(cell + offset)
+        if origin != -1 - Workers.thread():
+            return false
+        known = self.find_known_cell(origin, Memory.load_i64(cell + offset + 8), Memory.load_i64(cell + offset + 16))
+        threads = Memory.load_i64(known + KnownCell.threads)
+        bit = 1 << Memory.load_i64(Machine.runtime_block() + ThreadBlock.receiver)
+        Memory.store_64(known + KnownCell.threads, threads | bit)
+        return threads & bit != 0
 
     rt_stream_finish_cell(writer=int, token=int, cell=int, offset=int):
         pass
@@ -170,13 +176,29 @@ extend Runtime:
         size = Memory.load_i64(writer + TextBuilder.length) - token
         Memory.store_64(Memory.load_i64(writer) + token - 8, size)
 
-    known_cells() -> int:
-        return Machine.runtime_block() + ThreadBlock.known_cells
+    # `marks` are three words: origin, number, stamp.
+    add_known_cell(marks=int, holder=int):
+        cells = Machine.runtime_block() + ThreadBlock.known_cells
+        cell = self.rt_memory_alloc(KnownCell.size)
+        Memory.store_64(cell, Memory.load_i64(cells))
+        Memory.copy_memory(cell + KnownCell.origin, marks, 24)
+        Memory.store_64(cell + KnownCell.holder, holder)
+        Memory.store_64(cell + KnownCell.threads, 0)
+        Memory.store_64(cells, cell)
 
-    # The record that this thread has for the cell, counted once more.
+    find_known_cell(origin=int, number=int, stamp=int) -> int:
+        cell = Memory.load_i64(Machine.runtime_block() + ThreadBlock.known_cells)
+        while cell != 0:
+            is_same = Memory.load_i64(cell + KnownCell.origin) == origin and Memory.load_i64(cell + KnownCell.number) == number
+            if is_same and Memory.load_i64(cell + KnownCell.stamp) == stamp:
+                return cell
+            cell = Memory.load_i64(cell)
+        return 0
+
+    # In the thread of origin the cell itself, if it still lives, counted once more.
     rt_cell_find(origin=int, number=int, stream=int, size=int) -> int:
         cell = number << 3 & 0xffffffffffff
-        if origin != Machine.runtime_block() or Memory.load_u32(cell + Object.generation) != number >> 45:
+        if origin != -1 - Workers.thread() or Memory.load_u32(cell + Object.generation) != number >> 45:
             return 0
         if Memory.load_i64(cell) <= 0:
             return 0
@@ -186,24 +208,49 @@ extend Runtime:
 
     # Some record with this very value.
     rt_cell_find_value(origin=int, number=int, stamp=int, stream=int, size=int) -> int:
-        cell = Memory.load_i64(self.known_cells())
-        while cell != 0:
-            is_same = Memory.load_i64(cell + KnownCell.origin) == origin and Memory.load_i64(cell + KnownCell.number) == number
-            if is_same and Memory.load_i64(cell + KnownCell.stamp) == stamp:
-                Memory.store_64(stream, Memory.load_i64(stream) + size)
-                return Memory.load_i64(cell + KnownCell.holder)
-            cell = Memory.load_i64(cell)
-        return 0
+        cell = self.find_known_cell(origin, number, stamp)
+        if cell == 0 or Memory.load_i64(cell + KnownCell.holder) == 0:
+            return 0
+        Memory.store_64(stream, Memory.load_i64(stream) + size)
+        return Memory.load_i64(cell + KnownCell.holder)
 
+    # Only the thread of origin tells when the cell ends, so only what came from there is kept.
     rt_cell_register(origin=int, number=int, stamp=int, holder=int):
-        cells = self.known_cells()
-        cell = self.rt_memory_alloc(KnownCell.size)
-        Memory.store_64(cell, Memory.load_i64(cells))
-        Memory.store_64(cell + KnownCell.origin, origin)
-        Memory.store_64(cell + KnownCell.number, number)
-        Memory.store_64(cell + KnownCell.stamp, stamp)
-        Memory.store_64(cell + KnownCell.holder, holder)
-        Memory.store_64(cells, cell)
+        if origin != -1 - Memory.load_i64(Machine.runtime_block() + ThreadBlock.sender):
+            self.rt_release(holder)
+            return
+        marks = self.rt_memory_alloc(24)
+        Memory.store_64(marks, origin)
+        Memory.store_64(marks + 8, number)
+        Memory.store_64(marks + 16, stamp)
+        self.add_known_cell(marks, holder)
+        self.rt_memory_free(marks)
+
+    # A cell or a copy of one has ended in this thread.
+    end_cell(number=int, origin=int):
+        if origin == -1 - Workers.thread():
+            threads = self.remove_known_cell(origin, number)
+            for thread in range(64):
+                if threads >> thread & 1 == 1:
+                    self.notify(thread, MessageKind.end_cell, number, origin)
+
+    forget_cell(number=int, origin=int):
+        self.remove_known_cell(origin, number)
+
+    # The threads that have its value.
+    remove_known_cell(origin=int, number=int) -> int:
+        place = Machine.runtime_block() + ThreadBlock.known_cells
+        while Memory.load_i64(place) != 0:
+            cell = Memory.load_i64(place)
+            if Memory.load_i64(cell + KnownCell.origin) == origin and Memory.load_i64(cell + KnownCell.number) == number:
+                threads = Memory.load_i64(cell + KnownCell.threads)
+                holder = Memory.load_i64(cell + KnownCell.holder)
+                Memory.store_64(place, Memory.load_i64(cell))
+                self.rt_memory_free(cell)
+                self.rt_release(holder)
+                return threads
+            place = cell
+        return 0
 
 # What the passes `first` up to `end` of a parallel loop have made: their results, and the elements
 # that they changed, `unit` of them for each pass. Code 0 writes the elements, 1 and 2 read them.
@@ -225,17 +272,3 @@ extend Runtime:
             self.rt_stream_write_results(stream, list, first * unit, last)
         else:
             self.rt_stream_read_results(stream, list, first * unit, last)
-
-# Parallel work of a page runs on the thread that asks for it: no job waits for another one.
-extend Runtime:
-    rt_transfer_hook_1():
-        pass
-
-    rt_transfer_hook_2():
-        pass
-
-    rt_transfer_hook_3():
-        pass
-
-    rt_web_worker_run():
-        pass

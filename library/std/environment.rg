@@ -12,9 +12,15 @@ Environment:
     directory() -> outcome(string):
         if path := Services.current_directory():
             return success(path)
-        return failure("cannot find the current directory")
+        when comptime.is_web:
+            return failure("cannot find the current directory: not available on this platform")
+        else:
+            return failure("cannot find the current directory")
 
     program_path() -> outcome(string):
         if path := Services.program_path():
             return success(path)
-        return failure("cannot find the path of the program")
+        when comptime.is_web:
+            return failure("cannot find the path of the program: not available on this platform")
+        else:
+            return failure("cannot find the path of the program")

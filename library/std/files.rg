@@ -22,6 +22,7 @@ Reason:
     refused = -3
     not_empty = -4
     invalid_name = -5
+    unavailable = -8
 
     text(code=int) -> string:
         match code:
@@ -35,6 +36,8 @@ Reason:
                 return "directory not empty"
             case Reason.invalid_name:
                 return "invalid name"
+            case Reason.unavailable:
+                return "not available on this platform"
             case _:
                 return "input or output error"
 

@@ -16,5 +16,8 @@ Process:
             return failure("cannot start a program whose name holds a zero byte")
         code = Services.process_run(words)
         if code == -1:
-            return failure(f"cannot start {program}")
+            when comptime.is_web:
+                return failure(f"cannot start {program}: not available on this platform")
+            else:
+                return failure(f"cannot start {program}")
         return success(code)

@@ -69,7 +69,10 @@ Sockets:
             socket = Services.socket_listen(number, port)
             if socket >= 0:
                 return success(&Listener(socket))
-            return failure(f"cannot listen on {address}:{port}")
+            when comptime.is_web:
+                return failure(f"cannot listen on {address}:{port}: not available on this platform")
+            else:
+                return failure(f"cannot listen on {address}:{port}")
         return failure(f"{address} is not an address")
 
     connect(address=string, port=int) -> outcome(&Connection):
@@ -77,7 +80,10 @@ Sockets:
             socket = Services.socket_connect(number, port)
             if socket >= 0:
                 return success(&Connection(socket))
-            return failure(f"cannot connect to {address}:{port}")
+            when comptime.is_web:
+                return failure(f"cannot connect to {address}:{port}: not available on this platform")
+            else:
+                return failure(f"cannot connect to {address}:{port}")
         return failure(f"{address} is not an address")
 
     # The four parts of a dotted address, the first in the highest byte.

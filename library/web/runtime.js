@@ -5,15 +5,22 @@
 // The program cannot keep its stack while it waits. Its functions come back early instead: `state` of
 // its block tells so. It is entered again, in the same way, when it is to go on. Tasks are run by its
 // function `resume`.
+//
+// Parallel work runs in workers. They load this script, too, but enter the program at another place,
+// with a memory of their own. All messages between them pass the page's thread, so that they arrive in
+// the order in which they were sent.
 
 const in_node = typeof process === "object" && Boolean(process.versions?.node);
 const node = in_node ? {
   crypto: require("crypto"),
   files: require("fs"),
   path: require("path"),
+  system: require("os"),
+  threads: require("worker_threads"),
   zlib: require("zlib"),
 } : null;
-const script_address = in_node ? "" : document.currentScript.src;
+const in_worker = in_node ? !node.threads.isMainThread : typeof document === "undefined";
+const script_address = in_node ? __filename : in_worker ? "" : document.currentScript.src;
 
 const State = {running: 0, unwinding: 1, rewinding: 2};
 
@@ -38,7 +45,9 @@ class ProgramEnd extends Error {}
 function end_program(code) {
   if (has_ended) return;
   has_ended = true;
+  if (in_worker) return tell_page({exit: code});
   if (in_node) process.exit(code);
+  for (const {worker} of workers.values()) worker.terminate();
   page_output.end_line();
   document.documentElement.dataset.exit = code;
 }
@@ -79,10 +88,16 @@ const console_output = {
 };
 
 function write_message(text) {
-  if (in_node) {
-    write_file(2, new TextEncoder().encode(text + "\n"));
+  write_output(2, new TextEncoder().encode(text + "\n"));
+}
+
+function write_output(handle, bytes) {
+  if (in_worker) {
+    tell_page({handle, bytes: bytes.slice()});
+  } else if (in_node) {
+    write_file(handle, bytes);
   } else {
-    console.error(text);
+    (handle === 1 ? page_output : console_output).write(bytes);
   }
 }
 
@@ -97,7 +112,8 @@ function write_file(handle, bytes) {
   }
 }
 
-// Values of the program and of the script. Addresses and handles are numbers; 0 stands for null.
+// Values of the program and of the script. Addresses and handles are numbers; 0 stands for null. The
+// engine takes their highest bit for a sign.
 
 function word_at(address) {
   return new DataView(memory.buffer).getUint32(address, true);
@@ -111,21 +127,27 @@ function read_bytes(address, length) {
   return new Uint8Array(memory.buffer, address, length);
 }
 
+function allocate(size) {
+  return program.allocate(size) >>> 0;
+}
+
 function read_text(address) {
   if (address === 0) return null;
-  return new TextDecoder().decode(read_bytes(word_at(address + Text.data), word_at(address + Text.size)));
+  const text = address >>> 0;
+  return new TextDecoder().decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
 }
 
 function read_list(address, View) {
   if (address === 0) return null;
-  return new View(memory.buffer, word_at(address + List.data), word_at(address + List.count));
+  const list = address >>> 0;
+  return new View(memory.buffer, word_at(list + List.data), word_at(list + List.count));
 }
 
 function make_text(value) {
   if (value === null || value === undefined) return 0;
   const bytes = new TextEncoder().encode(String(value));
   return on_other_stack(() => {
-    const address = program.allocate(bytes.length + 1);
+    const address = allocate(bytes.length + 1);
     read_bytes(address, bytes.length).set(bytes);
     const text = program.make_string(address, bytes.length);
     program.free(address);
@@ -168,13 +190,14 @@ function read_callback(slot, kinds) {
 function call_program(slot, kinds, values) {
   if (has_ended) return undefined;
   const texts = [];
+  const is_at_once = is_running;  // the program itself has made the page call
   try {
     return on_other_stack(() => {
       const words = Array.from(kinds, (kind, i) => {
         if (kind === "h") return make_handle(values[i]);
         if (kind === "n") return Number(values[i]);
         const text = new TextEncoder().encode(String(values[i] ?? ""));
-        const address = program.allocate(text.length + 1);
+        const address = allocate(text.length + 1);
         texts.push(address);
         read_bytes(address, text.length + 1).set(text);
         read_bytes(address + text.length, 1)[0] = 0;
@@ -185,7 +208,7 @@ function call_program(slot, kinds, values) {
       return result;
     });
   } catch (error) {
-    if (is_running) throw error;  // the page called back at once: the program itself ends
+    if (is_at_once) throw error;
     fail(error);
     return undefined;
   } finally {
@@ -222,11 +245,13 @@ function enter(run) {
   is_running = false;
   if (block === 0 || word_at(block + Block.state) !== State.unwinding) return false;
   set_word(block + Block.state, State.running);
+  while (own_messages.length > 0) take_message(own_messages.shift());
   return true;
 }
 
 async function run_to_end(entry) {
   let is_waiting = enter(entry);
+  if (in_worker) take_early_messages();
   while (is_waiting) {
     // Others run until the program itself can go on.
     const schedule = () => on_stack(other_stacks.scheduler, program.resume);
@@ -300,17 +325,19 @@ const next_turn = in_node ? setImmediate : (() => {
 const longest_timer = 0x7fffffff;
 
 function host_wait(limit) {
+  if (in_worker) tell_page({taken: taken_messages, forever: limit < 0});
   scheduler_rest = new Promise((resolve) => {
     let timer;
-    wake_up = () => {
+    const end_rest = () => {
       clearTimeout(timer);
-      wake_up = () => {};
+      if (wake_up === end_rest) wake_up = () => {};  // the program may be in its next rest
       resolve();
     };
+    wake_up = end_rest;
     if (limit === 0 || ready_tasks.length > 0) {
-      next_turn(wake_up);
+      next_turn(end_rest);
     } else if (limit > 0) {
-      timer = setTimeout(wake_up, Math.min(Math.ceil(limit * 1000), longest_timer));
+      timer = setTimeout(end_rest, Math.min(Math.ceil(limit * 1000), longest_timer));
     }
   });
   return scheduler_rest;
@@ -321,14 +348,7 @@ function host_ready_fiber() {
 }
 
 function host_write(handle, address, length) {
-  const bytes = read_bytes(address, length);
-  if (in_node) {
-    write_file(handle, bytes);
-  } else if (handle === 1) {
-    page_output.write(bytes);
-  } else {
-    console_output.write(bytes);
-  }
+  write_output(handle, read_bytes(address, length));
 }
 
 function host_clock(which) {
@@ -349,6 +369,7 @@ function host_exit(code) {
 }
 
 function host_argument(index) {
+  if (in_worker) return null;
   const values = in_node ? process.argv.slice(2) : new URLSearchParams(location.search).getAll("arg");
   return values[index] ?? null;
 }
@@ -394,7 +415,160 @@ function host_call_sites(address, limit) {
   return count;
 }
 
+// Workers
+
+const most_workers = 63;
+const job_hook = 944;
+const answer_hook = 952;
+
+let own_number = 0;  // of this thread; the page has 0
+let worker_count = -1;
+let compiled_module = null;
+const workers = new Map();  // by their numbers, those that run
+const own_messages = [];    // from this thread to itself
+
+function tell_page(message, transfer = []) {
+  (in_node ? node.threads.parentPort : self).postMessage(message, transfer);
+}
+
+function listen(port, take) {
+  if (in_node) {
+    port.on("message", take);
+  } else {
+    port.onmessage = ({data}) => take(data);
+  }
+}
+
+function start_worker(number) {
+  const worker = in_node
+    ? new node.threads.Worker(script_address, {resourceLimits: {stackSizeMb: 64}})
+    : new Worker(script_address);
+  const state = {worker, sent: 0, taken: 0, jobs: 0};
+  workers.set(number, state);
+  listen(worker, (message) => hear_worker(state, message));
+  if (in_node) {
+    worker.on("error", fail);
+  } else {
+    worker.onerror = (event) => fail(event.message ? event : new Error("the page cannot start workers"));
+  }
+  worker.postMessage({module: compiled_module, number, count: worker_count});
+  return state;
+}
+
+function host_thread() {
+  return own_number;
+}
+
+// The first question starts the first worker, to see whether the page may.
+function host_worker_count() {
+  if (worker_count < 0) {
+    const processors = in_node
+      ? node.system.availableParallelism?.() ?? node.system.cpus().length
+      : navigator.hardwareConcurrency;
+    worker_count = Math.min(processors || 1, most_workers);
+    try {
+      start_worker(1);
+    } catch {
+      worker_count = 0;
+    }
+  }
+  return worker_count;
+}
+
+// A worker that has taken all messages and waits is free, even if a task of it is not done.
+function host_free_worker(after) {
+  if (in_worker) return 0;
+  for (let number = after + 1; number <= host_worker_count(); number++) {
+    const state = workers.get(number);
+    if (!state || state.jobs === 0 || state.taken === state.sent) return number;
+  }
+  return 0;
+}
+
+function host_send(thread, hook, address, length) {
+  const message = {thread, hook, bytes: read_bytes(address, length).slice()};
+  if (thread === own_number) {
+    own_messages.push(message);
+  } else if (in_worker) {
+    tell_page(message, [message.bytes.buffer]);
+  } else {
+    send_to_worker(message);
+  }
+}
+
+function send_to_worker(message) {
+  const state = workers.get(message.thread) ?? start_worker(message.thread);
+  state.sent++;
+  if (message.hook === job_hook) state.jobs++;
+  if (in_node) state.worker.ref();
+  state.worker.postMessage(message, [message.bytes.buffer]);
+}
+
+function hear_worker(state, message) {
+  if (has_ended) return;
+  if (message.handle !== undefined) {
+    write_output(message.handle, message.bytes);
+  } else if (message.exit !== undefined) {
+    end_program(message.exit);
+  } else if (message.taken !== undefined) {
+    state.taken = message.taken;
+    // Who waits for ever does not keep the program alive.
+    if (in_node && message.forever && state.taken === state.sent) state.worker.unref();
+  } else {
+    if (message.hook === answer_hook) state.jobs--;
+    if (message.thread === 0) {
+      take_message(message);
+    } else {
+      send_to_worker(message);
+    }
+  }
+}
+
+// Hands a message to the program, whose function for it stands in a word of the block.
+function take_message({hook, bytes}) {
+  if (has_ended) return;
+  try {
+    on_other_stack(() => {
+      const address = allocate(bytes.length);
+      read_bytes(address, bytes.length).set(bytes);
+      program.functions.get(word_at(block + hook))(BigInt(address), BigInt(bytes.length));
+    });
+    wake_up();
+  } catch (error) {
+    fail(error);
+  }
+}
+
+// What a worker needs to begin comes first. Other messages wait until it has begun.
+const early_messages = [];
+let take_in_worker = (message) => early_messages.push(message);
+let taken_messages = 0;
+
+function first_message() {
+  return new Promise((resolve) => {
+    let has_come = false;
+    listen(in_node ? node.threads.parentPort : self, (message) => {
+      if (has_come) return take_in_worker(message);
+      has_come = true;
+      resolve(message);
+    });
+  });
+}
+
+function take_early_messages() {
+  take_in_worker = (message) => {
+    take_message(message);
+    taken_messages++;
+  };
+  early_messages.forEach(take_in_worker);
+}
+
 // Loading
+
+// The script of a block of host functions could not run. In a worker that has no page, nobody needs it.
+function give_up_block(error) {
+  if (!in_worker) fail(error);
+}
 
 async function load_module(file) {
   if (in_node) return node.files.readFileSync(node.path.join(__dirname, file));
@@ -466,10 +640,19 @@ async function read_data(module) {
 
 // `functions` has the imports by their numbers, `waiting` the numbers of those that wait.
 async function run_program(file, functions, waiting) {
+  if (has_ended) return;
   try {
-    const module = await WebAssembly.compile(await load_module(file));
-    const imports = {...functions};
-    for (const number of waiting) imports[number] = waiting_import(functions[number]);
+    if (in_worker) {
+      ({module: compiled_module, number: own_number, count: worker_count} = await first_message());
+    } else {
+      compiled_module = await WebAssembly.compile(await load_module(file));
+    }
+    const module = compiled_module;
+    const imports = {};
+    for (const {name} of WebAssembly.Module.imports(module)) {
+      const call = functions[name] ?? (() => { throw new Error("workers cannot call the page"); });
+      imports[name] = waiting.includes(Number(name)) ? waiting_import(call) : call;
+    }
     const data = await read_data(module);
     program = (await WebAssembly.instantiate(module, {host: imports})).exports;
     memory = program.memory;
@@ -477,9 +660,10 @@ async function run_program(file, functions, waiting) {
     for (const {address, bytes} of data) read_bytes(address, bytes.length).set(bytes);
     if (program.state) {
       block = program.state();
-      other_stacks.scheduler = program.allocate(stack_size);
-      other_stacks.callbacks = program.allocate(stack_size);
+      other_stacks.scheduler = allocate(stack_size);
+      other_stacks.callbacks = allocate(stack_size);
     }
+    if (in_worker) return await run_to_end(program.start_worker);
     if (in_node) {
       process.on("beforeExit", () => fail(new Error("every task is waiting")));
     }

@@ -127,6 +127,7 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
         pending.insert(pending.end(), arguments.begin(), arguments.end());
         continue;
       }
+      case NodeKind::ParallelLoopExpr: state.items[size_t(item)].hasLoop = true; break;
       case NodeKind::PauseStmt: markItem(state, item, node.location, "pause"); break;
       case NodeKind::ParallelExpr:
         if (node.childA && nodeResolution(context, node.childA) == NodeResolution::FunctionCall) {
@@ -259,6 +260,56 @@ bool isAffectedFunction(CallGraphState& state, Id<Function> id) {
   return false;
 }
 
+void writeMarks(CallGraphState& state) {
+  CompilationContext& context = state.context;
+  for (Id<Function> function : context.functions.ids()) {
+    context.functions[function].maySuspend = isAffectedFunction(state, function);
+  }
+  for (Id<NestedBody> body : context.nestedBodies.ids()) {
+    context.nestedBodies[body].maySuspend = state.items[size_t(itemOf(state, body))].isMarked;
+  }
+  for (Id<Declaration> record : context.declarations.ids()) {
+    if (!isRecord(context, record)) continue;
+    context.declarations[record].maySuspendWhenMade =
+        state.items[size_t(constructionItem(state, record))].isMarked;
+  }
+}
+
+/// Seals the functions that must not wait and all that they may call.
+void sealItems(CallGraphState& state) {
+  std::vector<int32_t> work;
+  auto seal = [&](int32_t item) {
+    if (!std::exchange(state.items[size_t(item)].isSealed, true)) work.push_back(item);
+  };
+  for (Id<Function> function : findUnwaitingFunctions(state)) seal(function.index);
+  while (!work.empty()) {
+    int32_t item = work.back();
+    work.pop_back();
+    for (const auto& [target, location] : state.items[size_t(item)].targets) seal(target);
+    if (item >= state.context.functions.size()) continue;
+    const Function& function = state.context.functions[{item}];
+    if (!function.owner) continue;
+    DeclarationKind kind = declarationKindOf(state.context, function.owner);
+    if (kind == DeclarationKind::Interface || kind == DeclarationKind::Callback) {
+      for (Id<Function> method : interfaceImplementations(state, {item})) seal(method.index);
+    }
+    for (Id<NestedBody> handler : function.handlers) seal(itemOf(state, handler));
+  }
+}
+
+/// On the web a parallel loop waits for its workers, and so do the callers of its function. Where
+/// that must not be, the loop runs at once instead.
+void markLoops(CallGraphState& state) {
+  sealItems(state);
+  for (size_t i = 0; i < state.items.size(); i++) {
+    if (state.items[i].hasLoop && !state.items[i].isSealed) {
+      markItem(state, int32_t(i), {}, "a parallel loop");
+    }
+  }
+  propagate(state);
+  writeMarks(state);
+}
+
 }  // namespace
 
 bool isAwaitingHostFunction(const CompilationContext& context, Id<Function> id) {
@@ -291,18 +342,9 @@ void checkCallGraphProperty(CompilationContext& context) {
   findLibraryFunctions(state);
   scanBodies(state);
   propagate(state);
-  for (Id<Function> function : context.functions.ids()) {
-    context.functions[function].maySuspend = isAffectedFunction(state, function);
-  }
-  for (Id<NestedBody> body : context.nestedBodies.ids()) {
-    context.nestedBodies[body].maySuspend = state.items[size_t(itemOf(state, body))].isMarked;
-  }
-  for (Id<Declaration> record : context.declarations.ids()) {
-    if (!isRecord(context, record)) continue;
-    context.declarations[record].maySuspendWhenMade =
-        state.items[size_t(constructionItem(state, record))].isMarked;
-  }
+  writeMarks(state);
   reportCallGraphViolations(state);
+  if (context.target.usesWorkers && context.diagnostics.errorCount == 0) markLoops(state);
 }
 
 }  // namespace rung

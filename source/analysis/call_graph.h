@@ -17,6 +17,8 @@ struct CallGraphItem {
   // those, so that a call costs the same however many answer it.
   std::vector<Id<Function>> dispatchers;
   bool isMarked = false;  // it may wait
+  bool hasLoop = false;   // a parallel loop stands in it
+  bool isSealed = false;  // on the web: neither it nor what it calls may wait for a loop
   int32_t source = -1;    // the item that it calls and that may wait; -1: it waits itself
   SourceLocation markLocation{};
   std::string reason;  // of an item that waits itself
@@ -41,6 +43,9 @@ void checkCallGraphProperty(CompilationContext& context);
 const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
                                                           Id<Function> function);
 void reportCallGraphViolations(CallGraphState& state);
+/// The functions that the rules forbid to wait: those that parallel loops, the library and the host
+/// page call.
+std::vector<Id<Function>> findUnwaitingFunctions(CallGraphState& state);
 /// A function of the host page that waits: its text holds `await`.
 bool isAwaitingHostFunction(const CompilationContext& context, Id<Function> function);
 

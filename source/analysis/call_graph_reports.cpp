@@ -95,36 +95,44 @@ void checkParallelLoops(CallGraphState& state) {
   }
 }
 
+/// Whether the library calls the function of a record of the program by itself.
+bool isSpecialFunction(const CompilationContext& context, Id<Function> id) {
+  const Function& function = context.functions[id];
+  if (!function.owner) return false;
+  const Declaration& owner = context.declarations[function.owner];
+  bool isOfRecord =
+      owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord;
+  return isOfRecord && !isLibraryModule(context, owner.module) &&
+         (function.name == destructorName || function.name == toTextName ||
+          function.name == equalsName || function.name == lessThanName);
+}
+
 void checkSpecialFunctions(CallGraphState& state) {
-  const CompilationContext& context = state.context;
-  for (Id<Function> id : context.functions.ids()) {
-    const Function& function = context.functions[id];
-    if (!isReportable(state, id) || !function.owner) continue;
-    const Declaration& owner = context.declarations[function.owner];
-    if (isLibraryModule(context, owner.module) ||
-        (owner.kind != DeclarationKind::Record && owner.kind != DeclarationKind::ReferenceRecord)) {
-      continue;
-    }
-    if (function.name == destructorName) {
-      reportFunctionUse(state, id, "destroy must not wait");
-    } else if (function.name == toTextName || function.name == equalsName ||
-               function.name == lessThanName) {
-      reportFunctionUse(state, id, joinTexts(function.name, " must not wait"));
-    }
+  for (Id<Function> id : state.context.functions.ids()) {
+    if (!isReportable(state, id) || !isSpecialFunction(state.context, id)) continue;
+    reportFunctionUse(state, id, joinTexts(state.context.functions[id].name, " must not wait"));
   }
 }
 
-/// A callback of a block with a function that waits may wait, too.
+/// A callback of a block with a function that waits may wait, too, when the page expects no result:
+/// it runs as a task.
 bool hasExemptingFunction(const CallGraphState& state, Id<Declaration> callback) {
-  Id<Declaration> block = state.context.declarations[callback].parent;
-  if (!block) return false;
+  const CompilationContext& context = state.context;
+  const Declaration& declaration = context.declarations[callback];
+  Id<Declaration> block = declaration.parent;
+  Id<Function> called = declaration.callbackFunction;
+  if (!called && !declaration.functions.empty()) called = declaration.functions.front();
+  Id<Type> result = called ? context.functions[called].resultType : Id<Type>{};
+  if (!block || (result && context.types[result].kind != TypeKind::Nothing)) return false;
   for (Id<Function> function : state.context.declarations[block].functions) {
     if (isAwaitingHostFunction(state.context, function)) return true;
   }
   return false;
 }
 
-void checkHostEntries(CallGraphState& state) {
+/// Calls `visit` for each function that the host page calls and does not wait for.
+template <typename Visit>
+void visitHostEntries(CallGraphState& state, Visit visit) {
   const CompilationContext& context = state.context;
   for (Id<Declaration> id : context.declarations.ids()) {
     const Declaration& declaration = context.declarations[id];
@@ -133,11 +141,11 @@ void checkHostEntries(CallGraphState& state) {
         if (!declaration.callbackInterface || hasExemptingFunction(state, id)) break;
         for (Id<Function> function :
              interfaceImplementations(state, declaration.callbackFunction)) {
-          reportMarkedFunction(state, function);
+          visit(function);
         }
         break;
       case DeclarationKind::PublicBlock:
-        for (Id<Function> function : declaration.functions) reportMarkedFunction(state, function);
+        for (Id<Function> function : declaration.functions) visit(function);
         break;
       case DeclarationKind::Record:
       case DeclarationKind::ReferenceRecord:
@@ -146,7 +154,7 @@ void checkHostEntries(CallGraphState& state) {
               hasExemptingFunction(state, interface)) {
             continue;
           }
-          reportMarkedFunction(state, findMethodByName(context, id, bindingFunctionName));
+          visit(findMethodByName(context, id, bindingFunctionName));
         }
         break;
       default: break;
@@ -159,7 +167,25 @@ void checkHostEntries(CallGraphState& state) {
 void reportCallGraphViolations(CallGraphState& state) {
   checkParallelLoops(state);
   checkSpecialFunctions(state);
-  if (state.context.target.platform == Platform::Web) checkHostEntries(state);
+  if (state.context.target.platform == Platform::Web) {
+    visitHostEntries(state, [&](Id<Function> function) { reportMarkedFunction(state, function); });
+  }
+}
+
+std::vector<Id<Function>> findUnwaitingFunctions(CallGraphState& state) {
+  const CompilationContext& context = state.context;
+  std::vector<Id<Function>> found;
+  auto add = [&](Id<Function> function) {
+    if (function) found.push_back(function);
+  };
+  for (Id<SyntaxNode> loop : context.parallelLoops) {
+    add(context.nodeInfo[nodeChildB(context, loop)].function);
+  }
+  for (Id<Function> id : context.functions.ids()) {
+    if (isSpecialFunction(context, id)) add(id);
+  }
+  visitHostEntries(state, add);
+  return found;
 }
 
 }  // namespace rung

@@ -235,7 +235,7 @@ struct LirExternal {
   Text linkName{};  // of the slot
   Id<LirSymbol> symbol{};
   bool weak = false;         // may be missing
-  int64_t importIndex = -1;  // web: number of the host function
+  int64_t importIndex = -1;  // web: its block in `namePairs`
   Text glue{};               // web: its source
   bool maySuspend = false;   // web
 };
@@ -332,7 +332,8 @@ struct LowIrModule {
   Id<LirFunction> growthReturnRoutine{};
   Id<LirFunction> toSystemStackRoutine{};
   Id<LirFunction> fromSystemStackRoutine{};
-  // Web: the stack on which suspended functions save their state.
+  // Web: the function in which tasks wait, and the stack on which suspended functions save their state.
+  Id<LirFunction> suspendFunction{};
   Id<LirSymbol> unwindBlock{};
   Id<LirFunction> unwindPushFunction{};
   Id<LirFunction> unwindPopFunction{};

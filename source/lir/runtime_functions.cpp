@@ -251,9 +251,9 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StreamReadResults, {"rt_stream_read_results", {Address, Object, Int64, Int64}}},
     {F::StreamElements,
      {"rt_stream_elements", {Address, Object, Int64, Int64, Int64, Int64, Int64}}},
-    {F::TransferHook1, {"rt_transfer_hook_1", {}}},
-    {F::TransferHook2, {"rt_transfer_hook_2", {}}},
-    {F::TransferHook3, {"rt_transfer_hook_3", {}}},
+    {F::TransferHook1, {"rt_transfer_hook_1", {Address, Int64}}},
+    {F::TransferHook2, {"rt_transfer_hook_2", {Address, Int64}}},
+    {F::TransferHook3, {"rt_transfer_hook_3", {Address, Int64}}},
     // Foreign calls and callbacks.
     {F::ForeignBegin, {"rt_foreign_begin", {}, Int64}},
     {F::ForeignEnd, {"rt_foreign_end", {Int64}}},

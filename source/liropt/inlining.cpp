@@ -257,7 +257,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   FunctionFacts& facts = optimizer.facts[id];
   facts.isLeaf = true;
   if (function.blocks.empty() || function.signature ||
-      function.convention != LirCallConvention::Own || isSpecialFunction(module, id)) {
+      function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
+      id == module.suspendFunction) {
     return -1;
   }
   int64_t cost = 0;

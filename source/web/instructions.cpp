@@ -96,6 +96,62 @@ void emitExtended(FunctionEmitter& state, Id<LirNode> id, bool isSigned) {
   }
 }
 
+/// Opcodes of the 32-bit form; those of the 64-bit form stand 18 behind.
+WasmOp arithmeticOp(const LirNode& node) {
+  switch (node.kind) {
+    case LirOpKind::Add: return I32Add;
+    case LirOpKind::Subtract: return I32Subtract;
+    case LirOpKind::Multiply: return I32Add + 2;
+    case LirOpKind::SignedDivide: return I32Add + (node.code == 1 ? 4 : 3);
+    case LirOpKind::UnsignedDivide: return I32Add + 4;
+    case LirOpKind::SignedRemainder: return I32Add + (node.code == 1 ? 6 : 5);
+    case LirOpKind::UnsignedRemainder: return I32Add + 6;
+    case LirOpKind::And: return I32And;
+    case LirOpKind::Or: return I32And + 1;
+    case LirOpKind::Xor: return I32Xor;
+    case LirOpKind::ShiftLeft: return I32Xor + 1;
+    case LirOpKind::ArithmeticShiftRight: return I32Xor + 2;
+    case LirOpKind::LogicalShiftRight: return I32Xor + 3;
+    default: failCheck("no arithmetic of integers");
+  }
+}
+constexpr int wideArithmetic = int(I64Add) - int(I32Add);
+
+/// The low 32 bits of a 64-bit value that is computed here, when they need only those of its parts.
+bool emitLowHalf(FunctionEmitter& state, Id<LirNode> id) {
+  const LirNode& node = state.module.nodes[id];
+  if (wasmTypeOf(node.type) != WasmType::I64) return false;
+  if (node.kind == LirOpKind::IntConstant) {
+    emitI32(state, node.immediate);
+    return true;
+  }
+  if (!state.places[id].isPartOfUser) return false;
+  switch (node.kind) {
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend:
+      if (wasmTypeOf(state.module.nodes[node.a].type) == WasmType::I64) return false;
+      emitExtended(state, node.a, node.kind == LirOpKind::SignExtend);
+      return true;
+    case LirOpKind::ShiftLeft: {
+      const LirNode& distance = state.module.nodes[node.b];
+      if (distance.kind != LirOpKind::IntConstant || distance.immediate >= 32) return false;
+      break;
+    }
+    case LirOpKind::Offset:
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::Multiply:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor: break;
+    default: return false;
+  }
+  emitValueAs(state, node.a, WasmType::I32);
+  emitValueAs(state, node.b, WasmType::I32);
+  emitOp(state, node.kind == LirOpKind::Offset ? I32Add : arithmeticOp(node));
+  return true;
+}
+
 /// Puts the address, without the constant that is the result, on the operand stack.
 int64_t emitAddress(FunctionEmitter& state, Id<LirNode> id) {
   const LirNode& node = state.module.nodes[id];
@@ -165,8 +221,22 @@ void emitLoad(FunctionEmitter& state, const LirNode& node) {
   }
 }
 
+/// The 64-bit value in a local of which the store takes the low part.
+Id<LirNode> widerValue(const FunctionEmitter& state, Id<LirNode> value) {
+  const LirNode& node = state.module.nodes[value];
+  if (node.kind != LirOpKind::Truncate || !state.places[value].isPartOfUser) return {};
+  const LirNode& source = state.module.nodes[node.a];
+  bool isKept = source.kind > LirOpKind::StackSlot && !state.places[node.a].isPartOfUser;
+  return isKept && wasmTypeOf(source.type) == WasmType::I64 ? node.a : Id<LirNode>{};
+}
+
 void emitStore(FunctionEmitter& state, const LirNode& node) {
   int64_t offset = emitAddress(state, node.b);
+  if (Id<LirNode> wide = widerValue(state, node.a)) {
+    int alignment = sizeOf(node.type) / 2;  // of 1, 2 and 4 bytes
+    emitValue(state, wide);
+    return emitMemoryOp(state, I64Store8 + alignment, alignment, offset);
+  }
   emitValueAs(state, node.a, wasmTypeOf(node.type));
   switch (node.type) {
     case LirValueType::Int8: return emitMemoryOp(state, I32Store8, 0, offset);
@@ -213,27 +283,6 @@ void emitFill(FunctionEmitter& state, const LirNode& node) {
   emitI32(state, node.immediate);
   emitFillMemory(state);
 }
-
-/// Opcodes of the 32-bit form; those of the 64-bit form stand 18 behind.
-WasmOp arithmeticOp(const LirNode& node) {
-  switch (node.kind) {
-    case LirOpKind::Add: return I32Add;
-    case LirOpKind::Subtract: return I32Subtract;
-    case LirOpKind::Multiply: return I32Add + 2;
-    case LirOpKind::SignedDivide: return I32Add + (node.code == 1 ? 4 : 3);
-    case LirOpKind::UnsignedDivide: return I32Add + 4;
-    case LirOpKind::SignedRemainder: return I32Add + (node.code == 1 ? 6 : 5);
-    case LirOpKind::UnsignedRemainder: return I32Add + 6;
-    case LirOpKind::And: return I32And;
-    case LirOpKind::Or: return I32And + 1;
-    case LirOpKind::Xor: return I32Xor;
-    case LirOpKind::ShiftLeft: return I32Xor + 1;
-    case LirOpKind::ArithmeticShiftRight: return I32Xor + 2;
-    case LirOpKind::LogicalShiftRight: return I32Xor + 3;
-    default: failCheck("no arithmetic of integers");
-  }
-}
-constexpr int wideArithmetic = int(I64Add) - int(I32Add);
 
 void emitArithmetic(FunctionEmitter& state, const LirNode& node) {
   WasmType type = wasmTypeOf(node.type);
@@ -326,9 +375,22 @@ void emitFloatCompare(FunctionEmitter& state, const LirNode& node) {
   emitOp(state, (isWide ? F64Equal : F32Equal) + offset);
 }
 
+/// Loads extend by themselves.
+void emitExtendingLoad(FunctionEmitter& state, const LirNode& load, WasmType type, bool isSigned) {
+  int alignment = sizeOf(load.type) / 2;  // of 1, 2 and 4 bytes
+  int64_t offset = emitAddress(state, load.a);
+  WasmOp first = type == WasmType::I64 ? I64Load8Signed : I32Load8Signed;
+  emitMemoryOp(state, first + 2 * alignment + (isSigned ? 0 : 1), alignment, offset);
+}
+
 void emitExtension(FunctionEmitter& state, const LirNode& node) {
   bool isSigned = node.kind == LirOpKind::SignExtend;
-  WasmType from = wasmTypeOf(state.module.nodes[node.a].type);
+  const LirNode& source = state.module.nodes[node.a];
+  if (source.kind == LirOpKind::Load && state.places[node.a].isPartOfUser &&
+      sizeOf(source.type) < 8) {
+    return emitExtendingLoad(state, source, wasmTypeOf(node.type), isSigned);
+  }
+  WasmType from = wasmTypeOf(source.type);
   emitExtended(state, node.a, isSigned);
   if (from == WasmType::I32 && wasmTypeOf(node.type) == WasmType::I64) {
     emitOp(state, isSigned ? I64ExtendSigned : I64ExtendUnsigned);
@@ -538,6 +600,7 @@ void emitValue(FunctionEmitter& state, Id<LirNode> id) {
 }
 
 void emitValueAs(FunctionEmitter& state, Id<LirNode> id, WasmType type) {
+  if (type == WasmType::I32 && emitLowHalf(state, id)) return;
   emitValue(state, id);
   convert(state, wasmTypeOf(state.module.nodes[id].type), type);
 }

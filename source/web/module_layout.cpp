@@ -121,7 +121,6 @@ int32_t internWasmType(WasmEmitter& emitter, const WasmSignature& signature) {
 
 WasmSignature wasmSignatureOf(const WasmEmitter& emitter, Id<LirFunction> id) {
   const LirFunction& function = emitter.module.functions[id];
-  if (id == emitter.module.fiberEntryRoutine) return {{WasmType::I64}, {WasmType::I64}};
   bool isWide = emitter.functions[id].isWide;
   auto typeOf = [&](LirValueType type) {
     if (isWide) return isFloat(type) ? WasmType::F64 : WasmType::I64;

@@ -79,14 +79,14 @@ std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                                  runtimeText, "\nconst functions = {};\n");
   for (size_t pair = 0; pair < module.namePairs.size(); pair++) {
     const auto& [block, text] = module.namePairs[pair];
-    script += joinTexts("{ // ", escapeScript(block), '\n', text, text.empty() ? "" : "\n");
+    script += joinTexts("try { // ", escapeScript(block), '\n', text, text.empty() ? "" : "\n");
     for (Id<LirExternal> id : module.externals.ids()) {
       const LirExternal& external = module.externals[id];
       if (external.importIndex != int64_t(pair)) continue;
       script += joinTexts("// ", escapeScript(external.name), "\nfunctions[\"", id.index,
                           "\"] = ", external.glue, '\n');
     }
-    script += "}\n";
+    script += "} catch (error) { give_up_block(error); }\n";
   }
   script += joinTexts("run_program(\"", file, moduleSuffix, "\", functions, [");
   std::string_view separator;

@@ -30,13 +30,13 @@ TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
             "// x.js loads x.wasm\n"
             "shared();\n"
             "\nconst functions = {};\n"
-            "{ // Page (a)\nlet pen;\n"
+            "try { // Page (a)\nlet pen;\n"
             "// draw.0\nfunctions[\"0\"] = (x) => { return draw(x); }\n"
             "// clear.2\nfunctions[\"2\"] = () => { return clear(); }\n"
-            "}\n"
-            "{ // Timer (b)\n"
+            "} catch (error) { give_up_block(error); }\n"
+            "try { // Timer (b)\n"
             "// rest.1\nfunctions[\"1\"] = async () => { await rest(); }\n"
-            "}\n"
+            "} catch (error) { give_up_block(error); }\n"
             "run_program(\"x.wasm\", functions, [1, 2]);\n");
 }
 

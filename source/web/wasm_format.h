@@ -56,14 +56,17 @@ enum class WasmOp : uint8_t {
   I64Load = 0x29,
   F32Load = 0x2a,
   F64Load = 0x2b,
+  I32Load8Signed = 0x2c,  // then the unsigned one, and both for 16 bits
   I32Load8U = 0x2d,
   I32Load16U = 0x2f,
+  I64Load8Signed = 0x30,  // the same, and both for 32 bits
   I32Store = 0x36,
   I64Store = 0x37,
   F32Store = 0x38,
   F64Store = 0x39,
   I32Store8 = 0x3a,
   I32Store16 = 0x3b,
+  I64Store8 = 0x3c,  // then those of 16 and 32 bits
   I32Const = 0x41,
   I64Const = 0x42,
   F32Const = 0x43,

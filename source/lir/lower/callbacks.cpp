@@ -69,6 +69,27 @@ Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
   return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
 }
 
+/// Makes strings of the texts that C passed.
+void readTexts(CodegenState& state, const CallbackFunction& function,
+               std::vector<Id<LirNode>>& received) {
+  for (size_t i = 0; i < received.size(); i++) {
+    if (!isStringLikeType(state, function.types[i])) continue;
+    received[i] =
+        callRuntimeFunction(state,
+                            function.callback.utf16Texts ? RuntimeFunction::StringFromCWide
+                                                         : RuntimeFunction::StringFromC,
+                            {received[i], boolConst(state, true)});
+  }
+}
+
+void releaseTexts(CodegenState& state, const CallbackFunction& function,
+                  std::span<const Id<LirNode>> received) {
+  for (size_t i = 0; i < received.size(); i++) {
+    if (!isStringLikeType(state, function.types[i])) continue;
+    callRuntimeFunction(state, RuntimeFunction::Release, {received[i]});
+  }
+}
+
 /// Calls the function behind the closure, which may want a buffer for its result.
 Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, Id<LirNode> closure,
                         std::span<const Id<LirNode>> received, Id<LirNode> buffer) {
@@ -80,27 +101,13 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
   if (buffer) arguments.push_back(buffer);
   arguments.push_back(word(CallbackClosureLayout::object));
   Id<LirNode> table = word(CallbackClosureLayout::table);
-  std::vector<Id<LirNode>> strings;
-  for (size_t i = 0; i < received.size(); i++) {
-    Id<LirNode> value = received[i];
-    if (isStringLikeType(state, function.types[i])) {
-      value = callRuntimeFunction(state,
-                                  function.callback.utf16Texts ? RuntimeFunction::StringFromCWide
-                                                               : RuntimeFunction::StringFromC,
-                                  {value, boolConst(state, true)});
-      strings.push_back(value);
-    }
-    arguments.push_back(value);
-  }
+  arguments.insert(arguments.end(), received.begin(), received.end());
   Id<LirNode> callee =
       loadPointer(state, table, DispatchTableLayout::function(function.callback.slot));
   Id<LirNode> result = lirCallIndirect(module, callee, resultTypeOf(state, function), arguments);
   if (marksWaitingCalls(state)) {
     module.nodes[result].maySuspend =
         state.context.functions[function.callback.function].maySuspend;
-  }
-  for (Id<LirNode> string : strings) {
-    callRuntimeFunction(state, RuntimeFunction::Release, {string});
   }
   return result;
 }
@@ -119,6 +126,28 @@ Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
                               lirIntConst(module, Int64, function.slot)});
 }
 
+/// The closure and the arguments in the frame.
+Id<LirNode> loadFrame(CodegenState& state, const CallbackFunction& function, Id<LirNode> frame,
+                      std::vector<Id<LirNode>>& received) {
+  LowIrModule& module = state.module;
+  int64_t offset = CallbackFrameLayout::parameters;
+  for (Id<Type> type : function.types) {
+    received.push_back(
+        lirLoad(module, valueClassType(state, type), lirAddOffset(module, frame, offset)));
+    offset += 8;
+  }
+  return lirLoad(module, Pointer, lirAddOffset(module, frame, CallbackFrameLayout::closure));
+}
+
+void storeArguments(CodegenState& state, const CallbackFunction& function, Id<LirNode> frame,
+                    std::span<const Id<LirNode>> received) {
+  for (size_t i = 0; i < received.size(); i++) {
+    int64_t offset = CallbackFrameLayout::parameters + 8 * int64_t(i);
+    lirStore(state.module, valueClassType(state, function.types[i]), received[i],
+             lirAddOffset(state.module, frame, offset));
+  }
+}
+
 /// The part of a callback that runs as the closure's thread: (frame). It also drops the closure,
 /// whose end belongs there, too. The last word of the frame receives the result, or holds the
 /// address of its buffer.
@@ -128,23 +157,56 @@ Id<LirFunction> innerFunction(CodegenState& state, const CallbackFunction& funct
       state, Text(joinTexts(callbackInnerPrefix, function.suffix)), {Pointer}, None);
   Id<LirNode> frame = lirParam(module, 0, Pointer);
   auto place = [&](int64_t offset) { return lirAddOffset(module, frame, offset); };
-  Id<LirNode> closure = lirLoad(module, Pointer, place(CallbackFrameLayout::closure));
   std::vector<Id<LirNode>> received;
-  int64_t offset = CallbackFrameLayout::parameters;
-  for (Id<Type> type : function.types) {
-    received.push_back(lirLoad(module, valueClassType(state, type), place(offset)));
-    offset += 8;
-  }
+  Id<LirNode> closure = loadFrame(state, function, frame, received);
+  int64_t offset = CallbackFrameLayout::parameters + 8 * int64_t(function.types.size());
   LirValueType resultType = resultTypeOf(state, function);
   Id<LirNode> buffer{};
   if (resultType != None && valueClass(state, function.entry.result) == ValueClass::Address) {
     buffer = lirLoad(module, Pointer, place(offset));
   }
+  readTexts(state, function, received);
   Id<LirNode> result = callClosure(state, function, closure, received, buffer);
+  releaseTexts(state, function, received);
   if (resultType != None && !buffer) lirStore(module, resultType, result, place(offset));
   callRuntimeFunction(state, RuntimeFunction::Release, {closure});
   endHelperFunction(state);
   return inner;
+}
+
+/// A page cannot wait for a callback that waits: it becomes a task.
+bool isTask(const CodegenState& state, const CallbackFunction& function) {
+  return marksWaitingCalls(state) && isNoValue(state, function.entry.result) &&
+         state.context.functions[function.callback.function].maySuspend;
+}
+
+/// What the task runs: (frame).
+Id<LirFunction> taskFunction(CodegenState& state, const CallbackFunction& function) {
+  LowIrModule& module = state.module;
+  Id<LirFunction> task = beginHelperFunction(
+      state, Text(joinTexts(callbackInnerPrefix, function.suffix)), {Pointer}, None);
+  Id<LirNode> frame = lirParam(module, 0, Pointer);
+  std::vector<Id<LirNode>> received;
+  Id<LirNode> closure = loadFrame(state, function, frame, received);
+  callClosure(state, function, closure, received, {});
+  releaseTexts(state, function, received);
+  callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+  callRuntimeFunction(state, RuntimeFunction::MemoryFree, {frame});
+  endHelperFunction(state);
+  return task;
+}
+
+void startTask(CodegenState& state, const CallbackFunction& function, Id<LirFunction> task,
+               Id<LirNode> closure, std::span<const Id<LirNode>> received) {
+  LowIrModule& module = state.module;
+  int64_t size = CallbackFrameLayout::parameters + 8 * int64_t(function.types.size());
+  Id<LirNode> frame =
+      callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {lirIntConst(module, Int64, size)});
+  lirStore(module, Pointer, closure, lirAddOffset(module, frame, CallbackFrameLayout::closure));
+  storeArguments(state, function, frame, received);
+  callRuntimeFunction(state, RuntimeFunction::TaskStart,
+                      {lirGlobalAddress(module, module.functions[task].symbol), frame,
+                       lirIntConst(module, Int64, 0)});
 }
 
 /// With several threads, the caller may be one that the program does not know. It gets a block of
@@ -160,11 +222,7 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
   lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
   std::vector<Id<LirNode>> received = receiveArguments(state, function.entry, parameters);
   ForeignResult result = prepareResult(state, function.entry, parameters);
-  for (size_t i = 0; i < received.size(); i++) {
-    int64_t offset = CallbackFrameLayout::parameters + 8 * int64_t(i);
-    lirStore(module, valueClassType(state, function.types[i]), received[i],
-             lirAddOffset(module, frame, offset));
-  }
+  storeArguments(state, function, frame, received);
   Id<LirNode> resultPlace = lirAddOffset(module, frame, resultOffset);
   LirValueType resultType = resultTypeOf(state, function);
   if (result.buffer) {
@@ -207,6 +265,8 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
     inner = innerFunction(state, function);
     declareThreadLookup(state);
   }
+  Id<LirFunction> task{};
+  if (isTask(state, function)) task = taskFunction(state, function);
   const ForeignEntry& entry = function.entry;
   Id<LirFunction> trampoline =
       beginForeignEntry(state, Text(joinTexts(callbackPrefix, function.suffix)), entry,
@@ -221,7 +281,13 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
   ForeignResult result = prepareResult(state, entry, parameters);
   branchOn(module, isNotNull(state, closure), [&] {
     std::vector<Id<LirNode>> received = receiveArguments(state, entry, parameters);
+    readTexts(state, function, received);
+    if (task) {
+      startTask(state, function, task, closure, received);
+      return lirReturn(module);
+    }
     Id<LirNode> value = callClosure(state, function, closure, received, result.buffer);
+    releaseTexts(state, function, received);
     callRuntimeFunction(state, RuntimeFunction::Release, {closure});
     returnResult(state, entry, result, value);
   });

@@ -50,18 +50,21 @@ std::string callbackSignature(const CodegenState& state, Id<IrCallback> callback
   return letters;
 }
 
-/// The statement that gives a parameter its value in the script, if it needs one.
-std::string parameterConversion(const CodegenState& state, std::string_view name, Id<Type> type) {
+/// The statement that gives a parameter its value in the script, if it needs one. Lists and arrays
+/// are views of the memory, which end when it grows: a function that waits gets copies.
+std::string parameterConversion(const CodegenState& state, std::string_view name, Id<Type> type,
+                                bool waits) {
+  std::string_view end = waits ? ").slice(); " : "); ";
   const Type& row = state.context.types[type];
   if (row.kind == TypeKind::Bool) return joinTexts(name, " = ", name, " !== 0; ");
   if (row.kind == TypeKind::U32) return joinTexts(name, " = ", name, " >>> 0; ");
   if (isStringLikeType(state, type)) return joinTexts(name, " = read_text(", name, "); ");
   if (row.kind == TypeKind::List) {
-    return joinTexts(name, " = read_list(", name, ", ", hostArrayViewName(state, row.first), "); ");
+    return joinTexts(name, " = read_list(", name, ", ", hostArrayViewName(state, row.first), end);
   }
   if (row.kind == TypeKind::Array) {
     return joinTexts(name, " = new ", hostArrayViewName(state, row.first), "(memory.buffer, ", name,
-                     ", ", row.count, "); ");
+                     " >>> 0, ", row.count, end);
   }
   if (Id<IrCallback> callback = callbackOf(state, type)) {
     return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
@@ -82,17 +85,17 @@ std::string resultWrapper(const CodegenState& state, Id<Type> type) {
 std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunction& row) {
   const CompilationContext& context = state.context;
   const Function& function = context.functions[row.function];
+  std::string_view code = row.externalName;
+  bool waits = code.find(awaitMarker) != std::string_view::npos;
   std::string names;
   std::string conversions;
   for (Id<Parameter> id : function.parameters) {
     const Parameter& parameter = context.parameters[id];
     if (!names.empty()) names += ", ";
     names += parameter.name.view();
-    conversions += parameterConversion(state, parameter.name, parameter.type);
+    conversions += parameterConversion(state, parameter.name, parameter.type, waits);
   }
   std::string wrapper = resultWrapper(state, row.resultType);
-  std::string_view code = row.externalName;
-  bool waits = code.find(awaitMarker) != std::string_view::npos;
   std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
 
   // A bound text is code; without one, the host has a function of this name.

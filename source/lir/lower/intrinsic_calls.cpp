@@ -14,8 +14,9 @@ namespace {
 using enum LirValueType;
 
 /// A function whose body the back end writes, made at its first use.
-Id<LirNode> routineAddress(LowIrModule& module, Id<LirFunction>& routine, std::string_view name) {
-  if (!routine) routine = lirNewFunction(module, Text(name), {}, None);
+Id<LirNode> routineAddress(LowIrModule& module, Id<LirFunction>& routine, std::string_view name,
+                           LirList<LirValueType> parameters = {}, LirValueType result = None) {
+  if (!routine) routine = lirNewFunction(module, Text(name), parameters, result);
   return lirGlobalAddress(module, module.functions[routine].symbol);
 }
 
@@ -40,8 +41,8 @@ void storeNumber(CodegenState& state, const IrNode& node, LirValueType type) {
   lirMarkedStore(state.module, type, value, address);
 }
 
-/// In the function that runs a task of the web target, the call comes back only when the task does
-/// not wait.
+/// Library functions of the web target that may wait call others that may, and so does the one that
+/// runs a task.
 Id<LirNode> callFunctionValue(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> callee = operandValue(state, node, 0);
@@ -50,6 +51,7 @@ Id<LirNode> callFunctionValue(CodegenState& state, const IrNode& node) {
   if (state.context.target.platform == Platform::Web && !state.libraryBuild) {
     Text fiberMain = findText(runtimeKey(RuntimeFunction::FiberMain));
     module.nodes[call].maySuspend =
+        state.program.functions[state.currentFunction].maySuspend ||
         state.runtimeFunctions.valueOr(fiberMain, {}) == state.currentFunction;
   }
   return call;
@@ -166,7 +168,10 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
     case Intrinsic::SwitchFiber: switchFiber(state, node); return {};
     case Intrinsic::FiberEntryRoutine:
       module.fiberMainFunction = findRuntimeFunction(state, RuntimeFunction::FiberMain);
-      return routineAddress(module, module.fiberEntryRoutine, fiberEntryName);
+      // A page calls it like any other function of the library.
+      return state.context.target.platform == Platform::Web
+                 ? routineAddress(module, module.fiberEntryRoutine, fiberEntryName, {Int64}, Int64)
+                 : routineAddress(module, module.fiberEntryRoutine, fiberEntryName);
     case Intrinsic::FloatBits: return lirNewNode(module, LirOpKind::BitCast, Int64, value(0));
     case Intrinsic::FloatFromBits: return lirNewNode(module, LirOpKind::BitCast, Float64, value(0));
     case Intrinsic::Trap: return emit(LirIntrinsicKind::Trap, None);

@@ -88,9 +88,18 @@ struct TransferHandler {
   bool isChunked() const { return ParallelSource(loop.source) == ParallelSource::Chunks; }
 };
 
+/// The list whose elements change goes without them: each pass gets its own.
 void writeCaptures(const TransferHandler& handler) {
   for (int64_t i = 0; i < handler.captureCount(); i++) {
     if (i == handler.loop.resultCapture) continue;
+    if (i == 0 && handler.changesElements) {
+      Id<Type> element = typeElementOf(handler.state.context, handler.captureType(0));
+      Id<LirNode> list = callRuntimeFunction(handler.state, RuntimeFunction::ListNew,
+                                             {getTypeDescriptor(handler.state, element)});
+      callRuntimeFunction(handler.state, RuntimeFunction::StreamWriteList, {handler.stream, list});
+      callRuntimeFunction(handler.state, RuntimeFunction::Release, {list});
+      continue;
+    }
     writeValueToStream(handler.state, handler.captureType(i), handler.storage(handler.frame, i),
                        handler.stream);
   }
@@ -217,7 +226,9 @@ void runLoop(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const TaskLoop& loop = state.program.taskLoops[{int32_t(node.integer)}];
   Id<LirNode> handler{};
-  if (state.context.target.usesWorkers) {
+  // A function that must not wait runs its loops at once.
+  if (state.context.target.usesWorkers &&
+      state.program.functions[state.currentFunction].maySuspend) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
     if (function) handler = functionAddress(state, function);
   }

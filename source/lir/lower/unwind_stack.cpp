@@ -22,7 +22,11 @@ bool markSuspendingCalls(CodegenState& state) {
   LowIrModule& module = state.module;
   // The library waits in one function, which comes back at once; its callers are those that unwind.
   Set<Id<LirSymbol>> suspending;
-  suspending.add(lirFindSymbol(module, findText(runtimeLinkName(RuntimeFunction::FiberSuspend))));
+  if (Id<LirSymbol> wait =
+          lirFindSymbol(module, findText(runtimeLinkName(RuntimeFunction::FiberSuspend)))) {
+    suspending.add(wait);
+    module.suspendFunction = Id<LirFunction>{module.symbols[wait].row};
+  }
   for (Id<IrFunction> function : state.program.functions.ids()) {
     Id<LirFunction> lowered = state.lirFunctionOf[function];
     if (lowered && state.program.functions[function].maySuspend) {

@@ -268,8 +268,7 @@ void marshalArgument(CodegenState& state, const MarshalledArgument& argument, Id
     case MarshalStep::ReadArguments: {
       if (argument.isWord) {
         moveWord(RuntimeFunction::StreamRead);
-        callRuntimeFunction(state, RuntimeFunction::Retain, {loadPointer(state, argument.place)});
-        return;
+        return retainValueAt(state, argument.type, argument.place);
       }
       if (!argument.addressed) {
         return readValueFromStream(state, argument.type, stream, argument.place);
@@ -281,20 +280,33 @@ void marshalArgument(CodegenState& state, const MarshalledArgument& argument, Id
       return lirStore(module, Pointer, block, argument.place);
     }
     case MarshalStep::FreeArguments:
-      if (argument.addressed) {
+      if (argument.addressed && !argument.isWord) {
         Id<LirNode> block = loadPointer(state, argument.place);
         releaseValueAt(state, argument.addressed, block);
         callRuntimeFunction(state, RuntimeFunction::MemoryFree, {block});
       }
       return;
-    case MarshalStep::RetainArguments:
-      if (argument.isWord) {
-        callRuntimeFunction(state, RuntimeFunction::Retain, {loadPointer(state, argument.place)});
-        return;
-      }
-      return retainValueAt(state, argument.type, argument.place);
+    case MarshalStep::RetainArguments: return retainValueAt(state, argument.type, argument.place);
     case MarshalStep::WriteResult:
     case MarshalStep::ReadResult: return;
+  }
+}
+
+/// A new parallel object stays where it was made: only its address travels.
+void marshalResult(CodegenState& state, const TaskCall& call, Id<Type> type, Id<LirNode> place,
+                   Id<LirNode> stream, MarshalStep step) {
+  bool isObject = call.mode == TaskCallMode::Construction;
+  if (step == MarshalStep::WriteResult) {
+    if (isObject) {
+      callRuntimeFunction(state, RuntimeFunction::StreamWrite,
+                          {stream, place, constInt64(state, 8)});
+      return;
+    }
+    writeValueToStream(state, type, place, stream);
+    releaseValueAt(state, type, place);
+  } else if (step == MarshalStep::ReadResult) {
+    if (!isObject) return readValueFromStream(state, type, stream, place);
+    callRuntimeFunction(state, RuntimeFunction::StreamRead, {stream, place, constInt64(state, 8)});
   }
 }
 
@@ -420,12 +432,8 @@ Id<LirFunction> getMarshalHelper(CodegenState& state, const TaskCall& call) {
                           stream, MarshalStep(step));
         }
         if (!isNoValue(state, function.resultType)) {
-          Id<LirNode> result = lirAddOffset(module, record, call.resultOffset);
-          if (MarshalStep(step) == MarshalStep::WriteResult) {
-            writeValueToStream(state, function.resultType, result, stream);
-          } else if (MarshalStep(step) == MarshalStep::ReadResult) {
-            readValueFromStream(state, function.resultType, stream, result);
-          }
+          marshalResult(state, call, function.resultType,
+                        lirAddOffset(module, record, call.resultOffset), stream, MarshalStep(step));
         }
         lirReturn(module);
       });

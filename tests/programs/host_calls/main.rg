@@ -1,0 +1,83 @@
+# Functions of the host that wait, and functions that the host calls back. Node.js is the host here.
+
+foreign Host("host"):
+    handle Thing
+    callback Each(number=int, text=string)
+    later(value=int) -> int = "await new Promise((resolve) => setTimeout(resolve, 5)); return value * 2"
+    greet_later(name=string) -> string = "await null; return `hello ${name}`"
+    count_later(values=[int]) -> int = "await new Promise((resolve) => setTimeout(resolve, 30)); return values.length"
+    thing(name=string) -> Thing = "(globalThis.things ??= {})[name] ??= {name}"
+    name_of(thing=Thing) -> string = "thing.name"
+    each(limit=int, each=Each) -> registration = "for (let i = 0; i < limit; i++) each(i, `item ${i}`)"
+    sum(values=[float]) -> float = "values.reduce((a, b) => a + b, 0)"
+    fill(values=[u8]) = "values.fill(7)"
+
+Point:
+    public x = 0
+    public y = 0
+    public names = ["origin"]
+
+interface Doubler:
+    double(value=int) -> int
+
+Later(Doubler):
+    double(value=int) -> int:
+        return Host.later(value)
+
+AtOnce(Doubler):
+    double(value=int) -> int:
+        return value + value
+
+# May wait, as functions of its block do: it becomes a task.
+Collector(Host.Each):
+    public lines = channel(string, 100)
+
+    call(number=int, text=string):
+        self.lines.send(f"{text} {Host.later(number)}")
+
+Main:
+    # Values, records and the place in both loops outlive each wait.
+    double_all(count=int, doublers=[Doubler]) -> int:
+        total = 0
+        for i in range(count):
+            point = Point()
+            point.x = i
+            point.names.push(f"{i}")
+            for doubler in doublers:
+                point.y += doubler.double(point.x + 1)
+            total += point.x * 100 + point.y + length(point.names)
+        return total
+
+    fill_memory(done=channel(int)):
+        lists = [[int]]
+        for i in range(40):
+            list = [int]
+            for j in range(50000):
+                list.push(i + j)
+            lists.push(list)
+            pause
+        done.send(length(lists))
+
+    init(args=[string]):
+        doublers = [Doubler]
+        doublers.push(&Later())
+        doublers.push(&AtOnce())
+        print(self.double_all(5, doublers))
+        print(Host.greet_later("Wörld"), Host.greet_later(""))
+
+        # Memory grows while the host keeps the list.
+        done = channel(int)
+        start self.fill_memory(done)
+        print(Host.count_later([1, 2, 3, 4, 5]), done.receive())
+
+        thing = Host.thing("one")
+        print(thing == Host.thing("one"), thing == Host.thing("two"), Host.name_of(thing))
+        print(Host.sum([0.5, 1.25, 3.0]))
+        bytes = [u8(1), u8(2)]
+        Host.fill(bytes)
+        print(bytes)
+
+        collector = &Collector()
+        _calls = Host.each(3, collector)
+        for _ in range(3):
+            print(collector.lines.receive())
