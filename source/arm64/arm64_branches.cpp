@@ -227,7 +227,7 @@ void emitPhiMove(Arm64Generator& generator, const PhiMove& move) {
 /// Loads a constant into the place of a phi.
 void loadPhiConstant(Arm64Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
   if (isFloatNode(generator.at(phi))) {
-    int place = resultRegister(generator, phi, 16);
+    int place = placeOf(generator, phi, 16);
     loadFloat(generator, place, value);
     return storeResult(generator, phi, place);
   }
@@ -305,14 +305,14 @@ void selectSelect(Arm64Generator& generator, Id<LirNode> id) {
   if (isFloatNode(node)) {
     int whenTrue = floatIn(generator, node.b, 16);
     int whenFalse = floatIn(generator, node.c, 17);
-    int place = resultRegister(generator, id, 16);
+    int place = placeOf(generator, id, 16);
     emitFloatSelect(emitter, place, condition, whenTrue, whenFalse, sizeOf(node.type));
     return storeResult(generator, id, place);
   }
   Arm64Scratch scratch;
   int whenTrue = integerOrZeroIn(generator, node.b, scratch);
   int whenFalse = integerOrZeroIn(generator, node.c, scratch);
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   emitCondSelect(emitter, place, condition, whenTrue, whenFalse);
   storeResult(generator, id, place);
 }

@@ -115,7 +115,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   if (arguments.size() < operands.size()) {
     storeResultPieces(generator, *signature, operands.back());
   }
-  if (hasValue(node)) storeResult(generator, id, 0);
+  if (hasValue(node) && generator.uses[id].count > 0) storeResult(generator, id, 0);
 }
 
 void selectReturn(Arm64Generator& generator, const LirNode& node) {

@@ -61,10 +61,20 @@ std::optional<uint32_t> logicalField(int64_t value, bool wide) {
 /// The two low bits of the size select it.
 uint32_t accessSize(int size) { return field(std::countr_zero(uint32_t(size)) & 3, 30, 2); }
 
+void addSymbolRelocation(Arm64Emitter& emitter, RelocationKind kind, Id<LirSymbol> symbol,
+                         int64_t addend) {
+  addRelocation(emitter.object,
+                {.offset = emitter.position(), .kind = kind, .target = symbol, .addend = addend});
+}
+
 /// `instruction`: the bits above the address of a load or store, without its form.
 void emitAccess(Arm64Emitter& emitter, uint32_t instruction, int reg, const Arm64Memory& memory,
                 int size) {
   instruction |= accessSize(size);
+  if (memory.symbol) {
+    addSymbolRelocation(emitter, RelocationKind::Arm64AccessLow12, memory.symbol, memory.offset);
+    return emitWord32(emitter, instruction | 0x3900'0000 | registers(reg, memory.base));
+  }
   if (memory.index >= 0) {
     check(memory.offset == 0 && (memory.shift == 0 || 1 << memory.shift == size),
           "the index is scaled by the size of the access");
@@ -121,12 +131,6 @@ std::optional<uint32_t> floatField(uint64_t bits, int size) {
   if (low != 0 || middle != (highest ? 0 : repeated)) return {};
   return uint32_t((bits >> top & 1) << 7 | uint64_t(!highest) << 6 |
                   (bits >> (fraction - 4) & 0x3f));
-}
-
-void addSymbolRelocation(Arm64Emitter& emitter, RelocationKind kind, Id<LirSymbol> symbol,
-                         int64_t addend) {
-  addRelocation(emitter.object,
-                {.offset = emitter.position(), .kind = kind, .target = symbol, .addend = addend});
 }
 
 int64_t emitPlaceholder(Arm64Emitter& emitter, uint32_t word) {
@@ -497,25 +501,21 @@ void emitJumpSymbol(Arm64Emitter& emitter, Id<LirSymbol> symbol) {
   emitWord32(emitter, 0x1400'0000);  // b
 }
 
-void emitSymbolAddress(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend) {
+void emitSymbolPage(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend) {
   addSymbolRelocation(emitter, RelocationKind::Arm64Page21, symbol, addend);
   emitWord32(emitter, 0x9000'0000 | field(to, 0, 5));  // adrp
+}
+
+void emitSymbolAddress(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend) {
+  emitSymbolPage(emitter, to, symbol, addend);
   addSymbolRelocation(emitter, RelocationKind::Arm64AddLow12, symbol, addend);
   emitWord32(emitter, 0x9100'0000 | registers(to, to));  // add
 }
 
 void emitLoadSymbolSlot(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend) {
-  addSymbolRelocation(emitter, RelocationKind::Arm64Page21, symbol, addend);
-  emitWord32(emitter, 0x9000'0000 | field(to, 0, 5));  // adrp
+  emitSymbolPage(emitter, to, symbol, addend);
   addSymbolRelocation(emitter, RelocationKind::Arm64Load64Low12, symbol, addend);
   emitWord32(emitter, 0xf940'0000 | registers(to, to));  // ldr
-}
-
-void emitFloatLoadSymbol(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend) {
-  addSymbolRelocation(emitter, RelocationKind::Arm64Page21, symbol, addend);
-  emitWord32(emitter, 0x9000'0000 | field(addressScratch, 0, 5));  // adrp
-  addSymbolRelocation(emitter, RelocationKind::Arm64AccessLow12, symbol, addend);
-  emitWord32(emitter, 0xfd40'0000 | registers(to, addressScratch));  // ldr
 }
 
 // --- Threads and the system ---

@@ -113,12 +113,14 @@ enum class Arm64Pair : uint32_t {
 /// When a load or store changes its base register.
 enum class Arm64Update : uint8_t { Before, After };
 
-/// base + offset, or base + index * 2^shift. The shift is 0 or that of the access size.
+/// base + offset, or base + index * 2^shift. The shift is 0 or that of the access size. With a
+/// symbol the base holds the page of symbol + offset, which is a multiple of the access size.
 struct Arm64Memory {
   int base = -1;
   int64_t offset = 0;
   int index = -1;
   int shift = 0;
+  Id<LirSymbol> symbol{};
 };
 
 /// Appends instructions to the code section of an object module. Sizes count bytes; `wide` chooses
@@ -238,11 +240,10 @@ void emitReturn(Arm64Emitter& emitter);
 
 void emitCallSymbol(Arm64Emitter& emitter, Id<LirSymbol> symbol);
 void emitJumpSymbol(Arm64Emitter& emitter, Id<LirSymbol> symbol);
+void emitSymbolPage(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend);
 void emitSymbolAddress(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend = 0);
 /// Loads 8 bytes at the symbol, which stand at a multiple of 8.
 void emitLoadSymbolSlot(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend = 0);
-/// The same into a float register. Changes x16.
-void emitFloatLoadSymbol(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int64_t addend = 0);
 
 // --- Threads and the system ---
 

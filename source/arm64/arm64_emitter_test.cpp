@@ -500,7 +500,8 @@ TEST(Arm64Emitter, RefersToSymbols) {
   emitCallSymbol(emitter, {3});
   emitSymbolAddress(emitter, x1, {4}, 600);
   emitLoadSymbolSlot(emitter, x16, {5});
-  emitFloatLoadSymbol(emitter, 2, {6}, 8);
+  emitSymbolPage(emitter, x16, {6}, 8);
+  emitFloatLoad(emitter, 2, {.base = x16, .offset = 8, .symbol = {6}}, 8);
   using enum RelocationKind;
   std::vector<ObjectRelocation> expected = {
       {.offset = 0, .kind = Arm64Branch26, .target = {3}},

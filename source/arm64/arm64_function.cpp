@@ -128,6 +128,7 @@ void emitBlocks(Arm64Generator& generator) {
     generator.currentBlock = block;
     generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
     generator.blockOffsets[block] = emitter.position();
+    generator.lastAccess = {};
     const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
     for (size_t at = 0; at < nodes.size(); at++) {
       generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
@@ -159,8 +160,12 @@ const MachineRules arm64Rules{
     .maximumDisplacement = 32760,
     .addressDepth = 10,
     .maximumScale = 3,
+    .foldOperands = foldArm64Operands,
+    .testsFloatEquality = true,
     .testsMasks = true,
     .argumentRegisters = arm64ArgumentRegisters,
+    .sharesArgumentNumbers = false,
+    .resultRegister = x0,
     .homeBytes = frameRecordBytes,
     .firstStackArgument = 0,
     .argumentBytes = argumentBytesOf,
@@ -175,6 +180,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   }
   Arm64Emitter& emitter = generator.emitter;
   beginFunction(generator, id);
+  keepConstants(generator);
   generator.frame.usesPlatformConvention = function.convention != LirCallConvention::Own;
   generator.parameterPlaces = argumentPlaces(
       generator, function.parameterTypes,

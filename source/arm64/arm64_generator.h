@@ -43,6 +43,16 @@ struct Arm64Scratch {
   }
 };
 
+/// A load or store of 8 bytes, which can become one of a pair.
+struct Arm64Access {
+  int64_t end = -1;  // of the instruction; -1: there is none
+  bool isLoad = false;
+  bool isFloat = false;
+  int reg = -1;
+  int base = -1;
+  int64_t offset = 0;
+};
+
 struct Arm64Generator : FunctionPlan {
   Platform platform = Platform::Linux;
   Arm64Emitter emitter;
@@ -51,6 +61,8 @@ struct Arm64Generator : FunctionPlan {
   GrowthThunks growthThunks{};
   Id<LirFunction> blockRoutines[3]{};
   FloatPool floatPool{};
+  Column<LirNode, Id<LirBlock>> foldableIn{};  // of values that sums of their block can compute
+  Column<LirNode, bool> extendsSign{};         // loads that do so because a user wants it
 
   // The current function.
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame
@@ -64,6 +76,7 @@ struct Arm64Generator : FunctionPlan {
   EarlyReturn earlyReturn{};
   int64_t earlyReturnJump = -1;
   bool returnsByJump = false;  // the call before the return has become a jump
+  Arm64Access lastAccess{};
 };
 
 extern const MachineRules arm64Rules;
@@ -73,6 +86,19 @@ constexpr int64_t arm64UnrolledBytes = 128;
 
 constexpr int arm64ArgumentRegisters[] = {x0, x1, x2, x3, x4, x5, x6, x7};
 constexpr int arm64FloatArguments = 8;
+
+// --- Folding ---
+
+/// Makes constants that take several instructions before the loops that use them. Divisions by
+/// constants get the factor with which they multiply as operand c.
+void keepConstants(Arm64Generator& generator);
+/// The divisor of a division that is done by multiplication or shifts.
+std::optional<int64_t> constantDivisor(const Arm64Generator& generator, const LirNode& node);
+
+/// Lets sums take products and shifted values as operands, and loads extend signs.
+void foldArm64Operands(FunctionPlan& plan, Id<LirBlock> block);
+/// Whether the only user of the product or shifted value computes it.
+bool isFoldedOperand(const Arm64Generator& generator, Id<LirNode> value);
 
 // --- Frame ---
 
@@ -110,7 +136,9 @@ int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value);
 /// Whether all bits above the width of the integer are zero.
 bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value);
-/// Puts a result into place that was made in `resultRegister`.
+/// Where to make the result: the register of the value, or `scratch`.
+int placeOf(const Arm64Generator& generator, Id<LirNode> value, int scratch);
+/// Puts a result into place that was made there.
 void storeResult(Arm64Generator& generator, Id<LirNode> value, int reg);
 /// The operand for `size` bytes of memory at the address.
 Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int size,

@@ -6,7 +6,7 @@ namespace {
 
 void selectFloatUnary(Arm64Generator& generator, Id<LirNode> id, Arm64FloatUnary operation) {
   const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, 16);
+  int place = placeOf(generator, id, 16);
   int operand = floatIn(generator, lirOperand(generator.module, node, 0), 16);
   emitFloatUnary(generator.emitter, operation, place, operand, sizeOf(node.type));
   storeResult(generator, id, place);

@@ -38,15 +38,38 @@ bool emitSumWithConstant(Arm64Generator& generator, Arm64Operation operation, in
   return true;
 }
 
+/// "a OP b" with a product or a shifted value as b.
+void emitSumWithFolded(Arm64Generator& generator, Arm64Operation operation, int to, int a,
+                       Id<LirNode> b, Arm64Scratch& scratch) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(b);
+  int first = integerIn(generator, node.a, scratch);
+  if (node.kind == LirOpKind::Multiply) {
+    int second = integerIn(generator, node.b, scratch);
+    return operation == Arm64Operation::Add ? emitMultiplyAdd(emitter, to, first, second, a)
+                                            : emitMultiplySubtract(emitter, to, first, second, a);
+  }
+  Arm64Shift shift = node.kind == LirOpKind::ShiftLeft           ? Arm64Shift::Left
+                     : node.kind == LirOpKind::LogicalShiftRight ? Arm64Shift::LogicalRight
+                                                                 : Arm64Shift::ArithmeticRight;
+  emitShiftedOp(emitter, operation, to, a, first, shift, int(generator.at(node.b).immediate & 63));
+}
+
 void selectSum(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
-  if (isCommutative(node.kind) && isConstant(generator, a)) std::swap(a, b);
+  bool isBetterSecond =
+      isFoldedOperand(generator, a) || (isConstant(generator, a) && !isFoldedOperand(generator, b));
+  if (isCommutative(node.kind) && isBetterSecond) std::swap(a, b);
   Arm64Operation operation = operationOf(node.kind);
   Arm64Scratch scratch;
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   int first = integerOrZeroIn(generator, a, scratch);
+  if (isFoldedOperand(generator, b)) {
+    emitSumWithFolded(generator, operation, place, first, b, scratch);
+    return storeResult(generator, id, place);
+  }
   bool isDone = first != xzr && isConstant(generator, b) &&
                 emitSumWithConstant(generator, operation, place, first, generator.at(b).immediate,
                                     sizeOf(node.type) == 8);
@@ -59,7 +82,7 @@ void selectSum(Arm64Generator& generator, Id<LirNode> id) {
 void selectProduct(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   Arm64Scratch scratch;
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   int first = integerIn(generator, node.a, scratch);
   emitMultiply(generator.emitter, place, first, integerIn(generator, node.b, scratch));
   storeResult(generator, id, place);
@@ -72,7 +95,7 @@ void selectShift(Arm64Generator& generator, Id<LirNode> id) {
   Arm64Shift shift = node.kind == LirOpKind::ShiftLeft           ? Arm64Shift::Left
                      : node.kind == LirOpKind::LogicalShiftRight ? Arm64Shift::LogicalRight
                                                                  : Arm64Shift::ArithmeticRight;
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   bool isRight = shift != Arm64Shift::Left;
   if (isConstant(generator, node.b)) {
     auto count = int(generator.at(node.b).immediate & 63);
@@ -87,8 +110,8 @@ void selectShift(Arm64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
-/// Divides the number in `dividend` into x9. Changes x10.
-void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor,
+/// Divides the number in `dividend` into x9. Changes x10. `factor` holds the factor, or -1.
+void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, int factor,
                           bool isNeverNegative) {
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
@@ -102,8 +125,8 @@ void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor,
     return emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, dividend, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
-  emitMovImmediate(emitter, x10, numbers.factor);
-  emitMultiplyHigh(emitter, x9, dividend, x10, true);
+  if (factor < 0) emitMovImmediate(emitter, factor = x10, numbers.factor);
+  emitMultiplyHigh(emitter, x9, dividend, factor, true);
   if (numbers.factor < 0) emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, dividend);
   if (numbers.shift > 0) {
     emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, x9, numbers.shift);
@@ -119,13 +142,14 @@ void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t d
   const LirNode& node = generator.at(id);
   bool isNeverNegative = isSigned ? node.code == 1 : true;
   bool isPower = std::has_single_bit(uint64_t(divisor));
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   int dividend = extendedIn(generator, node.a, x11, isSigned);
   if (isRemainder && isPower && isNeverNegative) {
     emitLogicalImmediate(emitter, Arm64Operation::And, place, dividend, divisor - 1, true);
     return storeResult(generator, id, place);
   }
-  emitConstantDivision(emitter, dividend, divisor, isNeverNegative);
+  int factor = node.c && !isPower ? integerIn(generator, node.c, x10) : -1;
+  emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
   if (!isRemainder) return storeResult(generator, id, x9);
   if (isPower) {
     emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,
@@ -143,18 +167,12 @@ void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
   bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
   bool isRemainder =
       node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
-  int size = sizeOf(node.type);
-  if (isConstant(generator, node.b)) {
-    int64_t value = generator.at(node.b).immediate;
-    int64_t divisor = isSigned ? truncateSigned(value, size * 8)
-                               : int64_t(truncateUnsigned(uint64_t(value), size * 8));
-    if (divisor >= 2 && (isSigned || size < 8)) {
-      return selectConstantDivision(generator, id, divisor, isSigned, isRemainder);
-    }
+  if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
+    return selectConstantDivision(generator, id, *divisor, isSigned, isRemainder);
   }
   int a = extendedIn(generator, node.a, x9, isSigned);
   int b = extendedIn(generator, node.b, x10, isSigned);
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   if (isRemainder) {
     emitDivide(emitter, x11, a, b, isSigned, true);
     emitMultiplySubtract(emitter, place, x11, b, a);
@@ -166,7 +184,7 @@ void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
 
 void selectUnary(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   Arm64Operation operation =
       node.kind == LirOpKind::Negate ? Arm64Operation::Subtract : Arm64Operation::OrNot;
   emitRegisterOp(generator.emitter, operation, place, xzr, integerIn(generator, node.a, x9));
@@ -175,7 +193,7 @@ void selectUnary(Arm64Generator& generator, Id<LirNode> id) {
 
 void selectExtension(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   storeResult(generator, id,
               extendedIn(generator, node.a, place, node.kind == LirOpKind::SignExtend));
 }
@@ -191,14 +209,14 @@ void selectFloatOperation(Arm64Generator& generator, Id<LirNode> id) {
                                               : Arm64FloatOperation::Divide;
   int a = floatIn(generator, node.a, 16);
   int b = floatIn(generator, node.b, 17);
-  int place = resultRegister(generator, id, 16);
+  int place = placeOf(generator, id, 16);
   emitFloatOp(generator.emitter, operation, place, a, b, sizeOf(node.type));
   storeResult(generator, id, place);
 }
 
 void selectFloatToInteger(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, x9);
+  int place = placeOf(generator, id, x9);
   emitFloatToInt(generator.emitter, place, floatIn(generator, node.a, 16),
                  sizeOf(generator.at(node.a).type), node.kind == LirOpKind::FloatToSigned);
   storeResult(generator, id, place);
@@ -207,7 +225,7 @@ void selectFloatToInteger(Arm64Generator& generator, Id<LirNode> id) {
 void selectIntegerToFloat(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   bool isSigned = node.kind == LirOpKind::SignedToFloat;
-  int place = resultRegister(generator, id, 16);
+  int place = placeOf(generator, id, 16);
   emitIntToFloat(generator.emitter, place, extendedIn(generator, node.a, x9, isSigned),
                  sizeOf(node.type), isSigned);
   storeResult(generator, id, place);
@@ -219,12 +237,12 @@ void selectBitCast(Arm64Generator& generator, Id<LirNode> id) {
   bool fromFloat = isFloatNode(generator.at(node.a));
   bool toFloat = isFloatNode(node);
   int size = sizeOf(node.type);
+  int place = placeOf(generator, id, toFloat ? 16 : int(x9));
   if (fromFloat == toFloat) {
     return storeResult(
         generator, id,
-        fromFloat ? floatIn(generator, node.a, 16) : integerIn(generator, node.a, x9));
+        fromFloat ? floatIn(generator, node.a, place) : integerIn(generator, node.a, place));
   }
-  int place = resultRegister(generator, id, toFloat ? 16 : int(x9));
   if (toFloat) {
     emitGeneralToFloat(emitter, place, integerIn(generator, node.a, x9), size);
   } else {
@@ -235,33 +253,73 @@ void selectBitCast(Arm64Generator& generator, Id<LirNode> id) {
 
 // --- Memory ---
 
-void selectLoad(Arm64Generator& generator, Id<LirNode> id) {
+/// Joins the access to the one before it, when both are neighbours.
+bool joinAccess(Arm64Generator& generator, const Arm64Access& access) {
   Arm64Emitter& emitter = generator.emitter;
+  const Arm64Access last = generator.lastAccess;
+  int64_t distance = access.offset - last.offset;
+  int64_t lower = std::min(access.offset, last.offset);
+  if (last.end != emitter.position() || access.isLoad != last.isLoad ||
+      access.isFloat != last.isFloat || access.base != last.base || std::abs(distance) != 8 ||
+      !isPairOffset(lower, 8)) {
+    return false;
+  }
+  // A load that changed the base, and two loads into one register, stay as they are.
+  if (access.isLoad && (access.reg == last.reg || (!last.isFloat && last.reg == last.base))) {
+    return false;
+  }
+  emitter.object.code.resize(emitter.object.code.size() - 4);
+  bool isFirst = distance < 0;
+  Arm64Pair pair = access.isFloat  ? access.isLoad ? Arm64Pair::LoadFloats : Arm64Pair::StoreFloats
+                   : access.isLoad ? Arm64Pair::LoadIntegers
+                                   : Arm64Pair::StoreIntegers;
+  emitLoadStorePair(emitter, pair, isFirst ? access.reg : last.reg, isFirst ? last.reg : access.reg,
+                    access.base, lower);
+  generator.lastAccess = {};
+  return true;
+}
+
+/// Loads or stores a value of the program.
+void emitAccess(Arm64Generator& generator, bool isLoad, int reg, const Arm64Memory& memory,
+                int size, bool isFloat, bool isSigned = false) {
+  Arm64Emitter& emitter = generator.emitter;
+  // x16 is new for each access.
+  bool isPlain = size == 8 && memory.index < 0 && !memory.symbol && memory.base != x16;
+  Arm64Access access{-1, isLoad, isFloat, reg, memory.base, memory.offset};
+  if (isPlain && joinAccess(generator, access)) return;
+  int64_t start = emitter.position();
+  if (isFloat) {
+    isLoad ? emitFloatLoad(emitter, reg, memory, size) : emitFloatStore(emitter, reg, memory, size);
+  } else {
+    isLoad ? emitLoad(emitter, reg, memory, size, isSigned) : emitStore(emitter, reg, memory, size);
+  }
+  bool isSingle = emitter.position() == start + 4;
+  if (isPlain && isSingle) access.end = emitter.position();
+  generator.lastAccess = access;
+}
+
+void selectLoad(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int size = sizeOf(node.type);
   Arm64Scratch scratch;
   Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
-  int place = resultRegister(generator, id, isFloatNode(node) ? 16 : int(x9));
-  isFloatNode(node) ? emitFloatLoad(emitter, place, memory, size)
-                    : emitLoad(emitter, place, memory, size);
+  int place = placeOf(generator, id, isFloatNode(node) ? 16 : int(x9));
+  emitAccess(generator, true, place, memory, size, isFloatNode(node), generator.extendsSign[id]);
   storeResult(generator, id, place);
 }
 
 void selectStore(Arm64Generator& generator, const LirNode& node) {
-  Arm64Emitter& emitter = generator.emitter;
   int size = sizeOf(node.type);
   const LirNode& value = generator.at(node.a);
   Arm64Scratch scratch;
+  bool isZeroFloat = value.kind == LirOpKind::FloatConstant && floatConstantBits(value) == 0;
+  bool isFloat = isFloatNode(node) && !isZeroFloat;
   // The address comes last, because it may stand in x16.
-  if (value.kind == LirOpKind::FloatConstant && floatConstantBits(value) == 0) {
-    return emitStore(emitter, xzr, memoryOperand(generator, node.b, size, scratch), size);
-  }
-  if (isFloatNode(node)) {
-    int from = floatIn(generator, node.a, 16);
-    return emitFloatStore(emitter, from, memoryOperand(generator, node.b, size, scratch), size);
-  }
-  int from = integerOrZeroIn(generator, node.a, scratch);
-  emitStore(emitter, from, memoryOperand(generator, node.b, size, scratch), size);
+  int from = isZeroFloat ? int(xzr)
+             : isFloat   ? floatIn(generator, node.a, 16)
+                         : integerOrZeroIn(generator, node.a, scratch);
+  emitAccess(generator, false, from, memoryOperand(generator, node.b, size, scratch), size,
+             isFloat);
 }
 
 /// Calls `visit` with the offset and size of each piece of at most 32 bytes.
@@ -393,7 +451,7 @@ void selectInstruction(Arm64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Negate:
     case LirOpKind::Not: return selectUnary(generator, id);
     case LirOpKind::FloatNegate: {
-      int place = resultRegister(generator, id, 16);
+      int place = placeOf(generator, id, 16);
       emitFloatUnary(emitter, Arm64FloatUnary::Negate, place, floatIn(generator, node.a, 16),
                      sizeOf(node.type));
       return storeResult(generator, id, place);
@@ -403,7 +461,7 @@ void selectInstruction(Arm64Generator& generator, Id<LirNode> id) {
       Arm64Condition condition = node.kind == LirOpKind::IntCompare
                                      ? emitIntegerCompare(generator, node)
                                      : emitFloatCompare(generator, node);
-      int place = resultRegister(generator, id, x9);
+      int place = placeOf(generator, id, x9);
       emitCondSet(emitter, place, condition);
       return storeResult(generator, id, place);
     }
@@ -416,7 +474,7 @@ void selectInstruction(Arm64Generator& generator, Id<LirNode> id) {
     case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
     case LirOpKind::FloatExtend:
     case LirOpKind::FloatTruncate: {
-      int place = resultRegister(generator, id, 16);
+      int place = placeOf(generator, id, 16);
       emitFloatConvert(emitter, place, floatIn(generator, node.a, 16),
                        node.kind == LirOpKind::FloatExtend ? 4 : 8);
       return storeResult(generator, id, place);

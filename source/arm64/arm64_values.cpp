@@ -15,7 +15,9 @@ void loadFloatConstant(Arm64Generator& generator, int reg, const LirNode& node) 
     return emitGeneralToFloat(emitter, reg, x17, size);
   }
   int64_t offset = generator.floatPool.offsetOf(generator.module, bits);
-  emitFloatLoadSymbol(emitter, reg, generator.floatPool.symbol(generator.module), offset);
+  Id<LirSymbol> pool = generator.floatPool.symbol(generator.module);
+  emitSymbolPage(emitter, x16, pool, offset);
+  emitFloatLoad(emitter, reg, {.base = x16, .offset = offset, .symbol = pool}, size);
 }
 
 }  // namespace
@@ -68,7 +70,7 @@ int integerOrZeroIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& 
 bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   switch (node.kind) {
-    case LirOpKind::Load:
+    case LirOpKind::Load: return !generator.extendsSign[value];
     case LirOpKind::ZeroExtend:
     case LirOpKind::IntCompare:
     case LirOpKind::FloatCompare:
@@ -93,7 +95,9 @@ int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool i
     return scratch;
   }
   int reg = integerIn(generator, value, scratch);
-  if (size == 8 || (!isSigned && hasZerosAbove(generator, value))) return reg;
+  bool isExtended = isSigned ? node.kind == LirOpKind::Load && generator.extendsSign[value]
+                             : hasZerosAbove(generator, value);
+  if (size == 8 || isExtended) return reg;
   emitExtend(generator.emitter, scratch, reg, size, isSigned);
   return scratch;
 }
@@ -120,6 +124,12 @@ int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch) {
   return scratch;
 }
 
+int placeOf(const Arm64Generator& generator, Id<LirNode> value, int scratch) {
+  return generator.locations[value].kind == LocationKind::Result
+             ? 0
+             : resultRegister(generator, value, scratch);
+}
+
 void storeResult(Arm64Generator& generator, Id<LirNode> value, int reg) {
   Arm64Emitter& emitter = generator.emitter;
   ValueLocation location = generator.locations[value];
@@ -133,8 +143,33 @@ void storeResult(Arm64Generator& generator, Id<LirNode> value, int reg) {
   isFloat ? emitFloatStore(emitter, reg, slot, 8) : emitStore(emitter, reg, slot, 8);
 }
 
-Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int size,
-                          Arm64Scratch& scratch) {
+namespace {
+
+/// Whether the place lies at a multiple of the access size.
+bool isAligned(const LowIrModule& module, Id<LirSymbol> id, int64_t offset, int size) {
+  const LirSymbol& symbol = module.symbols[id];
+  if (symbol.kind != LirSymbolKind::Global || symbol.row < 0 || size <= 0) return false;
+  return module.globals[{symbol.row}].alignment % size == 0 && offset % size == 0;
+}
+
+/// The address as symbol + offset, when it is one.
+Arm64Memory symbolMemory(const Arm64Generator& generator, Id<LirNode> address) {
+  int64_t offset = 0;
+  while (generator.locations[address].kind == LocationKind::Address) {
+    const LirNode& node = generator.at(address);
+    if (generator.at(node.b).kind != LirOpKind::IntConstant) return {};
+    offset += generator.at(node.b).immediate;
+    address = node.a;
+  }
+  const LirNode& node = generator.at(address);
+  bool isSymbol = node.kind == LirOpKind::SymbolAddress &&
+                  generator.locations[address].kind == LocationKind::Constant;
+  return {.offset = offset, .symbol = isSymbol ? node.symbol : Id<LirSymbol>{}};
+}
+
+/// The address with its base in a register.
+Arm64Memory registerMemory(Arm64Generator& generator, Id<LirNode> address, int size,
+                           Arm64Scratch& scratch) {
   ValueLocation location = generator.locations[address];
   if (location.kind == LocationKind::StackObject) return frameMemory(generator, location.data);
   if (location.kind != LocationKind::Address) {
@@ -142,7 +177,7 @@ Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int si
   }
   const LirNode& node = generator.at(address);
   Arm64Emitter& emitter = generator.emitter;
-  Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
+  Arm64Memory memory = registerMemory(generator, node.a, size, scratch);
   if (memory.index >= 0) {
     emitRegisterOp(emitter, Arm64Operation::Add, x16, memory.base, memory.index, true,
                    memory.shift);
@@ -158,6 +193,19 @@ Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int si
   if (isDirect) return {.base = memory.base, .index = index, .shift = shift};
   emitRegisterOp(emitter, Arm64Operation::Add, x16, memory.base, index, true, shift);
   return {.base = x16, .offset = memory.offset};
+}
+
+}  // namespace
+
+Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int size,
+                          Arm64Scratch& scratch) {
+  if (Arm64Memory memory = symbolMemory(generator, address);
+      memory.symbol && isAligned(generator.module, memory.symbol, memory.offset, size)) {
+    memory.base = scratch.take();
+    emitSymbolPage(generator.emitter, memory.base, memory.symbol, memory.offset);
+    return memory;
+  }
+  return registerMemory(generator, address, size, scratch);
 }
 
 }  // namespace rung

@@ -27,22 +27,35 @@ void saveRegister(FunctionPlan& plan, int number, bool isFloat) {
   }
 }
 
-/// Values like to be where they come as parameters, or go as arguments.
+/// Values like to be where they come as parameters and results, or go as arguments.
 void preferArgumentRegisters(FunctionPlan& plan, const std::vector<Id<LirNode>>& candidates) {
+  const MachineRules& machine = plan.machine;
   Column<LirNode, int8_t>& preferred = plan.allocator.preferredRegisters;
-  std::span<const int> registers = plan.machine.argumentRegisters;
+  auto prefer = [&preferred](Id<LirNode> value, int reg) {
+    if (value && preferred[value] == noRegister) preferred[value] = int8_t(reg);
+  };
   for (Id<LirNode> id : candidates) preferred[id] = noRegister;
   forEachNode(plan, [&](Id<LirNode> id) {
     const LirNode& node = plan.at(id);
-    if (node.kind == LirOpKind::Parameter && !plan.frame.usesPlatformConvention) {
-      if (node.immediate < int64_t(registers.size())) {
-        preferred[id] = int8_t(registers[size_t(node.immediate)]);
-      }
+    if (node.kind == LirOpKind::Parameter) {
+      prefer(id, plan.parameterPlaces[size_t(node.immediate)].reg);
     } else if (isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own) {
-      std::span<const Id<LirNode>> arguments = lirOperands(plan.module, node);
-      for (size_t i = 0; i < std::min(arguments.size(), registers.size()); i++) {
-        if (preferred[arguments[i]] == noRegister) preferred[arguments[i]] = int8_t(registers[i]);
+      size_t integers = 0;
+      size_t floats = 0;
+      for (Id<LirNode> argument : lirOperands(plan.module, node)) {
+        bool isFloatArgument = isFloatNode(plan.at(argument));
+        size_t number = isFloatArgument ? floats : integers;
+        if (number < machine.argumentRegisters.size()) {
+          prefer(argument, isFloatArgument ? int(number) : machine.argumentRegisters[number]);
+        }
+        integers += !isFloatArgument || machine.sharesArgumentNumbers;
+        floats += isFloatArgument || machine.sharesArgumentNumbers;
       }
+    }
+    if (machine.resultRegister == noRegister) return;
+    if (isCall(node.kind)) prefer(id, isFloatNode(node) ? 0 : machine.resultRegister);
+    if (node.kind == LirOpKind::Return && node.a) {
+      prefer(node.a, isFloatNode(plan.at(node.a)) ? 0 : machine.resultRegister);
     }
   });
 }

@@ -60,15 +60,20 @@ struct MachineRules {
   // What loads and stores add to an address.
   int64_t minimumDisplacement = 0;
   int64_t maximumDisplacement = 0;
-  int addressDepth = 1;       // sums of constants, one in the other
-  int maximumScale = -1;      // of an index, as exponent; -1: no index
-  bool addsInMemory = false;  // "load, add a constant, store" is one instruction
-  bool testsMasks = false;    // so is a compare of "a & constant" with 0
+  int addressDepth = 1;   // sums of constants, one in the other
+  int maximumScale = -1;  // of an index, as exponent; -1: no index
+  /// Lets further operations of the block compute their operands themselves.
+  void (*foldOperands)(FunctionPlan& plan, Id<LirBlock> block) = nullptr;
+  bool testsFloatEquality = false;  // with one condition, as it tests "less"
+  bool addsInMemory = false;        // "load, add a constant, store" is one instruction
+  bool testsMasks = false;          // so is a compare of "a & constant" with 0
 
   /// Registers for the first integers that functions of the program give each other.
   std::span<const int> argumentRegisters{};
-  int32_t homeBytes = 0;            // at the end of every frame; callees may write there
-  int32_t firstStackArgument = 16;  // displacement from the frame pointer
+  bool sharesArgumentNumbers = true;  // the third argument is in the third register of its kind
+  int resultRegister = noRegister;    // where integers come back, when values can live there
+  int32_t homeBytes = 0;              // at the end of every frame; callees may write there
+  int32_t firstStackArgument = 16;    // displacement from the frame pointer
   /// Bytes at the end of the frame for the arguments of the call.
   int32_t (*argumentBytes)(const FunctionPlan& plan, const LirNode& call) = nullptr;
   /// Bytes above them for what else the call keeps in the frame.

@@ -529,11 +529,10 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
     int index = int(state.candidates.size());
     bool isFloatClass = !allocator.singleClass && isFloat(module.nodes[node].type);
     allocator.candidateIndex[node] = index;
-    state.candidates.push_back(
-        {.node = node,
-         .root = index,
-         .isFloat = isFloatClass,
-         .preferred = isFloatClass ? noRegister : allocator.preferredRegisters[node]});
+    state.candidates.push_back({.node = node,
+                                .root = index,
+                                .isFloat = isFloatClass,
+                                .preferred = allocator.preferredRegisters[node]});
   }
   for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
     occupied.resize(registerCount(registers));

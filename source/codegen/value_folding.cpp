@@ -82,7 +82,8 @@ void foldMask(FunctionPlan& plan, const LirNode& compare) {
 void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
   const LirNode& node = plan.at(compare);
   bool isOrdered =
-      node.kind == LirOpKind::FloatCompare && compareCode(node) >= LirCompareCode::FloatLess;
+      node.kind == LirOpKind::FloatCompare &&
+      (plan.machine.testsFloatEquality || compareCode(node) >= LirCompareCode::FloatLess);
   if (plan.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered)) return;
   plan.locations[compare] = {LocationKind::Flags};
   plan.allocator.ties[compare] = {node.a, node.b};
@@ -204,6 +205,10 @@ void foldValues(FunctionPlan& plan) {
       }
       if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
     }
+  }
+  for (Id<LirBlock> block : plan.blocks()) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    if (plan.machine.foldOperands != nullptr) plan.machine.foldOperands(plan, block);
     for (size_t i = 0; i < nodes.size(); i++) foldResult(plan, nodes, i);
   }
 }

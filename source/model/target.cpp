@@ -127,7 +127,9 @@ bool gainsFromRotatedLoops(TargetPair pair) {
   return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
 }
 
-bool hasJumpTables(TargetPair pair) { return pair.architecture == Architecture::X64; }
+bool hasJumpTables(TargetPair pair) {
+  return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
+}
 
 std::string_view programSuffix(TargetPair pair) {
   return pair.platform == Platform::Windows ? ".exe" : "";

@@ -19,6 +19,10 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
 
 TargetAbi targetAbi(const CodegenState& state) { return targetAbi(state.context.target.pair()); }
 
+bool packsStackArguments(const CodegenState& state) {
+  return targetAbi(state) == TargetAbi::Arm64 && state.context.target.platform == Platform::MacOs;
+}
+
 bool marksWaitingCalls(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
   return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;

@@ -92,6 +92,8 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
 
 /// How foreign functions of the target take their arguments.
 TargetAbi targetAbi(const CodegenState& state);
+/// Whether arguments on the stack take no more room than they need.
+bool packsStackArguments(const CodegenState& state);
 
 /// Whether calls say that they may wait: functions of the web target then save their state.
 bool marksWaitingCalls(const CodegenState& state);

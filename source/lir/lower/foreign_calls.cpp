@@ -155,11 +155,9 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (isPointerWordType(state, type)) return word(value);
   // Compilers rely on narrow integers being extended, whatever the conventions say.
   LirValueType valueType = lirTypeOf(state, type);
-  if (valueType == Int8 || valueType == Int16) {
-    bool isSigned = isSignedIntegerType(state.context, type);
-    value = extendInteger(state, value, Int32, isSigned);
-  }
-  return {{value}};
+  if (valueType != Int8 && valueType != Int16) return {{value}};
+  bool isSigned = isSignedIntegerType(state.context, type);
+  return {.values = {extendInteger(state, value, Int32, isSigned)}, .narrow = value};
 }
 
 void addArguments(ForeignCall& call) {
@@ -192,7 +190,11 @@ std::vector<uint8_t> placeArguments(ForeignCall& call) {
         }));
     int integers = std::exchange(skipsFirst, false) ? 0 : int(argument.values.size()) - floats;
     bool inMemory = argument.inMemory || !registers.take(integers, floats);
-    if (inMemory && argument.memory) argument.values = loadStackWords(call.state, argument);
+    if (inMemory && packsStackArguments(call.state)) {
+      if (argument.narrow) argument.values = {argument.narrow};
+    } else if (inMemory && argument.memory) {
+      argument.values = loadStackWords(call.state, argument);
+    }
     flags.insert(flags.end(), argument.values.size(), inMemory ? 1 : 0);
   }
   return flags;

@@ -122,7 +122,8 @@ ForeignEntry describeForeignEntry(CodegenState& state, std::span<const Id<Type>>
     bool isLarge = parameter.isInPieces && targetAbi(state) == TargetAbi::X64SystemV &&
                    foreignSizeOf(state, type) > 16;
     bool isInMemory = isLarge || !registers.take(integers, floats);
-    if (isInMemory && parameter.isInPieces && floats > 1 && targetAbi(state) == TargetAbi::Arm64) {
+    if (isInMemory && parameter.isInPieces && floats > 1 && targetAbi(state) == TargetAbi::Arm64 &&
+        !packsStackArguments(state)) {
       // On the stack equal floats stand as close together as in the struct.
       parameter.pieces = equalPieces(Int64, foreignSizeOf(state, type));
     }

@@ -13,6 +13,7 @@ struct LoweredArgument {
   bool inMemory = false;  // on the stack, whatever registers are left
   Id<LirNode> memory{};   // of several equal floats: where they lie
   int64_t size = 0;
+  Id<LirNode> narrow{};  // an integer before it was extended for a register
 };
 /// The same argument as it lies on the stack.
 std::vector<Id<LirNode>> loadStackWords(CodegenState& state, const LoweredArgument& argument);
