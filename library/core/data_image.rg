@@ -24,8 +24,8 @@ Inflater:
     distance_steps = 1024   # many bits follow
     symbol_code = 4096
     distance_code = 8192
-    length_code = 12288
-    size = 16384
+    length_code = 8192      # read before the code for distances is known
+    size = 12288
     starts = 128
     symbols = 256
     table = 2048
@@ -40,7 +40,8 @@ extend Runtime:
         packed = Memory.load_i64(image + DataImage.packed)
         packed_size = Memory.load_i64(image + DataImage.packed_size)
         region = Memory.load_i64(image + DataImage.region)
-        work = self.allocate_pages(Inflater.size + packed_size + 8)
+        work_size = Inflater.size + packed_size + 8
+        work = self.allocate_pages(work_size)
         input = work + Inflater.size
         mask = Memory.load_i64(image + DataImage.seed) * 69069069
         i = 0
@@ -54,15 +55,15 @@ extend Runtime:
         Memory.store_64(work + Inflater.steps + 28 * 8, 258 << 4)
         self.set_steps(work + Inflater.distance_steps, 2, 1)
         self.inflate(work)
-        self.relocate_data(image, region)
+        self.relocate_data(image, region, work)
+        _ = self.release_pages(work, work_size)
 
     # The slots that hold addresses: each says how far behind the last one it lies, and in which
     # section its target does.
-    relocate_data(image=int, region=int):
+    relocate_data(image=int, region=int, reader=int):
         offset = Memory.load_i64(image + DataImage.relocations)
         if offset == 0:
             return
-        reader = self.allocate_pages(4096)
         Memory.store_64(reader, region + offset)
         count = self.read_packed(reader)
         slot = region

@@ -289,16 +289,26 @@ extend Runtime:
                 self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
+    fail_key(map=int, key=int, location=int):
+        builder = self.open_builder()
+        self.append_text(builder, "the key ")
+        text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)
+        Machine.call_function_2(text, builder, key)
+        self.append_text(builder, " is not in the map")
+        self.rt_fail(self.take_text(builder), location)
+
     rt_map_at(map=int, key=int, location=int) -> int:
         entry = self.find_entry(map, key, self.hash_key(map, key))
         if entry == 0:
-            self.rt_fail("the key is not in the map", location)
+            self.fail_key(map, key, location)
         return entry + self.value_offset(map)
 
     rt_map_at_word(map=int, key=int, location=int) -> int:
         entry = self.find_word_entry(map, key, self.hash_word(key))
         if entry == 0:
-            self.rt_fail("the key is not in the map", location)
+            place = self.rt_memory_alloc(8)
+            Memory.store_64(place, key)
+            self.fail_key(map, place, location)
         return entry + 16
 
     # The entry leaves the map before its key and value end.

@@ -20,4 +20,8 @@ extend Runtime:
     rt_exit(code=int):
         self.flush_output()
         is_lost = Memory.load_i64(self.main_block() + ThreadBlock.output_lost) != 0
+        if is_lost:
+            builder = self.output_builder()
+            self.append_text(builder, "failure: the output could not be written\n")
+            self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
         self.end_process(1 if code & 0xff == 0 and is_lost else code)

@@ -99,6 +99,15 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   }
 }
 
+/// A variable whose value may be missing was used as if it never were: said once, not at each use.
+void forgetOptionalType(CompilationContext& context, Id<SyntaxNode> node) {
+  if (nodeKind(context, node) != NodeKind::NameExpr) return;
+  const NodeInfo& info = context.nodeInfo[node];
+  if (info.resolution != NodeResolution::Local || context.locals[info.local].isParameter) return;
+  Id<Type>& type = context.locals[info.local].type;
+  if (typeKindOf(context, type) == TypeKind::Nullable) type = invalidType;
+}
+
 /// What was meant by an operator that does not take these types.
 void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& syntax,
                   Id<Type> left, Id<Type> right) {
@@ -119,6 +128,10 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
     note = outcomeNote;
+  } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
+    note = "only strings are joined by '+'; to_text(character) makes one";
+  } else if (syntax.operation == TokenKind::Star && (left == stringType || right == stringType)) {
+    note = "'from texts import Texts' gives Texts.repeat(text, count)";
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {
     note = "f\"{value}\" puts a value into a text";
   } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
@@ -177,6 +190,7 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
                                           joinTexts(label, " must be ", typeName(context, expected),
                                                     ", not ", typeName(context, actual)));
   noteMismatch(state, error, node, expected);
+  forgetOptionalType(context, node);
   return false;
 }
 
@@ -237,6 +251,7 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
       state, syntax.location,
       joinTexts("the operator ", tokenKindText(syntax.operation), " does not take ",
                 typeName(context, left), " and ", typeName(context, right)));
+  for (Id<SyntaxNode> side : {syntax.childA, syntax.childB}) forgetOptionalType(context, side);
   if (left != right && isNumericType(context, left) && isNumericType(context, right) &&
       !isBitOperation(syntax.operation)) {
     // The side that loses less is converted: to a float, or to the type with more bits.

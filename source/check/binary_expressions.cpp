@@ -58,6 +58,17 @@ bool takesFloat(const CheckerState& state, Id<Type> expected) {
   return expected && isFloatType(state.context, expected);
 }
 
+/// Whether arithmetic of literals has a part that only whole numbers have.
+bool needsIntegers(const CheckerState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& row = nodeOf(state, node);
+  if (row.kind == NodeKind::UnaryExpr) {
+    return row.operation == TokenKind::Tilde || needsIntegers(state, row.childA);
+  }
+  return row.kind == NodeKind::BinaryExpr &&
+         (isBitOperation(row.operation) || needsIntegers(state, row.childA) ||
+          needsIntegers(state, row.childB));
+}
+
 /// Number literals take their type from the other side.
 void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected) {
   bool leftAdapts = isFoldableNumericShape(state.context, row.childA);
@@ -65,7 +76,8 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
   if (leftAdapts && rightAdapts) {
     bool hasFloat =
         containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
-    if (isBitOperation(row.operation)) {
+    if (isBitOperation(row.operation) || needsIntegers(state, row.childA) ||
+        needsIntegers(state, row.childB)) {
       if (takesFloat(state, expected)) expected = {};  // float(1 << 3)
     } else if (hasFloat && !takesFloat(state, expected)) {
       expected = floatType;  // 2 * 1.5

@@ -157,7 +157,13 @@ Id<Type> checkCollectionMethod(CheckerState& state, Id<SyntaxNode> call, Builtin
         Id<Diagnostic> error =
             reportCheckError(state, nodeOf(state, call).location,
                              joinTexts(typeName(state.context, first), " has no order to sort by"));
-        addCheckNote(state, error, "a record gets one by a function 'less_than(other) -> bool'");
+        bool isReference =
+            hasKind(state, first, TypeKind::Reference) || hasKind(state, first, TypeKind::Weak);
+        addCheckNote(state, error,
+                     isReference
+                         ? "references cannot be sorted; sort a list of records that hold them, "
+                           "with a function 'less_than(other) -> bool'"
+                         : "a record gets one by a function 'less_than(other) -> bool'");
       }
       return nothingType;
     case Builtin::ListCopy:
@@ -196,6 +202,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"add", "push"},
     {"append", "push"},
     {"charAt", "a character is read by its position: text[0]"},
+    {"contains", "write 'in': \"part\" in text"},
     {"containsKey", "write 'key in map'"},
     {"count", "write length(value)"},
     {"delete", "remove_at"},
@@ -226,15 +233,36 @@ constexpr MethodAdvice methodAdvice[] = {
     {"strip", "trim"},
     {"substr", "slice"},
     {"substring", "slice"},
+    {"toLower", "lower"},
     {"toLowerCase", "lower"},
+    {"to_lower", "lower"},
     {"toString", "write to_text(value)"},
     {"to_string", "write to_text(value)"},
+    {"toUpper", "upper"},
     {"toUpperCase", "upper"},
+    {"to_upper", "upper"},
     {"uppercase", "upper"},
 };
 
+/// Functions that only loops know.
+std::string_view adviceForLoopMethod(TypeKind receiver, Text written) {
+  bool isList = receiver == TypeKind::List;
+  if (written == indexedName && (isList || receiver == TypeKind::Array)) {
+    return "it stands only behind 'in': 'for position, element in list.indexed():'";
+  }
+  if (written == entriesName && receiver == TypeKind::Map) {
+    return "it stands only behind 'in': 'for key, value in map.entries():'";
+  }
+  if (isList && (written == chunksName || written == groupsName)) {
+    return "it stands only in parallel loops: [x.work(part) for part in list.chunks(10)]";
+  }
+  return {};
+}
+
 std::string adviceForMethod(const CheckerState& state, TypeKind receiver, Text written) {
   const BuiltinNames& names = state.context.builtinNames;
+  std::string_view loopAdvice = adviceForLoopMethod(receiver, written);
+  if (!loopAdvice.empty()) return std::string(loopAdvice);
   if (names.functions.contains(written)) return joinTexts("write ", written, "(value)");
   for (const MethodAdvice& row : methodAdvice) {
     if (row.word != written) continue;

@@ -297,6 +297,13 @@ void checkCallback(CheckerState& state, Declaration& declaration) {
   }
 }
 
+/// Types that written alone stand for their empty value, so that parameters of them are optional.
+bool hasEmptyValue(const CompilationContext& context, Id<Type> type) {
+  TypeKind kind = typeKindOf(context, type);
+  return kind == TypeKind::Nullable || kind == TypeKind::Weak || kind == TypeKind::Array ||
+         isCollectionType(context, type);
+}
+
 void checkParameter(CheckerState& state, Function& function, size_t index, TypeMode mode) {
   CompilationContext& context = state.context;
   Parameter& parameter = context.parameters[function.parameters[index]];
@@ -363,6 +370,13 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
       Id<Diagnostic> error = reportCheckError(
           state, parameter.location,
           joinTexts("the required parameter '", parameter.name, "' stands behind an optional one"));
+      if (hasEmptyValue(context, optional->type)) {
+        addCheckHelp(
+            state, error,
+            joinTexts("'", optional->name, "' may be left out: ", typeName(context, optional->type),
+                      typeKindOf(context, optional->type) == TypeKind::Array ? " holds zeros then"
+                                                                             : " is empty then"));
+      }
       addCheckNote(state, error,
                    joinTexts("move '", parameter.name, "' in front of '", optional->name,
                              "', or give it a default"));

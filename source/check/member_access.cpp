@@ -163,6 +163,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
           joinTexts("'if object := value:' gives it a name when it is not; then read "
                     "object.",
                     name));
+    case TypeKind::Outcome: return rejectAccess(state, access, hasNoField(), outcomeNote);
     case TypeKind::Struct:
     case TypeKind::Reference: return checkRecordField(state, access, type);
     case TypeKind::Interface:

@@ -15,9 +15,15 @@ namespace {
 void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declaration> record) {
   CompilationContext& context = state.context;
   Text name = nodeOf(state, callee).text;
+  bool isTuple = context.declarations[record].kind == DeclarationKind::Tuple;
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, callee).location,
-                       joinTexts(qualifiedName(context, record), " has no function '", name, "'"));
+                       joinTexts(isTuple ? typeName(context, context.declarations[record].valueType)
+                                         : qualifiedName(context, record),
+                                 " has no function '", name, "'"));
+  if (isTuple) {
+    return addCheckNote(state, error, "an element of a tuple is read by its position: pair[0]");
+  }
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
   std::vector<Text> known;

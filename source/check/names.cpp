@@ -224,7 +224,7 @@ std::string adviceForModuleMember(const CheckerState& state, Text alias, Text na
     }
     known.push_back(declaration.name);
   }
-  return joinTexts("it has ", joinNames(known));
+  return known.empty() ? "it declares nothing" : joinTexts("it has ", joinNames(known));
 }
 
 bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node) {

@@ -145,6 +145,7 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   }
   context.nodeInfo[id].otherType = subject;
   bool isBehindCatchAll = false;
+  bool isWrongEnumeration = false;  // said once, not for each member
   for (Id<SyntaxNode> branch : childList(context.tree, id)) {
     const SyntaxNode& node = context.tree.nodes[branch];
     if (isBehindCatchAll) {
@@ -153,7 +154,9 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
     }
     isBehindCatchAll = hasNodeFlag(node, NodeFlag::CatchAll);
     for (Id<SyntaxNode> pattern : childList(context.tree, branch)) {
-      checkCasePattern(state, pattern, subject);
+      bool isMember = nodeKind(context, pattern) == NodeKind::MemberExpr;
+      checkCasePattern(state, pattern, isMember && isWrongEnumeration ? invalidType : subject);
+      isWrongEnumeration |= isMember && nodeType(context, pattern) == i32Type && subject != i32Type;
     }
     checkBlock(state, node.childB);
   }

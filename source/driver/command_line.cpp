@@ -71,8 +71,10 @@ int64_t obeyWords(platform::ConsoleSink& sink, const std::vector<std::string>& w
 
 int64_t runCommandLine(platform::ConsoleSink& sink, const std::vector<std::string>& words) {
   int64_t code = obeyWords(sink, words);
+  if (platform::flushOutput()) return code;
   // An answer that did not arrive is no success. Callers see the low 8 bits of the code.
-  return (code & 0xff) == 0 && !platform::flushOutput() ? 1 : code;
+  printErrorLine(sink, "failure: the output could not be written\n");
+  return (code & 0xff) == 0 ? 1 : code;
 }
 
 }  // namespace rung

@@ -124,37 +124,39 @@ public Shapes("shapes", prefix="shapes_"):
 
 }  // namespace
 
-TEST(LowIrOfPrograms, IsWellFormedForEveryTarget) {
-  const TestTarget targets[] = {
-      {"linux-x64, threads", Platform::Linux, Architecture::X64, true},
-      {"linux-x64, optimised", Platform::Linux, Architecture::X64, false, true},
-      {.name = "linux-x64, units", .hasUnits = true},
-      {"linux-x86", Platform::Linux, Architecture::X86},
-      {"windows-x86", Platform::Windows, Architecture::X86},
-      {"windows-x64, threads", Platform::Windows, Architecture::X64, true},
-      {"windows-arm64", Platform::Windows, Architecture::Arm64},
-      {"macos-arm64, threads", Platform::MacOs, Architecture::Arm64, true},
-      {"android-arm64", Platform::Android, Architecture::Arm64},
-      {"web", Platform::Web, Architecture::Wasm32},
-      {"web, threads", Platform::Web, Architecture::Wasm32, true},
-  };
-  // Together the test programs use every operation.
+class LowIrOfPrograms : public testing::TestWithParam<TestTarget> {};
+
+// Together the test programs use every operation.
+TEST_P(LowIrOfPrograms, IsWellFormed) {
+  const TestTarget& target = GetParam();
   std::vector<std::string> programs = listTestPrograms();
   std::erase_if(programs, [](const std::string& path) {
     return path.find("tests/programs") == std::string::npos;
   });
   ASSERT_FALSE(programs.empty());
-  std::filesystem::path folder = std::filesystem::path(programs[0]).parent_path().parent_path();
-  std::string foreignCalls = folder.parent_path() / "foreign_calls/main.rg";
-  programs.push_back(foreignCalls);
-  for (const TestTarget& target : targets) {
-    for (const std::string& path : programs) {
-      // A page calls no libraries.
-      if (target.platform == Platform::Web && path == foreignCalls) continue;
-      EXPECT_EQ(lowerAndVerify(path, target), "") << target.name << ": " << path;
-    }
+  // A page calls no libraries.
+  if (target.platform != Platform::Web) {
+    std::filesystem::path folder = std::filesystem::path(programs[0]).parent_path().parent_path();
+    programs.push_back(folder.parent_path() / "foreign_calls/main.rg");
   }
+  for (const std::string& path : programs) EXPECT_EQ(lowerAndVerify(path, target), "") << path;
 }
+
+INSTANTIATE_TEST_SUITE_P(
+    Targets, LowIrOfPrograms,
+    testing::Values(TestTarget{"linux_x64_threads", Platform::Linux, Architecture::X64, true},
+                    TestTarget{"linux_x64_optimised", Platform::Linux, Architecture::X64, false,
+                               true},
+                    TestTarget{.name = "linux_x64_units", .hasUnits = true},
+                    TestTarget{"linux_x86", Platform::Linux, Architecture::X86},
+                    TestTarget{"windows_x86", Platform::Windows, Architecture::X86},
+                    TestTarget{"windows_x64_threads", Platform::Windows, Architecture::X64, true},
+                    TestTarget{"windows_arm64", Platform::Windows, Architecture::Arm64},
+                    TestTarget{"macos_arm64_threads", Platform::MacOs, Architecture::Arm64, true},
+                    TestTarget{"android_arm64", Platform::Android, Architecture::Arm64},
+                    TestTarget{"web", Platform::Web, Architecture::Wasm32},
+                    TestTarget{"web_threads", Platform::Web, Architecture::Wasm32, true}),
+    [](const testing::TestParamInfo<TestTarget>& info) { return std::string(info.param.name); });
 
 TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   TestProgram test;

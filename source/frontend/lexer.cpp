@@ -36,6 +36,7 @@ struct LexerState {
   int64_t brokenLine = 0;      // the last line with characters that no token can hold
   char strayCharacter = '\0';  // the last of them
   size_t irregularLevel = 0;   // of `indents`, opened by a line that fits no block; 0 for none
+  int64_t strayWidth = 0;      // of the line above when it stands between two blocks
   bool afterBadIndentation = false;  // the last line with code was not indented with blanks
   bool hasOpenString = false;        // the last string that was not closed waits for its end
   int64_t tabWidth = 0;              // of tabs in front of lines; 0 as long as it is unknown
@@ -179,21 +180,22 @@ void applyIndentWidth(LexerState& state, int64_t width, std::string_view fault) 
     return;
   }
   while (width < indents.back()) {
-    int64_t closed = indents.back();
+    int64_t outer = indents[indents.size() - 2];
+    if (width > outer) {  // the line counts as one of the inner block
+      if (fault.empty() && width != state.strayWidth) {
+        reportLexError(state, indentation,
+                       joinTexts("an indentation of ", width, " spaces fits no block above; use ",
+                                 outer, " or ", indents.back()));
+      }
+      state.strayWidth = width;
+      state.brokenLine = state.line;
+      return;
+    }
     indents.pop_back();
     if (state.irregularLevel == indents.size()) state.irregularLevel = 0;
     addToken(state, TokenKind::Dedent, state.locate(1));
-    if (width > indents.back()) {
-      if (fault.empty()) {
-        reportLexError(state, indentation,
-                       joinTexts("an indentation of ", width, " spaces fits no block above; use ",
-                                 indents.back(), " or ", closed));
-      }
-      if (state.irregularLevel == 0) state.irregularLevel = indents.size();
-      state.brokenLine = state.line;
-      indents.push_back(width);
-    }
   }
+  state.strayWidth = 0;
 }
 
 /// Skips blank lines and comments, then opens or closes blocks for the line that follows.
@@ -432,19 +434,33 @@ void giveUpLine(LexerState& state) {
   state.brokenLine = state.line;
 }
 
+bool skipSegmentExpression(LexerState& state, int level = 0);
+
+/// Steps over a string inside such an expression. The cursor ends on its closing quote, or on the
+/// last character of a line that does not close it.
+void skipInnerString(LexerState& state, int level) {
+  constexpr int deepestLevel = 100;
+  size_t start = state.cursor++;
+  bool isFormat = level < deepestLevel && start > 0 && state.text[start - 1] == 'f' &&
+                  (start == 1 || !isNamePart(state.text[start - 2]));
+  while (!state.atEnd() && state.peek() != '"' && state.peek() != '\n') {
+    bool isPair = isFormat && state.peek() == '{' && state.peek(1) == '{';
+    bool isEscape = state.peek() == '\\' && state.peek(1) != '\n';
+    if (isFormat && state.peek() == '{' && !isPair) {
+      state.cursor++;
+      if (!skipSegmentExpression(state, level + 1)) break;
+    }
+    state.cursor += (isPair || isEscape) && state.cursor + 1 < state.text.size() ? 2 : 1;
+  }
+  if (state.peek() != '"') state.cursor--;
+}
+
 /// Steps over the expression behind a "{" up to its "}". False when the line ends first.
-bool skipSegmentExpression(LexerState& state) {
+bool skipSegmentExpression(LexerState& state, int level) {
   for (int64_t depth = 0; !state.atEnd(); state.cursor++) {
     switch (state.peek()) {
       case '\n': return false;
-      case '"':
-        state.cursor++;
-        while (!state.atEnd() && state.peek() != '"' && state.peek() != '\n') {
-          bool isEscape = state.peek() == '\\' && state.peek(1) != '\n';
-          state.cursor += isEscape && state.cursor + 1 < state.text.size() ? 2 : 1;
-        }
-        if (state.peek() != '"') state.cursor--;  // the loop steps on to the end of the line
-        break;
+      case '"': skipInnerString(state, level); break;
       case '(':
       case '[':
       case '{': depth++; break;
@@ -713,7 +729,15 @@ void scanOperator(LexerState& state) {
                              "a ';' is not needed: every statement stands on a line of its own");
       }
       return emitToken(state, TokenKind::Semicolon, 1);
-    case '\'': return rejectCharacter(state, "a string stands between double quotes: \"text\"");
+    case '\'': {
+      size_t length = state.text.substr(state.cursor + 1).find_first_of("'\n");
+      rejectCharacter(state, "a string stands between double quotes: \"text\"");
+      // What stands between two such quotes is no code.
+      if (state.text.substr(state.cursor).substr(0, length + 1).ends_with('\'')) {
+        state.cursor += length + 1;
+      }
+      return;
+    }
     case '\\':
       return rejectCharacter(state,
                              "a '\\' belongs in strings only; a line goes on inside '(' and ')'");

@@ -106,7 +106,7 @@ TEST(Lexer, ReportsAndGoesOn) {
       {"a\n  b\nc", "a \\n > b \\n < c \\n $",
        "2:1 expected an indentation of 4 spaces, but found 2; the line above has 0\n"},
       {"a\n    b\n        c\n      d\n      e\nf",
-       "a \\n > b \\n > c \\n < d \\n e \\n < < f \\n $",
+       "a \\n > b \\n > c \\n d \\n e \\n < < f \\n $",
        "4:1 an indentation of 6 spaces fits no block above; use 4 or 8\n"},
       {"a\n\tb", "a \\n > b \\n < $",
        "2:1 this line is indented with a tab; indent with 4 spaces for each level\n"},

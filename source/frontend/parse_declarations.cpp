@@ -10,6 +10,9 @@ constexpr std::string_view membersMessage =
     "expected the members of the declaration, indented by 4 spaces; write 'pass' when there are "
     "none";
 
+constexpr std::string_view enumerationMessage =
+    "expected the members of the enumeration, at least one, each on a line indented by 4 spaces";
+
 /// "def name" and "func name", which the language does not have.
 bool rejectUnsupportedWordPair(ParserState& state) {
   if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
@@ -272,7 +275,7 @@ Id<SyntaxNode> parseEnumeration(ParserState& state) {
   advance(state);
   Id<SyntaxNode> enumeration =
       newNamedNode(state, NodeKind::EnumerationDecl, "the name of an enumeration");
-  if (!enumeration || !expectBlockStart(state, membersMessage)) return {};
+  if (!enumeration || !expectBlockStart(state, enumerationMessage)) return {};
   NodeList members(state);
   parseLines(state, [&] {
     if (rejectConditional(state)) return;

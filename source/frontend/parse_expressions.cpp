@@ -474,7 +474,8 @@ Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
   Id<SyntaxNode> index = parseExpression(state);
   if (index && atToken(state, TokenKind::Colon)) {
     reportParseError(state,
-                     "brackets hold one position; slice(start, end) gives a part of a string");
+                     "brackets hold one position; text.slice(start, end) gives a part of a string, "
+                     "a loop over range(start, end) the elements of a list");
     return {};
   }
   if (index && atToken(state, TokenKind::Comma)) {
@@ -498,6 +499,8 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
     case TokenKind::Plus:
       reportParseError(state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus)
                                   ? "there is no '++'; write '+= 1'"
+                              : areJoined(state, state.position, TokenKind::Assign, TokenKind::Plus)
+                                  ? "there is no '=+'; write '+=' to add to the variable"
                                   : "there is no '+' before a single value; leave it out");
       return {};
     case TokenKind::Minus:

@@ -131,7 +131,10 @@ Id<SyntaxNode> parseConditionBranch(ParserState& state) {
   node.childA = parseExpression(state);
   if (!node.childA) return {};
   if (atToken(state, TokenKind::ColonAssign)) {
-    reportParseError(state, "only a new name can stand before ':='");
+    NodeKind kind = state.node(node.childA).kind;
+    bool isPart = !node.text.empty() || kind == NodeKind::AndExpr || kind == NodeKind::OrExpr;
+    reportParseError(state, isPart ? "':=' takes the whole condition; put a second 'if' inside"
+                                   : "only a new name can stand before ':='");
     return {};
   }
   if (atToken(state, TokenKind::Assign)) {

@@ -67,6 +67,8 @@ constexpr WordAdvice wordAdvice[] = {
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
+    {"open",
+     "'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)"},
     {"ord", "write int(character)"},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},

@@ -366,4 +366,48 @@ TEST(Link, WritesSignedMacOsImages) {
   }
 }
 
+TEST(Link, RefusesWhatNoImageCanHold) {
+  const struct {
+    const char* name;
+    RelocationKind kind;
+    SectionKind section;
+    bool isDefined;
+    std::string_view error;
+    bool onlyOnMacOs = false;
+  } cases[] = {
+      {"a short address", RelocationKind::Absolute32, SectionKind::Data, true, "-fPIC"},
+      {"a table that is missing", RelocationKind::GotRelative32, SectionKind::Code, true,
+       "unknown kind"},
+      {"a symbol that is missing", RelocationKind::PcRelative32, SectionKind::Code, false,
+       "undefined symbol lost"},
+      {"an address in the code", RelocationKind::Absolute64, SectionKind::Code, true,
+       "cannot hold addresses", true},
+  };
+  for (const auto& c : cases) {
+    for (Platform platform : {Platform::Linux, Platform::Windows, Platform::MacOs}) {
+      SCOPED_TRACE(testing::Message() << c.name << ' ' << platformWord(platform));
+      SmallModule program(Architecture::X64, 1);
+      Id<LirSymbol> lost = lirAddSymbol(program.lir, Text("lost"), LirSymbolKind::Library, -1);
+      addRelocation(program.module, {c.section, 32, c.kind, c.isDefined ? program.function : lost});
+      ImageLayout image{.lir = program.lir, .module = program.module};
+      if (platform == Platform::Windows) {
+        PeWriter writer{.image = image, .entry = program.function};
+        writePeImage(writer);
+      } else if (platform == Platform::MacOs) {
+        MachOWriter writer{.image = image};
+        writeMachOImage(writer);
+      } else {
+        ElfWriter writer{.image = image, .isSharedObject = true};
+        writeElfImage(writer);
+      }
+      if (c.onlyOnMacOs && platform != Platform::MacOs) {
+        EXPECT_EQ(image.errors, std::vector<std::string>{});
+        continue;
+      }
+      ASSERT_EQ(image.errors.size(), 1U);
+      EXPECT_NE(image.errors[0].find(c.error), std::string::npos) << image.errors[0];
+    }
+  }
+}
+
 }  // namespace rung

@@ -129,7 +129,7 @@ PackageSearch findPackage(LoaderState& state, Id<SearchRoot> from, std::string_v
   for (Id<SearchRoot> root = from; root; root = state.context.searchRoots[root].parent) {
     std::string packages =
         joinAndNormalize(state.context.searchRoots[root].directory, packageDirectoryName);
-    search.shown.push_back(joinTexts(displayPathOf(state, packages), '/'));
+    search.shown.push_back(joinTexts(packages, '/'));
     std::string candidate = joinAndNormalize(packages, name);
     if (isVfsDirectory(state.context.vfs, candidate)) {
       search.directory = std::move(candidate);
@@ -189,8 +189,7 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
     places += joinTexts(places.empty() ? "" : ", ", place);
   }
   addHelp(diagnostics, error,
-          joinTexts("looked for the file ", displayPathOf(state, localFile),
-                    " and for a package in ", places));
+          joinTexts("looked for the file ", localFile, " and for a package in ", places));
   std::string similar = findSimilarModule(state, name, localFile);
   if (!similar.empty()) {
     addNote(diagnostics, error, joinTexts("did you mean '", similar, "'?"));
@@ -227,14 +226,13 @@ bool importPackage(LoaderState& state, const Import& import, std::string_view na
                    const PackageSearch& search) {
   CompilationContext& context = state.context;
   std::string_view first = name.substr(0, name.find('.'));
-  std::string shownDirectory = joinTexts(displayPathOf(state, search.directory), '/');
+  std::string shownDirectory = joinTexts(search.directory, '/');
   std::string rootFile = joinAndNormalize(search.directory, joinTexts(first, sourceSuffix));
   if (!isVfsFile(context.vfs, rootFile)) {
     Id<Diagnostic> error = reportError(
         context.diagnostics, import.location,
         joinTexts("the package '", first, "' in ", shownDirectory, " has no root file"));
-    addNote(context.diagnostics, error,
-            joinTexts("the root file is missing: ", displayPathOf(state, rootFile)));
+    addNote(context.diagnostics, error, joinTexts("the root file is missing: ", rootFile));
     return false;
   }
   if (first != name) {
@@ -303,8 +301,7 @@ bool resolveProgramImport(LoaderState& state, const Import& import, std::string_
     Id<Diagnostic> error =
         reportError(diagnostics, import.location,
                     joinTexts('\'', name, "' can mean the module of the library or ",
-                              isLocal ? displayPathOf(state, localFile)
-                                      : joinTexts(displayPathOf(state, search.directory), '/')));
+                              isLocal ? localFile : joinTexts(search.directory, '/')));
     addNote(diagnostics, error, "give the module of the program another name");
     return false;
   }

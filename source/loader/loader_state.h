@@ -47,8 +47,6 @@ inline constexpr std::string_view globalPackageDirectory = "<lib>/packages/";
 
 /// The file of a dotted module name below a directory.
 std::string moduleFilePath(std::string_view directory, std::string_view name);
-/// The path as the user sees it: relative to the directory of the main file.
-std::string displayPathOf(const LoaderState& state, std::string_view path);
 /// Name and line of a place, for notes.
 std::string describePlace(const LoaderState& state, SourceLocation location);
 

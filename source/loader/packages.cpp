@@ -52,8 +52,8 @@ bool isCompatible(const std::array<int64_t, 3>& wanted, const std::array<int64_t
 void checkVersion(LoaderState& state, const SearchRoot& importer, const SearchRoot& imported,
                   Text wantedText, SourceLocation location) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
-  std::string rootFile = displayPathOf(
-      state, joinAndNormalize(imported.directory, joinTexts(imported.name, sourceSuffix)));
+  std::string rootFile =
+      joinAndNormalize(imported.directory, joinTexts(imported.name, sourceSuffix));
   if (!imported.hasHeader) {
     Id<Diagnostic> error =
         reportError(diagnostics, location,
@@ -70,16 +70,15 @@ void checkVersion(LoaderState& state, const SearchRoot& importer, const SearchRo
   Id<Diagnostic> error =
       reportError(diagnostics, location,
                   joinTexts("the package '", importer.name, "' requires ", imported.name, " \"",
-                            wantedText, "\", but ", displayPathOf(state, imported.directory),
-                            " holds ", imported.name, " \"", imported.version, "\""));
+                            wantedText, "\", but ", imported.directory, " holds ", imported.name,
+                            " \"", imported.version, "\""));
   addHelp(diagnostics, error,
           joinTexts("\"", wantedText, "\" accepts the versions from ", (*wanted)[0], '.',
                     (*wanted)[1], " up to, but not including, ", (*wanted)[0] + 1, ".0"));
   addNote(diagnostics, error,
           joinTexts("put a version ", (*wanted)[0], " of ", imported.name, " into ",
-                    displayPathOf(
-                        state, joinAndNormalize(importer.directory, joinTexts(packageDirectoryName,
-                                                                              '/', imported.name))),
+                    joinAndNormalize(importer.directory,
+                                     joinTexts(packageDirectoryName, '/', imported.name)),
                     ", or change the 'requires' line of ", importer.name));
 }
 
@@ -96,7 +95,7 @@ bool resolveListedFile(LoaderState& state, size_t position, Id<SyntaxNode> item)
     Id<Diagnostic> error = reportError(diagnostics, name.location,
                                        joinTexts('\'', declaration.text, "' lists the module '",
                                                  name.text, "', which is missing"));
-    addHelp(diagnostics, error, joinTexts("looked for the file ", displayPathOf(state, file)));
+    addHelp(diagnostics, error, joinTexts("looked for the file ", file));
     addNote(
         diagnostics, error,
         joinTexts("the modules behind 'in' hold further functions of the record, below 'extend ",

@@ -173,14 +173,6 @@ std::string moduleFilePath(std::string_view directory, std::string_view name) {
   return joinAndNormalize(directory, path + std::string(sourceSuffix));
 }
 
-std::string displayPathOf(const LoaderState& state, std::string_view path) {
-  if (state.rootDirectory != currentDirectory &&
-      path.starts_with(joinTexts(state.rootDirectory, '/'))) {
-    path.remove_prefix(state.rootDirectory.size() + 1);
-  }
-  return std::string(path);
-}
-
 std::string describePlace(const LoaderState& state, SourceLocation location) {
   return joinTexts(state.context.diagnostics.files[fileOf(location)].name, ':', lineOf(location));
 }
@@ -207,8 +199,7 @@ Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<Sea
   std::optional<std::string> contents{""};
   if (!state.sourceOverrides.contains(path)) contents = readSource(state, path);
   if (!contents) return {};
-  Id<SourceFile> file =
-      registerModuleSource(state, path, displayPathOf(state, path), std::move(*contents));
+  Id<SourceFile> file = registerModuleSource(state, path, path, std::move(*contents));
   if (!file) return {};
   Id<Module> module = addModuleRecord(state.context, name, file, false);
   Module& row = state.context.modules[module];

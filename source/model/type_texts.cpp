@@ -1,13 +1,14 @@
 #include "model/builtin_names.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
+#include "support/hash.h"
 
 namespace rung {
 namespace {
 
 constexpr std::string_view unknownTypeText = "unknown type";
 
-/// A type can hold one part many times over; messages then end somewhere.
+/// A type can hold one part many times over; messages then end somewhere, and symbols in a hash.
 constexpr size_t longTypeText = 400;
 
 void appendTypeName(const CompilationContext& context, std::string& text, Id<Type> type) {
@@ -81,62 +82,118 @@ std::string typeName(const CompilationContext& context, Id<Type> type) {
   return text;
 }
 
-std::string typeSymbolText(const CompilationContext& context, Id<Type> type) {
+namespace {
+
+/// Writes the texts of types. It keeps those of tuples, which can hold one part many times over.
+struct SymbolWriter {
+  const CompilationContext& context;
+  std::string text{};
+  Map<Id<Declaration>, std::string> tuples{};
+
+  void addType(Id<Type> type);
+  void addDeclaration(Id<Declaration> declaration);
+  void addTuple(Id<Declaration> tuple);
+};
+
+std::string shortenedSymbolText(std::string text) {
+  if (text.size() <= longTypeText) return text;
+  return joinTexts(text.substr(0, longTypeText / 2), '#',
+                   int64_t(hashFnv1a(hashOffsetBasis, text)));
+}
+
+void SymbolWriter::addType(Id<Type> type) {
   const Type& row = context.types[type];
   auto wrap = [&](std::string_view open) {
-    return joinTexts(open, '(', row.first ? typeSymbolText(context, row.first) : std::string(),
-                     ')');
+    text += open;
+    if (row.first) addType(row.first);
+    text += ')';
   };
   switch (row.kind) {
-    case TypeKind::Invalid: return "error";
-    case TypeKind::Nothing: return "nothing";
-    case TypeKind::I64: return "i64";
-    case TypeKind::F64: return "f64";
-    case TypeKind::List: return wrap("list");
+    case TypeKind::Invalid: text += "error"; return;
+    case TypeKind::Nothing: text += "nothing"; return;
+    case TypeKind::I64: text += "i64"; return;
+    case TypeKind::F64: text += "f64"; return;
+    case TypeKind::List: return wrap("list(");
     case TypeKind::Map:
-      return joinTexts("map(", typeSymbolText(context, row.first), ',',
-                       typeSymbolText(context, row.second), ')');
-    case TypeKind::Array:
-      return joinTexts("array(", row.count, ',', typeSymbolText(context, row.first), ')');
-    case TypeKind::Nullable: return wrap("null");
-    case TypeKind::Outcome: return wrap("outcome");
-    case TypeKind::Address: return wrap("address");
-    case TypeKind::Channel: return wrap("channel");
-    case TypeKind::Weak: return wrap("weak");
-    case TypeKind::Pool: return wrap("pool");
-    case TypeKind::Registration: return "holder";
-    case TypeKind::Null: return "null";
+      text += "map(";
+      addType(row.first);
+      text += ',';
+      addType(row.second);
+      text += ')';
+      return;
+    case TypeKind::Array: return wrap(joinTexts("array(", row.count, ','));
+    case TypeKind::Nullable: return wrap("null(");
+    case TypeKind::Outcome: return wrap("outcome(");
+    case TypeKind::Address: return wrap("address(");
+    case TypeKind::Channel: return wrap("channel(");
+    case TypeKind::Weak: return wrap("weak(");
+    case TypeKind::Pool: return wrap("pool(");
+    case TypeKind::Registration: text += "holder"; return;
+    case TypeKind::Null: text += "null"; return;
     case TypeKind::Reference:
-      if (isValueRecordReference(context, type)) {
-        return joinTexts("ref(", describeDeclaration(context, row.declaration), ')');
-      }
-      return describeDeclaration(context, row.declaration);
+      if (!isValueRecordReference(context, type)) return addDeclaration(row.declaration);
+      text += "ref(";
+      addDeclaration(row.declaration);
+      text += ')';
+      return;
     case TypeKind::Struct:
     case TypeKind::Interface:
-    case TypeKind::Handle: return describeDeclaration(context, row.declaration);
-    default: return std::string(builtinTypeWord(row.kind));
+    case TypeKind::Handle: return addDeclaration(row.declaration);
+    default: text += builtinTypeWord(row.kind);
   }
 }
 
-std::string describeDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
-  const Declaration& row = context.declarations[declaration];
-  if (context.eventMemberTypeId && row.valueType == context.eventMemberTypeId) return "code";
-  auto memberText = [&](size_t i) {
-    return typeSymbolText(context, context.members[row.members[i]].type);
-  };
-  if (row.kind == DeclarationKind::Tuple) {
-    std::string text = "tuple(";
-    for (size_t i = 0; i < row.members.size(); i++)
-      text += joinTexts(i > 0 ? "," : "", memberText(i));
-    return text + ')';
+void SymbolWriter::addTuple(Id<Declaration> tuple) {
+  if (const std::string* known = tuples.find(tuple)) {
+    text += *known;
+    return;
   }
-  if (context.parallelObjectRecords.contains(declaration))
-    return joinTexts("parallel(", memberText(0), ')');
-  if (context.sharedCellRecords.contains(declaration))
-    return joinTexts("shared(", memberText(0), ')');
-  if (context.syntheticRecords.contains(declaration)) return joinTexts("box(", memberText(0), ')');
-  return joinTexts(context.modules[row.module].symbolName, memberSeparator,
-                   qualifiedName(context, declaration));
+  std::string before = std::exchange(text, "tuple(");
+  const std::vector<Id<Member>>& members = context.declarations[tuple].members;
+  for (size_t i = 0; i < members.size(); i++) {
+    if (i > 0) text += ',';
+    addType(context.members[members[i]].type);
+  }
+  std::string own = shortenedSymbolText(text + ')');
+  text = before + own;
+  tuples.add(tuple, std::move(own));
+}
+
+void SymbolWriter::addDeclaration(Id<Declaration> declaration) {
+  const Declaration& row = context.declarations[declaration];
+  auto wrap = [&](std::string_view open) {
+    text += open;
+    addType(context.members[row.members[0]].type);
+    text += ')';
+  };
+  if (context.eventMemberTypeId && row.valueType == context.eventMemberTypeId) {
+    text += "code";
+  } else if (row.kind == DeclarationKind::Tuple) {
+    addTuple(declaration);
+  } else if (context.parallelObjectRecords.contains(declaration)) {
+    wrap("parallel(");
+  } else if (context.sharedCellRecords.contains(declaration)) {
+    wrap("shared(");
+  } else if (context.syntheticRecords.contains(declaration)) {
+    wrap("box(");
+  } else {
+    text += joinTexts(context.modules[row.module].symbolName, memberSeparator,
+                      qualifiedName(context, declaration));
+  }
+}
+
+}  // namespace
+
+std::string typeSymbolText(const CompilationContext& context, Id<Type> type) {
+  SymbolWriter writer{context};
+  writer.addType(type);
+  return shortenedSymbolText(std::move(writer.text));
+}
+
+std::string describeDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
+  SymbolWriter writer{context};
+  writer.addDeclaration(declaration);
+  return shortenedSymbolText(std::move(writer.text));
 }
 
 }  // namespace rung

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "lir/symbol_names.h"
 #include "support/arithmetic.h"
 #include "support/text.h"
 #include "vm/bytecode_opcode.h"
@@ -114,6 +115,22 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
                    const uint64_t* position) {
   return raiseVmTrap(context, joinTexts(what, address, ", which lies outside the memory"),
                      position);
+}
+
+/// Names the innermost function of the program: those of the library tell its author nothing.
+int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
+                           const CallRecord* callStackPointer) {
+  auto isGenerated = [&] {
+    return context.image.functions[size_t(function->index)].name.starts_with(runtimePrefix);
+  };
+  const CallRecord* bottom = context.currentThread->callStack.data();
+  const FunctionEntry* innermost = function;
+  while (isGenerated() && callStackPointer != bottom) {
+    --callStackPointer;
+    if (callStackPointer->callerFunction != nullptr) function = callStackPointer->callerFunction;
+  }
+  if (isGenerated()) function = innermost;
+  return raiseVmTrap(context, "stack overflow", function->code + 1);
 }
 
 }  // namespace
@@ -868,12 +885,12 @@ noThread:
 stackIsFull : {
   if (callStackPointer >= context.callStackLimit) {
     std::ptrdiff_t depth = callStackPointer - context.currentThread->callStack.data();
-    if (!growCallStack(context)) return raiseVmTrap(context, "stack overflow", position);
+    if (!growCallStack(context)) return raiseStackOverflow(context, function, callStackPointer);
     callStackPointer = context.currentThread->callStack.data() + depth;
     goto enterCallee;
   }
   uint8_t* newFrame = addStackSegment(context, callee->totalFrameBytes);
-  if (newFrame == nullptr) return raiseVmTrap(context, "stack overflow", position);
+  if (newFrame == nullptr) return raiseStackOverflow(context, function, callStackPointer);
   position = passArguments(newFrame, frame, position, fieldA(word));
   *callStackPointer++ = {position, frame, fieldD(word), function};
   *callStackPointer++ = {};

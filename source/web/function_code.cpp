@@ -116,11 +116,10 @@ bool isDirect(const FunctionEmitter& state, int from, int to) {
 void emitJump(FunctionEmitter& state, int from, int to, int next) {
   const std::vector<Id<LirBlock>>& blocks = state.function.blocks;
   emitPhiMoves(state, blocks[size_t(from)], blocks[size_t(to)]);
-  if (leadsBack(state, from, to)) {
-    emitBranch(state, Branch, from, to);
-  } else if (!state.isMerge[size_t(to)]) {
+  bool isBack = leadsBack(state, from, to);
+  if (!isBack && !state.isMerge[size_t(to)]) {
     emitNested(state, to, next);
-  } else if (to != next) {
+  } else if (isBack || to != next) {
     emitBranch(state, Branch, from, to);
   }
 }

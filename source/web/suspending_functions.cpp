@@ -260,7 +260,7 @@ void findSavedValues(Rewriter& state) {
       if (live.numbers.find(used)) point.saved.push_back(used);
     }
     std::ranges::sort(point.saved);
-    point.saved.erase(std::ranges::unique(point.saved).begin(), point.saved.end());
+    point.saved.erase(std::unique(point.saved.begin(), point.saved.end()), point.saved.end());
   }
 }
 

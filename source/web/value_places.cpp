@@ -282,21 +282,67 @@ void leaveOnStack(FunctionEmitter& state) {
   }
 }
 
-void assignLocals(FunctionEmitter& state) {
-  forEachNode(state, [&](Id<LirNode> id, const LirNode& node) {
-    ValuePlace& place = state.places[id];
-    bool isKept = node.kind == LirOpKind::Parameter || node.kind == LirOpKind::Phi ||
-                  standsAtItsPlace(state, id);
-    if (!isKept || !hasValue(node) || place.isSkipped || place.staysOnStack) return;
-    if (place.useCount == 0) return;  // a call for its effects
-    WasmType type = wasmTypeOf(node.type);
-    bool isParameter = node.kind == LirOpKind::Parameter;
-    if (isParameter && state.signature.parameters[size_t(node.immediate)] == type) {
-      place.local = int32_t(node.immediate);
-    } else {
-      place.local = newLocal(state, type);
+/// Marks the values that are read in other blocks than their own.
+void findLongLives(FunctionEmitter& state) {
+  const LowIrModule& module = state.module;
+  for (Id<LirBlock> block : state.function.blocks) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      const LirNode& node = module.nodes[id];
+      if (node.kind == LirOpKind::Parameter) state.places[id].leavesBlock = true;
+      if (node.kind == LirOpKind::Phi) {
+        state.places[id].leavesBlock = true;
+        for (int32_t i = 0; i < node.operands.count; i++) {
+          ValuePlace& value = state.places[lirOperand(module, node, i)];
+          // A way without a choice brings its values as the last thing in its block.
+          Id<LirBlock> from = lirBlocks(module, node)[size_t(i)];
+          const LirNode& end = module.nodes[module.blocks[from].nodes.back()];
+          value.leavesBlock |= value.block != from.index || end.kind != LirOpKind::Branch;
+        }
+      }
+      if (!standsAtItsPlace(state, id)) continue;
+      for (Id<LirNode> read : readsOf(state, block, id)) {
+        if (read) state.places[read].leavesBlock |= state.places[read].block != block.index;
+      }
     }
-  });
+  }
+}
+
+/// Gives each value that needs one a local variable. Values that live in one block share them.
+void assignLocals(FunctionEmitter& state) {
+  const LowIrModule& module = state.module;
+  findLongLives(state);
+  std::vector<int32_t> unused;
+  for (Id<LirBlock> block : state.function.blocks) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      const LirNode& node = module.nodes[id];
+      ValuePlace& place = state.places[id];
+      bool standsHere = standsAtItsPlace(state, id);
+      if (standsHere) {
+        for (Id<LirNode> read : readsOf(state, block, id)) {
+          if (!read) continue;
+          ValuePlace& value = state.places[read];
+          if (--value.readCount == 0 && !value.leavesBlock && value.local >= 0) {
+            unused.push_back(value.local);
+          }
+        }
+      }
+      bool isKept = standsHere || node.kind == LirOpKind::Parameter || node.kind == LirOpKind::Phi;
+      if (!isKept || !hasValue(node) || place.isSkipped || place.staysOnStack) continue;
+      if (place.useCount == 0) continue;  // a call for its effects
+      WasmType type = wasmTypeOf(node.type);
+      auto known = std::ranges::find(unused, type,
+                                     [&](int32_t local) { return state.locals[size_t(local)]; });
+      if (node.kind == LirOpKind::Parameter &&
+          state.signature.parameters[size_t(node.immediate)] == type) {
+        place.local = int32_t(node.immediate);
+      } else if (!place.leavesBlock && known != unused.end()) {
+        place.local = *known;
+        unused.erase(known);
+      } else {
+        place.local = newLocal(state, type);
+      }
+    }
+  }
 }
 
 }  // namespace

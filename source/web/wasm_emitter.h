@@ -49,6 +49,7 @@ struct ValuePlace {
   bool isReadNext = false;       // in its local, and read from the operand stack by the next node
   bool isSkipped = false;        // nobody needs it
   bool isZeroExtended = false;   // of 8 and 16 bits: the upper bits of the local are 0
+  bool leavesBlock = false;      // read in other blocks, too
 
   // How the code reads it.
   int32_t readCount = 0;

@@ -44,5 +44,5 @@ Main:
         print(a * b)  # error: the operator '*' does not take Point and Point
         C.skip(small)  # error: argument 'count' must be uword, not u8
         C.skip(wide)
-        print(wide + small, missing + wide, wide + "a")  # error: the operator '+' does not take int and u8  # error: the operator '+' does not take null(int) and int  # error: the operator '+' does not take int and string
+        print(wide + small, missing + wide, wide + "a")  # error: the operator '+' does not take int and u8  # error: the operator '+' does not take int and string
         print([Handler()] == [Handler()], Frame() == Frame())  # error: the operator '==' does not take Frame and Frame

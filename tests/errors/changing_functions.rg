@@ -58,3 +58,5 @@ Main:
     use(counter=Counter):
         counter.add_all(2)
         counter.show()
+        start counter.step()  # warning: the task works on a copy of this record, where the changes of Counter.step stay
+        start Counter().step()

@@ -71,6 +71,6 @@ Members:
     c = 1
   d = 1  # error: an indentation of 2 spaces fits no block above; use 0 or 4
     e = 1
-        f = 1
-    g() -> :
+        f = 1  # error: expected a field 'name = value' or a function 'name():', but found indentation
+    g() -> :  # error: expected an expression, but found ':'
         pass

@@ -50,7 +50,7 @@ Main:
         for i in 0..10:  # error: '..' stands in 'case' lines only; a loop goes over range(first, end)
             pass
         x = [i for i in y]  # error: fill a list in a loop with push(...); a 'for' stands in brackets only behind 'parallel'
-        x = y[1:2]  # error: brackets hold one position; slice(start, end) gives a part of a string
+        x = y[1:2]  # error: brackets hold one position; text.slice(start, end) gives a part of a string, a loop over range(start, end) the elements of a list
         x = [:]  # error: an empty map needs the types of its keys and values: [string: int]
         x = 5.  # error: a digit must follow the '.' of a number, as in 5.0
         x = f(a: 1)  # error: the value of a named argument follows a '=': name=value

@@ -8,7 +8,9 @@ foreign Page("host"):
 foreign Loader("host"):
     fetch(path=string) -> string = "await fetch(path)"
     callback Loaded(size=i32)
+    callback Chosen(size=i32) -> i32
     on_load(loaded=Loaded)
+    on_choice(chosen=Chosen)
 
 Clock:
     ticks = 0
@@ -30,10 +32,16 @@ Quick(Page.Clicked):
         clock = Clock()
         clock.count()
 
-# The host page waits for functions of this block, so it waits for its callbacks, too.
+# The host page waits for functions of this block, so its callbacks may wait, too: they become tasks.
 Late(Loader.Loaded):
     call(size=i32):
         print(Loader.fetch("a"), size)
+
+# But not for a result.
+Choosing(Loader.Chosen):
+    call(size=i32) -> i32:  # error: Choosing.call is called by the host page and must not wait
+        print(Loader.fetch("b"))
+        return size
 
 public Page2("page"):
     show(text=string):  # error: Page2.show is called by the host page and must not wait
@@ -47,3 +55,4 @@ Main:
         Page.on_click(Slow())
         Page.on_click(Quick())
         Loader.on_load(Late())
+        Loader.on_choice(Choosing())

@@ -61,9 +61,9 @@ Others:
         items = pool(Item)
         match number:
             case 14:
-                print(ages["Bob"])  # failure: the key is not in the map
+                print(ages["Bob"])  # failure: the key "Bob" is not in the map
             case 15:
-                print([1: 2][zero])  # failure: the key is not in the map
+                print([1: 2][zero])  # failure: the key 0 is not in the map
             case 16:
                 print(5 / zero)  # failure: division by zero
             case 17:

@@ -49,7 +49,7 @@ Main:
         print((1.5).bits(), float.from_bits(u64(0x3ff8000000000000)), f32(1.5).bits())
         print(not true, true and false, true or false, (5 > 3) == true)
         print(2 * 1.5, 1 + 3 / 2.0, 1 < 1.5)
-        print(float(1 << 24), float(~0), f32(6 & 3))
+        print(float(1 << 24), float(~0), f32(6 & 3), float(9 / (1 | 2)))
         zero = 0.0
         print(abs(-zero), round(-zero), -5.0 % 5.0, 5.0 % -5.0, -5.0 % (1.0 / zero), 1e300 % 7.0)
         print(200.0 ** 1.5e308, -0.5 ** 1.5e308, 0.5 ** -1e40, (-2.0) ** 3.0)

@@ -7,6 +7,8 @@ Shown:
 
 Main:
     init(args=[string]):
+        sizes = ["}": 2]
+        print(f"{f"{sizes["}"]} and {f"{{x}} {length(args)}"}"} {"{" + f"}}{{"}")
         text = "Zürich ✓"
         print(length(text), text[1], text[7], text + "!", length(""))
         print("ü" in text, "x" in text, char("✓") in text, char("q") in text)

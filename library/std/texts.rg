@@ -1,0 +1,96 @@
+# Texts for tables and reports: numbers with fixed decimals, columns of one width.
+
+Texts:
+    # The number with that many digits behind the point, rounded to the nearest; halves go away from
+    # zero, as with round(...). Without digits there is no point.
+    fixed(value=float, places=int) -> string:
+        if not (value - value == 0.0):
+            return to_text(value)
+        wanted = max(places, 0)
+        number = Decimal()
+        number.set(abs(value))
+        digits = number.rounded(wanted)
+        sign = "-" if value < 0.0 and max(digits) > 48 else ""
+        whole = length(digits) - wanted
+        text = digits.decode(0, whole).or_default("")
+        if wanted == 0:
+            return sign + text
+        return f"{sign}{text}.{digits.decode(whole, length(digits)).or_default("")}"
+
+    # The text at the left of a column of that many characters. One that is longer stays whole.
+    left(text=string, width=int) -> string:
+        return text + self.repeat(" ", width - length(text))
+
+    # The text at the right.
+    right(text=string, width=int) -> string:
+        return self.repeat(" ", width - length(text)) + text
+
+    repeat(text=string, count=int) -> string:
+        result = ""
+        for _ in range(count):
+            result += text
+        return result
+
+# The exact digits of a number. Every float has an end: n / 2**k is n * 5**k / 10**k.
+Decimal:
+    groups = [int]  # of nine digits, the lowest first
+    fraction = 0    # how many digits stand behind the point
+
+    set(value=float):
+        bits = int(value.bits())
+        exponent = bits >> 52
+        mantissa = bits & 0xfffffffffffff
+        if exponent == 0:
+            exponent = 1
+        else:
+            mantissa += 0x10000000000000
+        exponent -= 1075
+        while exponent < 0 and mantissa & 1 == 0 and mantissa != 0:
+            mantissa = mantissa >> 1
+            exponent += 1
+        self.groups = [mantissa % 1000000000, mantissa / 1000000000]
+        if mantissa == 0:
+            return
+        factor = 2 if exponent > 0 else 5
+        self.fraction = max(-exponent, 0)
+        left = abs(exponent)
+        while left > 0:
+            step = min(left, 13)
+            self.multiply(factor ** step)
+            left -= step
+
+    multiply(factor=int):
+        carry = 0
+        for i in range(length(self.groups)):
+            product = self.groups[i] * factor + carry
+            self.groups[i] = product % 1000000000
+            carry = product / 1000000000
+        if carry > 0:
+            self.groups.push(carry)
+
+    # The digits as ASCII codes, `places` of them behind the point and at least one before it.
+    rounded(places=int) -> [u8]:
+        digits = [u8]
+        for group in self.groups:
+            rest = group
+            for _ in range(9):
+                digits.push(u8(48 + rest % 10))
+                rest = rest / 10
+        while length(digits) <= self.fraction:
+            digits.push(48)
+        while length(digits) > self.fraction + 1 and digits[length(digits) - 1] == 48:
+            digits.pop()
+        digits.reverse()
+        for _ in range(self.fraction, places):
+            digits.push(48)
+        goes_up = false
+        for _ in range(places, self.fraction):
+            goes_up = digits.pop() >= 53
+        position = length(digits) - 1
+        while goes_up and position >= 0:
+            goes_up = digits[position] == 57
+            digits[position] = 48 if goes_up else digits[position] + 1
+            position -= 1
+        if goes_up:
+            digits.insert(0, 49)
+        return digits

@@ -1,0 +1,49 @@
+# What is often written by people who come from elsewhere, and what they are told.
+
+enum Color:
+    red
+    green
+
+Node:
+    public name = "a"
+
+    less_than(other=Node) -> bool:
+        return self.name < other.name
+
+Tools:
+    make(x=int) -> outcome(Node):
+        return success(Node()) if x == 1 else failure("no")
+
+    place(items=[string], thing=string):  # error: the required parameter 'thing' stands behind an optional one # note: 'items' may be left out: [string] is empty then
+        print(items, thing)
+
+Main:
+    init(args=[string]):
+        ages = ["Ann": 31]
+        list = [1, 2]
+        print(ages.entries())  # error: [string: int] has no function 'entries' # note: it stands only behind 'in': 'for key, value in map.entries():'
+        print(list.indexed())  # error: [int] has no function 'indexed' # note: it stands only behind 'in': 'for position, element in list.indexed():'
+        print(list.chunks(2))  # error: [int] has no function 'chunks' # note: it stands only in parallel loops: [x.work(part) for part in list.chunks(10)]
+        nodes = [&Node()]
+        nodes.sort()  # error: &Node has no order to sort by # note: references cannot be sorted; sort a list of records that hold them, with a function 'less_than(other) -> bool'
+        print(Tools.make(1).name)  # error: outcome(Node) has no field 'name' # note: value() gives what is inside, or null after a failure
+        word = "abc"
+        print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text
+        print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
+        print(open("x"))  # error: undeclared name 'open' # note: 'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)
+        print(char("a") + char("b"))  # error: the operator '+' does not take char and char # note: only strings are joined by '+'; to_text(character) makes one
+        print("-" * 20)  # error: the operator '*' does not take string and int # note: 'from texts import Texts' gives Texts.repeat(text, count)
+        print(word, end="")  # error: the arguments of print have no names # note: Console.write(text) writes without a new line: from console import Console
+        pair = (1, "a")
+        pair.swap()  # error: (int, string) has no function 'swap' # note: an element of a tuple is read by its position: pair[0]
+        number = null(int)
+        print(number + 1, number * 2)  # error: the operator '+' does not take null(int) and int
+        print(number - 1)
+        match list[0]:
+            case Color.red:  # error: the pattern must be int, not i32 # note: patterns do not convert; write 'match i32(...):'
+                print(1)
+            case Color.green:
+                print(2)
+        for value in list:
+            print(value)
+        print(values)  # error: undeclared name 'values'
