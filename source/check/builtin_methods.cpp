@@ -11,6 +11,7 @@
 #include "check/type_expressions.h"
 #include "model/builtin_names.h"
 #include "model/builtins.h"
+#include "model/language_words.h"
 
 namespace rung {
 
