@@ -4,7 +4,7 @@ from counters import Box, Counter, Reader
 from money import Money
 from orders import Order
 from shapes import Color, Limits, Scaled, Shape, Square
-from texts import Texts
+from titles import Texts
 
 Main:
     init(args=[string]):

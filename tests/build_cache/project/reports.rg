@@ -1,5 +1,5 @@
 from orders import Order
-from texts import Texts
+from titles import Texts
 
 Report:
     text(orders=[Order]) -> string:
