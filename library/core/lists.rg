@@ -208,11 +208,8 @@ extend Runtime:
         return true
 
     rt_list_init_inline(list=int, element=int, capacity=int):
-        Memory.store_64(list, 0x4000000000000000)
-        Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
         Memory.store_64(list + ListObject.element, element)
         self.clear_words(list + ListObject.count, list + ListObject.size)
-        self.rt_list_reserve(list, capacity)
 
     rt_list_drop_inline(list=int):
         self.drop_elements(list)

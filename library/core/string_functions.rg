@@ -75,6 +75,19 @@ extend Runtime:
         self.rt_list_push8(list, self.part_of_text(object, start, self.rt_string_byte_length(text)))
         return list
 
+    # The part of a text that begins at the byte whose number stands at `place`. The number of the next
+    # one takes its place, -1 behind the last.
+    rt_string_next_part(text=string, separator=string, place=int, location=int) -> string:
+        step = self.rt_string_byte_length(separator)
+        if step == 0:
+            self.rt_fail("the separator is empty", location)
+        start = Memory.load_i64(place)
+        end = self.find_bytes(text, separator, start)
+        Memory.store_64(place, end + step if end >= 0 else -1)
+        if end < 0:
+            end = self.rt_string_byte_length(text)
+        return Machine.text_at(self.part_of_text(Machine.text_address(text), start, end))
+
     rt_string_find(text=string, part=string, result=int) -> bool:
         offset = self.find_bytes(text, part, 0)
         if offset < 0:

@@ -62,6 +62,8 @@ extend Runtime:
 
     # Who waits holds the gate, so that a thread which leaves and comes back at once does not get ahead.
     take_turn(thread=int):
+        if Memory.load_i64(thread + ThreadBlock.turn_gate) == 0 and Atomic.compare_swap(thread + ThreadBlock.turn, 0, 1) == 0:
+            return
         self.lock(thread + ThreadBlock.turn_gate)
         self.lock(thread + ThreadBlock.turn)
         self.unlock(thread + ThreadBlock.turn_gate)
@@ -72,15 +74,33 @@ extend Runtime:
             self.rt_turn_return(self.rt_turn_leave())
 
     rt_callback_run(entry=int, frame=int, function=int):
+        home = Machine.runtime_block()
+        thread = Memory.load_i64(entry + Callback.thread)
+        if Memory.load_i64(home + ThreadBlock.principal) == thread:
+            self.take_turn(thread)
+            if Memory.load_i64(thread + ThreadBlock.segment) == 0:
+                self.run_at_home(home, thread, frame, function)
+                return
+            self.unlock(thread + ThreadBlock.turn)
         guest = Memory.load_i64(frame + CallbackFrame.guest)
         self.clear_words(guest, guest + Fiber.size)
         Memory.store_64(guest + Fiber.state, FiberState.running)
-        Memory.store_64(guest + Fiber.thread, Memory.load_i64(entry + Callback.thread))
-        Memory.store_64(guest + Fiber.home, Machine.runtime_block())
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.foreign_threads, 1)
+        Memory.store_64(guest + Fiber.thread, thread)
+        Memory.store_64(guest + Fiber.home, home)
+        Memory.store_64(home + ThreadBlock.foreign_threads, 1)
         self.enter_as_guest(guest)
         Machine.call_function_1(function, frame)
         self.leave_as_guest(guest)
+
+    # The usual case: outside code was called on the system's stack and calls back at once, so that the
+    # words about stacks fit as they are. Other tasks may have changed those of the stand-in meanwhile.
+    run_at_home(home=int, thread=int, frame=int, function=int):
+        Context.set(thread)
+        Machine.call_function_1(function, frame)
+        if Memory.load_i64(home + ThreadBlock.segment) != 0:
+            self.copy_stack_words(home + ThreadBlock.stack_limit, thread + ThreadBlock.stack_limit)
+        Context.set(home)
+        self.unlock(thread + ThreadBlock.turn)
 
     # A thread that comes back to itself goes on with the task that called outside code.
     enter_as_guest(guest=int):

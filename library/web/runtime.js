@@ -190,7 +190,6 @@ function read_callback(slot, kinds) {
 function call_program(slot, kinds, values) {
   if (has_ended) return undefined;
   const texts = [];
-  const is_at_once = is_running;  // the program itself has made the page call
   try {
     return on_other_stack(() => {
       const words = Array.from(kinds, (kind, i) => {
@@ -208,7 +207,7 @@ function call_program(slot, kinds, values) {
       return result;
     });
   } catch (error) {
-    if (is_at_once) throw error;
+    // Where the program itself has made the page call, it ends when the page's function has come back.
     fail(error);
     return undefined;
   } finally {
@@ -235,6 +234,7 @@ function on_stack(low, run) {
 }
 
 function on_other_stack(run) {
+  if (has_ended) throw new ProgramEnd();
   return is_running || block === 0 ? run() : on_stack(other_stacks.callbacks, run);
 }
 
@@ -319,6 +319,15 @@ const next_turn = in_node ? setImmediate : (() => {
     port2.postMessage(0);
   };
 })();
+
+// An import that comes back after the end of the program does not let it go on.
+function import_until_end(call) {
+  return (...values) => {
+    const result = call(...values);
+    if (has_ended) throw new ProgramEnd();
+    return result;
+  };
+}
 
 // What the library calls
 
@@ -651,7 +660,7 @@ async function run_program(file, functions, waiting) {
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
       const call = functions[name] ?? (() => { throw new Error("workers cannot call the page"); });
-      imports[name] = waiting.includes(Number(name)) ? waiting_import(call) : call;
+      imports[name] = import_until_end(waiting.includes(Number(name)) ? waiting_import(call) : call);
     }
     const data = await read_data(module);
     program = (await WebAssembly.instantiate(module, {host: imports})).exports;

@@ -112,6 +112,16 @@ AccessSummary tupleSummary(AccessState& state, Id<SyntaxNode> tuple) {
   return summary;
 }
 
+/// Merges what the arguments of a call refer to, as far as `accepts(position, argument)` says so.
+void mergeArguments(AccessState& state, AccessSummary& summary, Id<SyntaxNode> call, auto accepts) {
+  for (int32_t i = 0; i < state.context.nodeInfo[call].arguments.count; i++) {
+    Id<SyntaxNode> argument = argumentForParameter(state.context, call, i);
+    if (argument && accepts(size_t(i), argument)) {
+      mergeAccessSummary(summary, referencedDecls(state, argument));
+    }
+  }
+}
+
 /// The result of the function, with the arguments in place of its parameters.
 AccessSummary functionCallSummary(AccessState& state, Id<SyntaxNode> call, Id<Function> id) {
   const Function& function = state.context.functions[id];
@@ -120,50 +130,38 @@ AccessSummary functionCallSummary(AccessState& state, Id<SyntaxNode> call, Id<Fu
   }
   AccessSummary summary = getFunctionAccessSummary(state, id);
   uint64_t parameters = std::exchange(summary.parameters, 0);
-  int32_t count =
-      std::min(state.context.nodeInfo[call].arguments.count, int32_t(countedParameters));
-  for (int32_t i = 0; i < count; i++) {
-    if ((parameters >> i & 1) == 0) continue;
-    if (Id<SyntaxNode> argument = argumentForParameter(state.context, call, i)) {
-      mergeAccessSummary(summary, referencedDecls(state, argument));
-    }
-  }
+  mergeArguments(state, summary, call, [&](size_t i, Id<SyntaxNode>) {
+    return i < countedParameters && (parameters >> i & 1) != 0;
+  });
   return summary;
 }
 
 AccessSummary structValueSummary(AccessState& state, Id<SyntaxNode> call) {
   const CompilationContext& context = state.context;
-  const NodeInfo& info = context.nodeInfo[call];
-  const std::vector<Id<Member>>& members = context.declarations[info.declaration].members;
+  const std::vector<Id<Member>>& members =
+      context.declarations[context.nodeInfo[call].declaration].members;
   AccessSummary summary;
-  for (int32_t i = 0; i < std::min(int32_t(members.size()), info.arguments.count); i++) {
-    Id<SyntaxNode> argument = argumentForParameter(context, call, i);
-    if (argument && mayHoldInterface(state, context.members[members[size_t(i)]].type)) {
-      mergeAccessSummary(summary, referencedDecls(state, argument));
-    }
-  }
+  mergeArguments(state, summary, call, [&](size_t i, Id<SyntaxNode>) {
+    return i < members.size() && mayHoldInterface(state, context.members[members[i]].type);
+  });
   return summary;
 }
 
 /// Foreign code gives back what it got: a registration holds the callbacks of its call.
 AccessSummary foreignCallSummary(AccessState& state, Id<SyntaxNode> call) {
   const CompilationContext& context = state.context;
-  const NodeInfo& info = context.nodeInfo[call];
-  const std::vector<Id<Parameter>>& parameters = context.functions[info.function].parameters;
+  const std::vector<Id<Parameter>>& parameters =
+      context.functions[context.nodeInfo[call].function].parameters;
   AccessSummary summary;
-  for (int32_t i = 0; i < info.arguments.count; i++) {
-    Id<SyntaxNode> argument = argumentForParameter(context, call, i);
-    if (!argument) continue;
+  mergeArguments(state, summary, call, [&](size_t i, Id<SyntaxNode> argument) {
     Id<Type> type = nodeType(context, argument);
-    if (!type) continue;
+    if (!type) return false;
     bool becomesInterface =
         (isKind(context, type, TypeKind::Reference) || isKind(context, type, TypeKind::Struct)) &&
-        size_t(i) < parameters.size() &&
-        isKind(context, context.parameters[parameters[size_t(i)]].type, TypeKind::Interface);
-    if (mayHoldInterface(state, type) || becomesInterface) {
-      mergeAccessSummary(summary, referencedDecls(state, argument));
-    }
-  }
+        i < parameters.size() &&
+        isKind(context, context.parameters[parameters[i]].type, TypeKind::Interface);
+    return becomesInterface || mayHoldInterface(state, type);
+  });
   return summary;
 }
 

@@ -2,6 +2,7 @@
 
 #include "check/node_access.h"
 #include "model/builtins.h"
+#include "model/type_parts.h"
 
 namespace rung {
 
@@ -98,25 +99,8 @@ bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node) {
 }
 
 bool containsAnyReference(const CheckerState& state, Id<Type> type) {
-  if (isInvalid(state, type)) return false;
-  if (isAnyReferenceType(state.context, type)) return true;
-  const Type& row = rowOf(state, type);
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Channel:
-    case TypeKind::Outcome: return containsAnyReference(state, row.first);
-    case TypeKind::Map:
-      return containsAnyReference(state, row.first) || containsAnyReference(state, row.second);
-    case TypeKind::Struct:
-      if (isTupleType(state.context, type)) {
-        for (Id<Type> element : memberTypesOf(state.context, type))
-          if (containsAnyReference(state, element)) return true;
-      }
-      return false;
-    default: return false;
-  }
+  return bool(findInside(state.context, type,
+                         [&](Id<Type> part) { return isAnyReferenceType(state.context, part); }));
 }
 
 }  // namespace rung

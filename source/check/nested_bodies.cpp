@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 
 namespace rung {
 namespace {
@@ -150,45 +151,29 @@ namespace {
 Id<Declaration> findCapturedDeclarationReference(const CheckerState& state, Id<Declaration> record,
                                                  Id<Type> type) {
   const CompilationContext& context = state.context;
-  if (isInvalid(state, type)) return {};
-  if (isAnyReferenceType(context, type)) return record;
   const auto comesLater = [&](Id<Declaration> other) {
     return other != record && isDeclarationAvailableAt(context, other, record) &&
            !isDeclaredBefore(context, other, record);
   };
-  const Type& row = rowOf(state, type);
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Channel:
-    case TypeKind::Pool:
-    case TypeKind::Outcome: return findCapturedDeclarationReference(state, record, row.first);
-    case TypeKind::Map: {
-      Id<Declaration> key = findCapturedDeclarationReference(state, record, row.first);
-      return key ? key : findCapturedDeclarationReference(state, record, row.second);
+  const auto heldBy = [&](Id<Type> part) -> Id<Declaration> {
+    if (isAnyReferenceType(context, part)) return record;
+    const Type& row = rowOf(state, part);
+    Id<Declaration> held = row.declaration;
+    switch (row.kind) {
+      case TypeKind::Weak: held = rowOf(state, row.first).declaration; break;
+      case TypeKind::Interface: return held == record ? record : Id<Declaration>{};
+      case TypeKind::Struct:
+        if (held != record && context.declarations[held].kind != DeclarationKind::Record) return {};
+        [[fallthrough]];
+      case TypeKind::Reference:
+        if (held == record) return record;
+        break;
+      default: return {};
     }
-    case TypeKind::Weak: {
-      Id<Declaration> target = rowOf(state, row.first).declaration;
-      return comesLater(target) ? target : Id<Declaration>{};
-    }
-    case TypeKind::Struct:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-      if (isTupleType(context, type)) {
-        for (Id<Type> element : memberTypesOf(context, type))
-          if (Id<Declaration> found = findCapturedDeclarationReference(state, record, element))
-            return found;
-        return {};
-      }
-      if (row.declaration == record) return record;
-      if (row.kind == TypeKind::Interface ||
-          (row.kind == TypeKind::Struct &&
-           context.declarations[row.declaration].kind != DeclarationKind::Record))
-        return {};
-      return comesLater(row.declaration) ? row.declaration : Id<Declaration>{};
-    default: return {};
-  }
+    return comesLater(held) ? held : Id<Declaration>{};
+  };
+  Id<Type> found = findInside(context, type, heldBy);
+  return found ? heldBy(found) : Id<Declaration>{};
 }
 
 /// Values that never change again are copied into the environment; all others are shared with the

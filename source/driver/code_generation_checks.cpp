@@ -22,7 +22,8 @@ bool isNameTableDeclaration(const CompilationContext& context, Id<Declaration> d
 }
 
 /// Why the target cannot call the library; empty when it can.
-std::string_view refusalOf(const TargetBuild& build, ForeignLibraryClass libraryClass) {
+std::string_view refusalOf(const TargetBuild& build, const ForeignLibrary& library) {
+  ForeignLibraryClass libraryClass = library.libraryClass;
   bool isMachineService = libraryClass == ForeignLibraryClass::VirtualMachine ||
                           libraryClass == ForeignLibraryClass::Reserved;
   bool isHost = libraryClass == ForeignLibraryClass::Host;
@@ -34,6 +35,10 @@ std::string_view refusalOf(const TargetBuild& build, ForeignLibraryClass library
   if (isHost) return "can be called only on the web";
   if (build.pair.platform == Platform::MacOs && libraryClass == ForeignLibraryClass::StaticFile) {
     return "is a static library, which programs for macos cannot use";
+  }
+  if (build.pair.platform == Platform::Android && libraryClass == ForeignLibraryClass::File &&
+      !library.isOptional) {
+    return "is not packed into apps; name its static form, which ends in '.a'";
   }
   return "";
 }
@@ -82,7 +87,7 @@ bool checkTargetDeclarations(const TargetBuild& build, const IrProgram& program)
     }
     bool isCalled = std::any_of(program.declaredFunctions.begin(), program.declaredFunctions.end(),
                                 [&](const DeclaredFunction& f) { return f.library == id; });
-    std::string_view refusal = refusalOf(build, library.libraryClass);
+    std::string_view refusal = refusalOf(build, library);
     if (!isCalled || refusal.empty()) continue;
     isAccepted = false;
     bool isHost = library.libraryClass == ForeignLibraryClass::Host;

@@ -4,6 +4,7 @@
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
 #include "ir/ir_verifier.h"
+#include "iropt/ir_optimizer.h"
 
 namespace rung {
 namespace {
@@ -27,6 +28,10 @@ TEST_P(LoweringTest, GivesWellFormedIr) {
     computeFlowSummaries(flow);
     reportFlowEffects(flow);
     EXPECT_EQ(test.firstError(), "");
+    optimizeIr(test.context, test.program);
+    ASSERT_EQ(verifyIr(test.context, test.program), "");
+    rewriteFieldUpdates(test.context, test.program);
+    ASSERT_EQ(verifyIr(test.context, test.program), "");
   }
 }
 

@@ -23,6 +23,7 @@
 #include "ir/ir_listing.h"
 #include "ir/ir_verifier.h"
 #include "ir/lower_program.h"
+#include "iropt/ir_optimizer.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
 #include "lir/lower/function_lowering.h"
@@ -232,6 +233,11 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
     foldDecidedBranches(*build.context, program);
     markPhase(build.timer, "reachability");
+  }
+  if ((options.optimize || options.useVirtualMachine) && !isSwitchedOff("OPTIMIZE_IR")) {
+    optimizeIr(*build.context, program);
+    if (!isSwitchedOff("FIELD_UPDATES")) rewriteFieldUpdates(*build.context, program);
+    markPhase(build.timer, "references");
   }
   verifyMidLevelIr(build, program);
 }

@@ -1,6 +1,6 @@
 #include "ir/analysis_state.h"
 
-#include "model/type_queries.h"
+#include "model/type_parts.h"
 
 namespace rung {
 
@@ -90,6 +90,10 @@ void setBit(LocationBits& bits, int32_t number) {
   bits.at(size_t(number) / 64) |= uint64_t(1) << (number % 64);
 }
 
+void clearBit(LocationBits& bits, int32_t number) {
+  bits.at(size_t(number) / 64) &= ~(uint64_t(1) << (number % 64));
+}
+
 void mergeEffects(FunctionEffects& to, const FunctionEffects& from) {
   for (size_t i = 0; i < from.locations.size(); i++) to.locations[i] |= from.locations[i];
   to.isOpaque |= from.isOpaque;
@@ -102,20 +106,8 @@ bool isStructOrArrayType(const AnalysisState& state, Id<Type> type) {
 }
 
 bool containsStructType(const CompilationContext& context, Id<Type> type) {
-  if (!type) return false;
-  const Type& row = context.types[type];
-  switch (row.kind) {
-    case TypeKind::Struct: return true;
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Address:
-    case TypeKind::Pool: return containsStructType(context, row.first);
-    case TypeKind::Map:
-      return containsStructType(context, row.first) || containsStructType(context, row.second);
-    default: return false;
-  }
+  return bool(findInside(
+      context, type, [&](Id<Type> part) { return context.types[part].kind == TypeKind::Struct; }));
 }
 
 }  // namespace rung

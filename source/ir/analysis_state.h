@@ -84,13 +84,6 @@ struct AnalysisState {
   int32_t firstLocal = 0;  // the locals below it are parameters
   std::vector<std::vector<Id<IrNode>>> localDefinitions{};
   std::vector<std::vector<Id<IrNode>>> localUses{};
-
-  // Marks of the pass that leaves out retains and releases.
-  Column<IrNode, bool> nodeRetainElided{};
-  std::vector<bool> isExcludedLocal{};  // by local of the current function
-  LocationBits currentLocations{};      // written by the code in question
-  bool allLocations = false;            // that code may write anything
-  Map<Id<Type>, std::vector<AbstractLocation>> structLocationMemo{};
 };
 
 TypeKind analysisTypeKind(const AnalysisState& state, Id<Type> type);
@@ -113,6 +106,7 @@ void placeNodes(AnalysisState& state, Id<IrFunction> function);
 LocationBits newZeroWordList(const AnalysisState& state);
 bool testBit(const LocationBits& bits, int32_t number);
 void setBit(LocationBits& bits, int32_t number);
+void clearBit(LocationBits& bits, int32_t number);
 void mergeEffects(FunctionEffects& to, const FunctionEffects& from);
 
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type);

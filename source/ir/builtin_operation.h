@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace rung {
 
@@ -86,7 +87,9 @@ enum class BuiltinOperation : uint8_t {
   NullableOrFail,    // nullable, message -> payload (owned)
   Exit,              // int; never returns
   LibraryAvailable,  // -> bool; `target` is the `ForeignLibrary`
-  Unused70,
+  // string, string, &int position -> string (owned): the part that begins at that byte. The
+  // position moves on to the next part, behind the last one to -1.
+  StringNextPart,
   StringAppendInt,  // &string, integer
   ListCopy,         // list -> list (owned)
   MapCopy,          // map -> map (owned)
@@ -117,7 +120,7 @@ enum class BuiltinOperation : uint8_t {
   PoolRemove,  // pool, object
   PoolNext,    // pool, object or zero -> null(reference) (owned): the object behind that one
   // List fields stored inside their record.
-  ListInitInline,  // object, list; `target` is the field
+  ListInitInline,  // object; `target` is the field
   ListDropInline,  // list
   MapEntry,        // map, key* (borrowed when `integer` is 1), default* -> address of the value
   TaskExiting,     // -> bool: the current task has to end
@@ -150,5 +153,39 @@ enum class BuiltinOperation : uint8_t {
 };
 
 static_assert(int(BuiltinOperation::Last) == 119);
+
+/// What an operation changes of its first operand.
+enum class OperationChange : uint8_t {
+  Nothing,
+  Place,     // the value at the address
+  Content,   // what a container holds, but no element leaves its place
+  Shape,     // elements come in, and the others may move
+  Elements,  // elements leave or are replaced
+};
+
+/// A reference that the operation only lends or borrows when the node's `integer` is 1.
+enum class OperationLoan : uint8_t { None, Result, Key };
+
+/// What a result has to do with the first operand.
+enum class OperationSource : uint8_t {
+  Nowhere,   // nothing
+  Element,   // comes out of it
+  Contents,  // a new container with the same elements
+  Whole,     // holds the operand
+  Same,      // another name for it
+};
+
+struct OperationFacts {
+  std::string_view text{};  // in listings: the run-time function behind it, else its number
+  uint8_t takes = 0;        // a bit for each operand whose reference it takes over
+  OperationLoan loan = OperationLoan::None;
+  OperationSource source = OperationSource::Nowhere;
+  OperationChange changes = OperationChange::Nothing;
+  bool waits = false;                // other tasks may run meanwhile
+  bool runsRecordFunctions = false;  // to compare, hash or print records
+  bool neverReleases = false;
+};
+
+const OperationFacts& operationFacts(BuiltinOperation operation);
 
 }  // namespace rung

@@ -358,9 +358,8 @@ void reportFlaggedOriginFindings(FlowState& state) {
   for (Id<IrNode> node : state.sharedCellStores) {
     SourceLocation location = state.program.nodes[node].location;
     if (state.sharedCellModifications.contains(node) || !reported.add(location.bits)) continue;
-    Id<Diagnostic> error =
-        reportError(state.context.diagnostics, location,
-                    "this keeps a part of the value in a shared cell");
+    Id<Diagnostic> error = reportError(state.context.diagnostics, location,
+                                       "this keeps a part of the value in a shared cell");
     addNote(state.context.diagnostics, error, "copy the value out with *cell");
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "ir/function_summaries.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 
@@ -301,8 +302,9 @@ void transferSlotCall(FlowState& state, Id<IrNode> id) {
   const Id<IrInterface>* interface = state.program.interfaceByType.find(node.type);
   bool isResolved = false;
   for (const IrImplementation& row : state.program.implementations) {
-    if (interface == nullptr || row.interface != *interface) continue;
-    Id<IrFunction> function = row.functions.at(size_t(node.target));
+    if (interface == nullptr) break;
+    Id<Function> slot = state.program.interfaces[*interface].slots.at(size_t(node.target));
+    Id<IrFunction> function = functionForSlot(state.program, row, slot);
     if (!function) continue;
     applyCallSummary(state, id, function, operands, node.destination);
     isResolved = true;
@@ -368,130 +370,53 @@ void transferTaskLoopRun(FlowState& state, Id<IrNode> id) {
   inheritFlags(state, id, target, false);
 }
 
+void transferMapEntry(FlowState& state, Id<IrLocal> result, Id<IrLocal> container) {
+  FlowValue* map = managedValue(state, container);
+  FlowValue* entry = managedValue(state, result);
+  if (map == nullptr || entry == nullptr) return;
+  merge(state, entry->identity, map->identity);
+  merge(state, entry->reach, map->reach);
+  merge(state, entry->pointee, map->reach);
+  setAddressedLocal(state, *entry, container);
+}
+
 void transferOperation(FlowState& state, Id<IrNode> id) {
   const IrNode& node = state.program.nodes[id];
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
-  auto operand = [&](size_t i) { return i < operands.size() ? operands[i] : Id<IrLocal>{}; };
-  Id<IrLocal> first = operand(0);
-  Id<IrLocal> result = node.destination;
-  auto modify = [&] {
-    if (managedValue(state, first) != nullptr) {
-      recordModification(state, id, identityOrigins(state, first), {}, 0);
-    }
-  };
-  auto changeStructure = [&] {
-    modify();
+  if (node.builtin == BuiltinOperation::TaskStart) return transferTaskStart(state, id);
+  if (node.builtin == BuiltinOperation::LoopRun) return transferTaskLoopRun(state, id);
+  if (operands.empty()) return;
+  const OperationFacts& facts = operationFacts(node.builtin);
+  Id<IrLocal> first = operands[0];
+  if (facts.changes != OperationChange::Nothing && managedValue(state, first) != nullptr) {
+    recordModification(state, id, identityOrigins(state, first), {}, 0);
+  }
+  bool isList = typeKindOf(state.context, irLocalType(state.program, state.function, first)) ==
+                TypeKind::List;
+  if (isList && facts.changes >= OperationChange::Shape) {
     mergeSummary(state, currentSummary(state).structureChanged, identityOrigins(state, first));
-  };
-  switch (node.builtin) {
-    case BuiltinOperation::StringAppend:
-    case BuiltinOperation::StringInsert:
-    case BuiltinOperation::StringReplace:
-    case BuiltinOperation::StringTruncate:
-    case BuiltinOperation::StringClear:
-    case BuiltinOperation::StringAppendInt:
-    case BuiltinOperation::ListSort:
-    case BuiltinOperation::ListReverse:
-    case BuiltinOperation::MapRemove:
-    case BuiltinOperation::MapClear:
-    case BuiltinOperation::PoolRemove: return modify();
-    case BuiltinOperation::ArrayFill: modify(); return transferStore(state, id, first, operand(1));
-    case BuiltinOperation::ListPush:
-      changeStructure();
-      return transferStore(state, id, first, operand(1));
-    case BuiltinOperation::ListInsert:
-      changeStructure();
-      return transferStore(state, id, first, operand(2));
-    case BuiltinOperation::ListPop:
-    case BuiltinOperation::ListRemoveAt:
-      changeStructure();
-      return transferLoad(state, result, first, false);
-    case BuiltinOperation::ListClear: return changeStructure();
-    case BuiltinOperation::ListGet:
-    case BuiltinOperation::ListMin:
-    case BuiltinOperation::ListMax:
-    case BuiltinOperation::MapGet:
-    case BuiltinOperation::MapEntryKey:
-    case BuiltinOperation::MapEntryValue:
-    case BuiltinOperation::ArrayGet:
-    case BuiltinOperation::ArrayMin:
-    case BuiltinOperation::ArrayMax:
-    case BuiltinOperation::OutcomeValue:
-    case BuiltinOperation::NullableOrFail:
-    case BuiltinOperation::WeakToReference:
-    case BuiltinOperation::PoolNext: return transferLoad(state, result, first, false);
-    case BuiltinOperation::MapSet:
-    case BuiltinOperation::MapEntry:
-      modify();
-      transferStore(state, id, first, operand(1));
-      transferStore(state, id, first, operand(2));
-      if (node.builtin == BuiltinOperation::MapEntry) {
-        FlowValue* map = managedValue(state, first);
-        FlowValue* entry = managedValue(state, result);
-        if (map == nullptr || entry == nullptr) return;
-        merge(state, entry->identity, map->identity);
-        merge(state, entry->reach, map->reach);
-        merge(state, entry->pointee, map->reach);
-        setAddressedLocal(state, *entry, first);
-      }
-      return;
-    case BuiltinOperation::MapKeys:
-    case BuiltinOperation::MapValues:
-    case BuiltinOperation::ListCopy:
-    case BuiltinOperation::MapCopy:
+  }
+  if (node.builtin == BuiltinOperation::ChannelSend &&
+      (valueOrigins(state, operands[1]) & sharedCellOrigin) != 0) {
+    state.sharedCellStores.add(id);
+  }
+  for (size_t i = 1; i < operands.size(); i++) {
+    if ((facts.takes >> i & 1) != 0) transferStore(state, id, first, operands[i]);
+  }
+  if (node.builtin == BuiltinOperation::MapEntry) {
+    return transferMapEntry(state, node.destination, first);
+  }
+  switch (facts.source) {
+    case OperationSource::Nowhere: return;
+    case OperationSource::Element: return transferLoad(state, node.destination, first, false);
+    case OperationSource::Contents:
       if (const FlowValue* source = managedValue(state, first)) {
-        mergeReachOrigins(state, result, source->reach);
+        mergeReachOrigins(state, node.destination, source->reach);
       }
       return;
-    case BuiltinOperation::OutcomeSuccess:
-    case BuiltinOperation::WeakFromReference:
-      return mergeReachOrigins(state, result, valueOrigins(state, first));
-    case BuiltinOperation::ChannelSend:
-      modify();
-      if ((valueOrigins(state, operand(1)) & sharedCellOrigin) != 0) state.sharedCellStores.add(id);
-      return transferStore(state, id, first, operand(1));
-    case BuiltinOperation::ChannelTryReceive:
-    case BuiltinOperation::ChannelReceive:
-      modify();
-      return transferLoad(state, result, first, false);
-    case BuiltinOperation::TaskStart: return transferTaskStart(state, id);
-    case BuiltinOperation::LoopChunk:
-    case BuiltinOperation::LoopGroup: return mergeAliasedValues(state, result, first);
-    case BuiltinOperation::LoopRun: return transferTaskLoopRun(state, id);
-    case BuiltinOperation::Format:
-    case BuiltinOperation::StringConcat:
-    case BuiltinOperation::StringLength:
-    case BuiltinOperation::StringAt:
-    case BuiltinOperation::StringDecode:
-    case BuiltinOperation::StringContains:
-    case BuiltinOperation::StringContainsChar:
-    case BuiltinOperation::StringChars:
-    case BuiltinOperation::StringSplit:
-    case BuiltinOperation::StringBytes:
-    case BuiltinOperation::StringFind:
-    case BuiltinOperation::StringSlice:
-    case BuiltinOperation::StringTrim:
-    case BuiltinOperation::StringToUpper:
-    case BuiltinOperation::StringToLower:
-    case BuiltinOperation::StringStartsWith:
-    case BuiltinOperation::StringEndsWith:
-    case BuiltinOperation::StringParseInt:
-    case BuiltinOperation::StringParseFloat:
-    case BuiltinOperation::StringJoin:
-    case BuiltinOperation::StringFromChar:
-    case BuiltinOperation::CharFromString:
-    case BuiltinOperation::CharFromInt:
-    case BuiltinOperation::StringUtf16:
-    case BuiltinOperation::ListDecode: {
-      OriginMask all = 0;
-      for (Id<IrLocal> each : operands) all |= valueOrigins(state, each);
-      if (FlowValue* value = managedValue(state, result)) {
-        merge(state, value->identity, all);
-        merge(state, value->reach, all);
-      }
-      return;
-    }
-    default: return;
+    case OperationSource::Whole:
+      return mergeReachOrigins(state, node.destination, valueOrigins(state, first));
+    case OperationSource::Same: return mergeAliasedValues(state, node.destination, first);
   }
 }
 

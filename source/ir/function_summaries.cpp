@@ -54,91 +54,85 @@ int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& fun
   }
 }
 
+/// Adds the functions that run when a value of the type is released.
+bool releaseMayWriteAnything(AnalysisState& state, Id<Type> type,
+                             std::vector<Id<IrFunction>>& callees) {
+  for (Id<IrFunction> callee : releaseCallees(state, type)) callees.push_back(callee);
+  return state.releaseEffectMemo.valueOr(type, false);
+}
+
 int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLocation>& locations,
-                    std::vector<Id<IrFunction>>& callees) {
+                    std::vector<Id<IrFunction>>& callees, EffectView view) {
   const IrNode& node = state.program.nodes[id];
+  const OperationFacts& facts = operationFacts(node.builtin);
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
-  Id<Type> type{};
-  if (!operands.empty()) type = currentLocalType(state, operands[0]);
-  int effect = 0;
+  int effect = facts.waits ? mayRunTasks : 0;
+  if (operands.empty()) return effect;
+  Id<Type> type = currentLocalType(state, operands[0]);
+  if (node.builtin == BuiltinOperation::PoolRemove) {
+    if (analysisTypeKind(state, type) != TypeKind::Pool) return mayWriteAnything;
+    return releaseMayWriteAnything(state, componentType(state, type), callees) ? mayWriteAnything
+                                                                               : 0;
+  }
   switch (node.builtin) {
-    case BuiltinOperation::StringAppend:
-    case BuiltinOperation::StringInsert:
-    case BuiltinOperation::StringReplace:
-    case BuiltinOperation::StringTruncate:
-    case BuiltinOperation::StringClear:
-    case BuiltinOperation::ArrayFill:
-    case BuiltinOperation::StringAppendInt:
-      effect = valueLocations(state, operands[0], locations) ? mayWriteAnything : 0;
+    case BuiltinOperation::LoopRun: callees.push_back(groupCallee(state, handlerGroup)); break;
+    case BuiltinOperation::TaskCall: callees.push_back({node.target}); break;
+    // The workers may have changed elements.
+    case BuiltinOperation::LoopClose:
+    case BuiltinOperation::LoopEndChunk:
+    case BuiltinOperation::LoopEndGroup: locations.push_back(elementLocation(type)); break;
+    default: break;
+  }
+  switch (facts.changes) {
+    case OperationChange::Nothing:
+    case OperationChange::Content: break;
+    case OperationChange::Place:
+      if (valueLocations(state, operands[0], locations, view)) effect |= mayWriteAnything;
       break;
-    case BuiltinOperation::ListPop:
-    case BuiltinOperation::ListRemoveAt:
-    case BuiltinOperation::ListClear:
-    case BuiltinOperation::MapSet:
-    case BuiltinOperation::MapRemove:
-    case BuiltinOperation::MapClear:
-    case BuiltinOperation::MapEntry:
+    case OperationChange::Elements:
       locations.push_back(elementLocation(type));
-      locations.push_back(shapeLocation(type));
       for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
         if (part && isStructOrArrayType(state, part)) {
           locations.push_back(wholeValueLocation(state, part));
         }
       }
-      break;
-    case BuiltinOperation::ListPush:
-    case BuiltinOperation::ListInsert: locations.push_back(shapeLocation(type)); break;
-    case BuiltinOperation::ChannelSend:
-    case BuiltinOperation::ChannelReceive:
-    case BuiltinOperation::Sleep:
-    case BuiltinOperation::TaskYield: effect = mayRunTasks; break;
-    case BuiltinOperation::PoolRemove: {
-      if (analysisTypeKind(state, type) != TypeKind::Pool) return mayWriteAnything;
-      Id<Type> element = componentType(state, type);
-      for (Id<IrFunction> callee : releaseCallees(state, element)) callees.push_back(callee);
-      effect = state.releaseEffectMemo.valueOr(element, false) ? mayWriteAnything : 0;
-      break;
-    }
-    default: break;
+      [[fallthrough]];
+    case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
-  switch (node.builtin) {
-    case BuiltinOperation::Print:
-    case BuiltinOperation::ToText:
-    case BuiltinOperation::ListSort:
-    case BuiltinOperation::ListContains:
-    case BuiltinOperation::ListMin:
-    case BuiltinOperation::ListMax:
-    case BuiltinOperation::MapSet:
-    case BuiltinOperation::MapGet:
-    case BuiltinOperation::MapRemove:
-    case BuiltinOperation::MapHas:
-    case BuiltinOperation::ArrayContains:
-    case BuiltinOperation::ArrayMin:
-    case BuiltinOperation::ArrayMax:
-    case BuiltinOperation::Math:
-    case BuiltinOperation::MapEntry:
-      for (Id<IrLocal> operand : operands) {
-        if (!containsStructType(state.context, currentLocalType(state, operand))) continue;
-        callees.push_back(groupCallee(state, typeHelperGroup));
-        break;
-      }
-      break;
-    default: break;
+  // The objects behind the elements may end.
+  bool dropsElements =
+      facts.changes == OperationChange::Elements && facts.source != OperationSource::Element;
+  if (dropsElements || node.builtin == BuiltinOperation::ArrayFill) {
+    if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
+    if (releaseMayWriteAnything(state, type, callees)) effect |= mayWriteAnything;
+  }
+  if (facts.runsRecordFunctions &&
+      std::any_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
+        return containsStructType(state.context, currentLocalType(state, operand));
+      })) {
+    callees.push_back(groupCallee(state, typeHelperGroup));
   }
   return effect;
 }
 
 void groupSlotCallees(AnalysisState& state) {
   const IrProgram& program = state.program;
+  // An interface shares the slots of those that it builds on.
+  Map<Id<Function>, std::vector<size_t>> groupsOfSlot;
   for (const IrInterface& interface : program.interfaces) {
     state.slotGroups.add(int32_t(state.calleeGroups.size()));
-    state.calleeGroups.resize(state.calleeGroups.size() + interface.slots.size());
+    for (Id<Function> slot : interface.slots) {
+      groupsOfSlot[slot].push_back(state.calleeGroups.size());
+      state.calleeGroups.emplace_back();
+    }
   }
   for (const IrImplementation& row : program.implementations) {
-    size_t group = size_t(state.slotGroups[row.interface]);
-    for (Id<IrFunction> function : row.functions) {
-      if (function) state.calleeGroups[group].push_back(function);
-      group++;
+    if (!row.interface) continue;
+    size_t next = 0;
+    for (Id<Function> slot : program.interfaces[row.interface].slots) {
+      Id<IrFunction> function = row.functions.at(next++);
+      if (!function) continue;
+      for (size_t group : groupsOfSlot[slot]) state.calleeGroups[group].push_back(function);
     }
   }
 }
@@ -199,7 +193,7 @@ void summarizeFunctions(AnalysisState& state) {
     OwnEffects own;
     for (Id<IrBlock> block : state.program.functions[id].blocks) {
       for (Id<IrNode> node : state.program.blocks[block].nodes) {
-        own.flags |= summarizeNodeEffects(state, node, written, callees);
+        own.flags |= summarizeNodeEffects(state, node, written, callees, EffectView::FromOutside);
       }
     }
     sortOnce(callees);
@@ -318,21 +312,20 @@ const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> func
 
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
                          std::vector<AbstractLocation>& locations,
-                         std::vector<Id<IrFunction>>& callees) {
+                         std::vector<Id<IrFunction>>& callees, EffectView view) {
   const IrProgram& program = state.program;
   const IrNode& node = program.nodes[id];
   std::span<const Id<IrLocal>> operands = irOperands(program, id);
   switch (node.kind) {
     case IrNodeKind::Store: {
       Id<Type> type = currentLocalType(state, operands[1]);
-      bool isUnknown = valueLocations(state, operands[0], locations);
+      bool isUnknown = valueLocations(state, operands[0], locations, view);
       if (isStructOrArrayType(state, type)) locations.push_back(wholeValueLocation(state, type));
       return isUnknown ? mayWriteAnything : 0;
     }
     case IrNodeKind::Release: {
       Id<Type> type = currentLocalType(state, operands[0]);
-      for (Id<IrFunction> callee : releaseCallees(state, type)) callees.push_back(callee);
-      return state.releaseEffectMemo.valueOr(type, false) ? mayWriteAnything : 0;
+      return releaseMayWriteAnything(state, type, callees) ? mayWriteAnything : 0;
     }
     case IrNodeKind::Call: callees.push_back({node.target}); return 0;
     case IrNodeKind::CallSlot: {
@@ -353,7 +346,7 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
       for (Id<IrLocal> operand : operands) {
         if (analysisTypeKind(state, currentLocalType(state, operand)) != TypeKind::Address)
           continue;
-        if (valueLocations(state, operand, locations)) effect |= mayWriteAnything;
+        if (valueLocations(state, operand, locations, view)) effect |= mayWriteAnything;
       }
       return effect;
     }
@@ -366,13 +359,13 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
         callees.push_back(groupCallee(state, typeHelperGroup));
       }
       return 0;
-    case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees);
+    case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees, view);
     default: return 0;
   }
 }
 
 bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
-                    std::vector<AbstractLocation>& locations) {
+                    std::vector<AbstractLocation>& locations, EffectView view) {
   if (isParameter(state, local)) {
     Id<Type> type = currentLocalType(state, local);
     if (analysisTypeKind(state, type) != TypeKind::Address) return true;
@@ -388,15 +381,20 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
     case IrNodeKind::LocalAddress: return false;
     case IrNodeKind::ElementAddress: locations.push_back(elementLocation(node.type)); return false;
     case IrNodeKind::FieldAddress: break;
+    case IrNodeKind::Builtin:
+      if (node.builtin != BuiltinOperation::MapEntry) return true;
+      locations.push_back(
+          elementLocation(currentLocalType(state, irOperand(state.program, definition, 0))));
+      return false;
     default: return true;
   }
   Id<IrLocal> base = irOperand(state.program, definition, 0);
-  // What a constructor or helper writes into its own object, nobody has seen yet.
-  if (state.fixedConvention[state.currentFunction] && base.index == 0 &&
+  bool isOutside = view == EffectView::FromOutside;
+  if (isOutside && state.fixedConvention[state.currentFunction] && base.index == 0 &&
       state.program.functions[state.currentFunction].kind != IrFunctionKind::Constructor) {
     return false;
   }
-  if (!isParameter(state, base)) {
+  if (isOutside && !isParameter(state, base)) {
     Id<IrNode> origin = findSoleDefinition(state, base);
     if (origin && state.program.nodes[origin].kind == IrNodeKind::Allocate) return false;
   }
@@ -434,7 +432,8 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
       break;
     case TypeKind::Interface:
       for (const IrImplementation& implementation : state.program.implementations) {
-        if (state.program.interfaceByType.valueOr(type, {}) == implementation.interface) {
+        if (canStandBehind(state.context, state.program, implementation,
+                           state.program.interfaceByType.valueOr(type, {}))) {
           addPart(implementation.type);
         }
       }
@@ -460,6 +459,21 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
   }
   state.releaseEffectMemo[type] = isOpaque;
   return state.releaseCalleeMemo[type] = std::move(callees);
+}
+
+Id<IrFunction> functionForSlot(const IrProgram& program, const IrImplementation& row,
+                               Id<Function> slot) {
+  if (!row.interface) return {};
+  const std::vector<Id<Function>>& slots = program.interfaces[row.interface].slots;
+  auto found = std::find(slots.begin(), slots.end(), slot);
+  return found == slots.end() ? Id<IrFunction>{} : row.functions.at(size_t(found - slots.begin()));
+}
+
+bool canStandBehind(const CompilationContext& context, const IrProgram& program,
+                    const IrImplementation& row, Id<IrInterface> interface) {
+  if (!row.interface || !interface || row.interface == interface) return row.interface == interface;
+  return anyParentInherits(context, program.interfaces[row.interface].declaration,
+                           program.interfaces[interface].declaration);
 }
 
 bool isLibraryHolderType(const AnalysisState& state, Id<Type> type) {

@@ -119,7 +119,7 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type
       types.add(furtherTypes);
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
       for (const IrImplementation& implementation : analysis.program.implementations) {
-        if (implementation.interface == interface) {
+        if (canStandBehind(analysis.context, analysis.program, implementation, interface)) {
           collectReachableTypes(state, implementation.type, types);
         }
       }
@@ -168,7 +168,8 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
   std::vector<Id<IrFunction>> callees;
   int flags = 0;
   for (Id<IrNode> node : nodes) {
-    flags |= summarizeNodeEffects(analysis, node, effects.locations, callees);
+    flags |=
+        summarizeNodeEffects(analysis, node, effects.locations, callees, EffectView::FromInside);
   }
   effects.functions = callees;
   effects.callees.isOpaque = (flags & mayWriteAnything) != 0;

@@ -71,131 +71,6 @@ constexpr KindTable<IrOperator, std::string_view> operatorTexts({
     {IrOperator::GreaterOrEqual, "ge"},
 });
 
-// An operation has the name of the run-time function behind it; those that need none have a number.
-constexpr std::string_view operationTexts[] = {
-    "print_string",
-    "string_from_int",
-    "string_join_parts",
-    "string_concat",
-    "string_append",
-    "op5",
-    "string_at",
-    "string_decode",
-    "string_contains",
-    "string_contains_char",
-    "string_chars",
-    "string_split",
-    "string_bytes",
-    "string_find",
-    "string_slice",
-    "string_trim",
-    "string_to_upper",
-    "string_to_lower",
-    "string_insert",
-    "string_replace",
-    "string_truncate",
-    "string_clear",
-    "string_starts_with",
-    "string_ends_with",
-    "string_parse_int",
-    "string_parse_float",
-    "string_join",
-    "string_from_char",
-    "char_from_string",
-    "char_from_int",
-    "list_new",
-    "op31",
-    "list_push1",
-    "list_pop",
-    "list_insert",
-    "list_remove_at",
-    "list_get",
-    "list_clear",
-    "list_sort",
-    "list_reverse",
-    "list_contains",
-    "list_extreme",
-    "list_extreme",
-    "map_new",
-    "op44",
-    "map_set_word",
-    "map_get_word",
-    "map_remove",
-    "map_has_word",
-    "map_keys",
-    "map_values",
-    "map_clear",
-    "op52",
-    "map_entry_used",
-    "map_entry_key",
-    "map_entry_value",
-    "array_fill",
-    "array_contains",
-    "op58",
-    "array_extreme",
-    "array_extreme",
-    "op61",
-    "op62",
-    "op63",
-    "op64",
-    "string_empty",
-    "op66",
-    "fail",
-    "exit",
-    "op69",
-    "op70",
-    "string_append_int",
-    "list_copy",
-    "map_copy",
-    "channel_new",
-    "op75",
-    "channel_send",
-    "channel_try_receive",
-    "channel_receive",
-    "sleep",
-    "task_start",
-    "task_yield",
-    "library_symbol",
-    "string_utf16",
-    "string_from_utf8",
-    "op85",
-    "op86",
-    "op87",
-    "handle_is",
-    "handle_is_value",
-    "handle_equals",
-    "pool_new",
-    "op92",
-    "pool_remove",
-    "pool_next",
-    "list_init_inline",
-    "list_drop_inline",
-    "map_entry",
-    "task_exiting",
-    "task_cancel",
-    "task_poll",
-    "op101",
-    "loop_open",
-    "loop_close",
-    "loop_chunk_count",
-    "loop_chunk",
-    "loop_end_chunk",
-    "loop_check_groups",
-    "loop_group",
-    "loop_end_group",
-    "loop_range_count",
-    "list_new",
-    "loop_frame_new",
-    "op113",
-    "op114",
-    "loop_run",
-    "list_element_address",
-    "task_call",
-    "task_new_identifier",
-    "task_release_object",
-};
-static_assert(std::size(operationTexts) == size_t(BuiltinOperation::Last) + 1);
-
 constexpr KindTable<IrRecordClass, std::string_view> recordWords({
     {IrRecordClass::Value, "value"},
     {IrRecordClass::Reference, "reference"},
@@ -248,17 +123,6 @@ std::string constantText(const CompilationContext& context, const IrProgram& pro
   return std::to_string(node.integer);
 }
 
-bool hasBorrowedFlag(const IrNode& node) {
-  switch (node.builtin) {
-    case BuiltinOperation::ListGet:
-    case BuiltinOperation::MapSet:
-    case BuiltinOperation::MapGet:
-    case BuiltinOperation::WeakToReference:
-    case BuiltinOperation::MapEntry: return node.integer == 1;
-    default: return false;
-  }
-}
-
 void appendDetails(std::string& text, const CompilationContext& context, const IrProgram& program,
                    const IrNode& node) {
   switch (node.kind) {
@@ -283,8 +147,10 @@ void appendDetails(std::string& text, const CompilationContext& context, const I
       appendText(text, joinTexts(' ', program.declaredFunctions[{node.target}].externalName));
       break;
     case IrNodeKind::Builtin:
-      appendText(text, joinTexts(' ', operationTexts[size_t(node.builtin)]));
-      if (hasBorrowedFlag(node)) text += " borrowed";
+      appendText(text, joinTexts(' ', operationFacts(node.builtin).text));
+      if (operationFacts(node.builtin).loan != OperationLoan::None && node.integer == 1) {
+        text += " borrowed";
+      }
       if (node.builtin == BuiltinOperation::TaskStart && node.integer == 1) text += " owned";
       break;
     default: break;
@@ -332,7 +198,8 @@ std::string printIrFunction(const CompilationContext& context, const IrProgram& 
   for (const IrLocal& local : function.locals) {
     if (position == function.parameterCount) break;
     appendText(text, joinTexts(position == 0 ? "" : ", ", localText(program, id, {position}), ": ",
-                               typeName(context, local.type)));
+                               typeName(context, local.type),
+                               isOwnedParameter(function, size_t(position)) ? " owned" : ""));
     position++;
   }
   appendText(text, joinTexts(") -> ", typeName(context, function.resultType), "\n  locals\n"));

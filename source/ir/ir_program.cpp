@@ -1,5 +1,7 @@
 #include "ir/ir_program.h"
 
+#include <algorithm>
+
 namespace rung {
 
 Id<IrNode> newIrNode(IrProgram& program, IrNodeKind kind, Id<IrLocal> destination,
@@ -57,6 +59,32 @@ Id<IrString> internIrString(IrProgram& program, Text text) {
   Id<IrString> string = program.strings.add({.text = text});
   program.stringByText.add(text, string);
   return string;
+}
+
+bool isOwnedParameter(const IrFunction& function, size_t position) {
+  return position < function.ownedParameters.size() && function.ownedParameters[position];
+}
+
+bool takesOperand(const IrProgram& program, const IrNode& node, size_t position) {
+  switch (node.kind) {
+    case IrNodeKind::Store: return position == 1;
+    case IrNodeKind::Return:
+    case IrNodeKind::Wrap:
+    case IrNodeKind::ToInterface: return true;
+    case IrNodeKind::Call: return isOwnedParameter(program.functions[{node.target}], position);
+    case IrNodeKind::Builtin: break;
+    default: return false;
+  }
+  const OperationFacts& facts = operationFacts(node.builtin);
+  bool isSwitched = node.integer == 1;
+  if (node.builtin == BuiltinOperation::CopyValue) return isSwitched;
+  if (facts.loan == OperationLoan::Key && position == 1 && isSwitched) return false;
+  return (facts.takes >> std::min<size_t>(position, 7) & 1) != 0;
+}
+
+bool lendsResult(const IrNode& node) {
+  return node.kind == IrNodeKind::Builtin && node.integer == 1 &&
+         operationFacts(node.builtin).loan == OperationLoan::Result;
 }
 
 }  // namespace rung

@@ -41,7 +41,8 @@ struct IrLocal {
 /// Reference counts: Copy, Load, Field, Payload, Wrap and ToInterface pass a reference on without
 /// counting it. CopyRetain, Allocate, Cast, the calls and the operations marked "owned" in
 /// `BuiltinOperation` give a reference that somebody has to release or store. Store and Return take
-/// the reference over; arguments of calls are borrowed.
+/// the reference over; arguments of calls are borrowed, but for those in
+/// `IrFunction::ownedParameters`.
 enum class IrNodeKind : uint8_t {
   // result = a constant of the type `type`. In `integer`: bool, signed and character values;
   // unsigned values as the same bits. In `real`: floats. In `string`: strings. With `isZero`, or a
@@ -162,6 +163,9 @@ struct IrFunction {
   Id<Type> resultType{};        // none, or the type without a value: no result
   SourceLocation location{};
   std::vector<IrLocal> locals;
+  /// By parameter: callers hand their reference on, and the function stores or releases it. Empty
+  /// while arguments are borrowed, as the lowering makes them all.
+  std::vector<bool> ownedParameters;
   std::vector<Id<IrBlock>> blocks;  // by position; position 0 is the entry; none: no body here
 };
 
@@ -344,6 +348,11 @@ std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> functio
                                       int32_t position);
 Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local);
 Id<IrString> internIrString(IrProgram& program, Text text);
+bool isOwnedParameter(const IrFunction& function, size_t position);
+/// The node takes over the reference that the operand at the position holds.
+bool takesOperand(const IrProgram& program, const IrNode& node, size_t position);
+/// The result is an element that its container keeps.
+bool lendsResult(const IrNode& node);
 
 constexpr bool isIrTerminator(IrNodeKind kind) {
   return kind >= IrNodeKind::Jump && kind <= IrNodeKind::Unreachable;

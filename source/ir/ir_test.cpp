@@ -10,7 +10,6 @@
 #include "ir/ir_functions.h"
 #include "ir/ir_listing.h"
 #include "ir/ir_verifier.h"
-#include "ir/reference_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -95,6 +94,22 @@ TEST_F(IrTest, VerifierFollowsReferencesOnAllPaths) {
       {"a parameter that is released", "releases a reference that the function does not hold",
        [&] {
          emitReleaseIfRefCounted(state, {0}, {});
+         emitReturn(state, {}, {});
+       }},
+      {"an owned parameter that is released", "",
+       [&] {
+         program.functions[state.function].ownedParameters = {true};
+         emitReleaseIfRefCounted(state, {0}, {});
+         emitReturn(state, {}, {});
+       }},
+      {"an owned parameter that is kept", "returns with a reference that is not released",
+       [&] {
+         program.functions[state.function].ownedParameters = {true};
+         emitReturn(state, {}, {});
+       }},
+      {"a string constant, which is not counted", "",
+       [&] {
+         emitReleaseIfRefCounted(state, emitStringConstant(state, Text("a"), {}), {});
          emitReturn(state, {}, {});
        }},
       {"an element that is not counted", "hands on a reference that the function does not hold",
@@ -183,50 +198,6 @@ TEST_F(IrTest, LocationsOfMemoryDoNotMeet) {
   EXPECT_EQ(wholeValueLocation(analysis, record), 5 * 65536 + 65535);
   EXPECT_EQ(wholeValueLocation(analysis, array), -1073741825 - int64_t(array.index));
   EXPECT_EQ(shapeLocation(list), -2147483649 - int64_t(list.index));
-}
-
-TEST_F(IrTest, KnowsTheReferencesInsideRecords) {
-  // Inner has a text; Outer an int, an array of Inner and a list.
-  auto record = [&](std::initializer_list<Id<Type>> fields) {
-    Id<Declaration> declaration =
-        addDeclaration(context, DeclarationKind::Record, Text("R"), {}, {}, module);
-    for (Id<Type> type : fields) {
-      context.members[addMember(context, declaration, Text("f"), {}, {})].type = type;
-    }
-    return internType(context.types, {.kind = TypeKind::Struct, .declaration = declaration});
-  };
-  Id<Type> inner = record({stringType});
-  Id<Type> array = internType(context.types, {.kind = TypeKind::Array, .first = inner, .count = 2});
-  Id<Type> outer = record({intType, array, listOf(intType)});
-  AnalysisState analysis(program, context);
-  EXPECT_EQ(structFieldLocations(analysis, outer),
-            (std::vector<AbstractLocation>{
-                fieldLocation(analysis, outer, 1), elementLocation(array),
-                fieldLocation(analysis, inner, 0), fieldLocation(analysis, outer, 2)}));
-  EXPECT_TRUE(containsStructType(context, nullableType(state, outer)));
-  EXPECT_FALSE(containsStructType(context, nullableType(state, stringType)));
-  EXPECT_FALSE(isStructFreeType(context, listOf(intType)));
-}
-
-TEST_F(IrTest, FollowsWhereReferencesComeFromAndGo) {
-  Id<Type> list = listOf(stringType);
-  begin({list}, nothingType);
-  Id<IrLocal> made = emitOperation(state, BuiltinOperation::ListNew, list, {}, {});
-  Id<IrLocal> copy = emitPlainCopy(state, made, {});
-  Id<IrLocal> borrowedCopy = emitPlainCopy(state, {0}, {});
-  Id<IrLocal> zero = emitIntConstant(state, intType, 0, {});
-  Id<IrLocal> address = emitElementAddress(state, {0}, zero, list, stringType, false, {});
-  emitLoad(state, address, stringType, {});
-  emitReturn(state, {}, {});
-  AnalysisState analysis(program, context);
-  buildDefUseLists(analysis, state.function);
-  placeNodes(analysis, state.function);
-  analysis.nodeRetainElided.growTo(program.nodes.size(), false);
-  analysis.isExcludedLocal.resize(program.functions[state.function].locals.size());
-  EXPECT_TRUE(isFreshReferenceLocal(analysis, copy));
-  EXPECT_FALSE(isFreshReferenceLocal(analysis, borrowedCopy));
-  EXPECT_TRUE(isReadOnlyUseLocal(analysis, address));
-  EXPECT_FALSE(isReadOnlyUseLocal(analysis, made));
 }
 
 TEST(IrNames, DifferentTextsGetDifferentIdentifiers) {

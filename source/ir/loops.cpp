@@ -7,6 +7,7 @@
 #include "ir/frames.h"
 #include "ir/places.h"
 #include "ir/statements.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -254,6 +255,29 @@ void lowerStringLoop(LoweringState& state, Id<SyntaxNode> statement) {
   leaveFrame(state, location);
 }
 
+/// `for part in text.split(separator)` makes its parts one by one.
+void lowerSplitLoop(LoweringState& state, Id<SyntaxNode> statement) {
+  const SyntaxNode& syntax = syntaxOf(state, statement);
+  SourceLocation location = syntaxOf(state, syntax.childA).location;
+  Id<IrLocal> text =
+      holdLoopValue(state, syntaxOf(state, syntaxOf(state, syntax.childA).childA).childA);
+  Id<IrLocal> separator = holdLoopValue(state, argumentValueNodes(state, syntax.childA).at(0));
+  Id<IrLocal> position = emitIntConstant(state, intType, 0, location);
+  LoopBlocks blocks = newLoopBlocks(state, syntax.location);
+  Id<IrLocal> zero = emitIntConstant(state, intType, 0, location);
+  emitBranch(state, emitCompare(state, IrOperator::GreaterOrEqual, position, zero, location),
+             blocks.body, blocks.exit, syntax.location);
+  state.block = blocks.body;
+  Id<IrLocal> place = emitLocalAddress(state, position, location);
+  Id<IrLocal> part = emitOperation(state, BuiltinOperation::StringNextPart, stringType,
+                                   {text, separator, place}, location);
+  bindLoopVariable(state, infoOf(state, statement).local, part, location);
+  lowerLoopBody(state, blocks, syntax.childB, syntax.location);
+  closeLoop(state, blocks, syntax.location);
+  leaveFrame(state, syntax.location);
+  leaveFrame(state, syntax.location);
+}
+
 void lowerMapLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxNode> source,
                   bool hasValue) {
   SourceLocation location = syntaxOf(state, statement).location;
@@ -357,6 +381,10 @@ void lowerFor(LoweringState& state, Id<SyntaxNode> statement) {
     case IterationKind::None: return;
     case IterationKind::Range: return lowerRangeLoop(state, statement);
     case IterationKind::List:
+      if (infoOf(state, source).builtin == Builtin::StringSplit) {
+        return lowerSplitLoop(state, statement);
+      }
+      [[fallthrough]];
     case IterationKind::Array: return lowerElementLoop(state, statement, source, false);
     case IterationKind::IndexedList:
     case IterationKind::IndexedArray: return lowerElementLoop(state, statement, receiver(), true);

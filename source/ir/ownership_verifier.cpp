@@ -125,35 +125,6 @@ void findAddressedLocals(Search& search) {
   }
 }
 
-/// How an operation treats its operands and result.
-struct Transfer {
-  uint8_t taken = 0;  // a bit for each operand that it takes over
-  bool givesReference = true;
-};
-
-Transfer operationTransfer(const IrNode& node) {
-  constexpr uint8_t first = 1, second = 2, third = 4;
-  bool isSwitched = node.integer == 1;
-  switch (node.builtin) {
-    case BuiltinOperation::ListPush:
-    case BuiltinOperation::ArrayFill:
-    case BuiltinOperation::ChannelSend: return {second};
-    case BuiltinOperation::ListInsert: return {third};
-    case BuiltinOperation::MapSet:
-    case BuiltinOperation::MapEntry: return {uint8_t(isSwitched ? third : second | third)};
-    case BuiltinOperation::OutcomeSuccess:
-    case BuiltinOperation::OutcomeFailure:
-    case BuiltinOperation::LoopEndChunk:
-    case BuiltinOperation::LoopEndGroup: return {first};
-    case BuiltinOperation::TaskStart: return {0xff};
-    case BuiltinOperation::CopyValue: return {uint8_t(isSwitched ? first : 0)};
-    case BuiltinOperation::ListGet:
-    case BuiltinOperation::MapGet:
-    case BuiltinOperation::WeakToReference: return {0, !isSwitched};
-    default: return {};
-  }
-}
-
 void report(Search& search, Id<IrNode> node, std::string text) {
   if (!search.fault) search.fault = OwnershipFault{node, std::move(text)};
 }
@@ -215,15 +186,12 @@ void checkOperands(Search& search, const PathState& state, Id<IrNode> node) {
 void followBuiltin(Search& search, PathState& state, Id<IrNode> id) {
   const IrNode& node = nodeOf(search, id);
   std::span<const Id<IrLocal>> operands = irOperands(search.program, id);
-  Transfer transfer = operationTransfer(node);
   for (size_t i = 0; i < operands.size(); i++) {
-    if ((transfer.taken >> std::min<size_t>(i, 7) & 1) != 0) {
-      takeReference(search, state, id, operands[i], false);
-    }
+    if (takesOperand(search.program, node, i)) takeReference(search, state, id, operands[i], false);
     fillAddressedLocal(search, state, operands[i]);
   }
   if (node.destination) {
-    setNewValue(search, state, node.destination, transfer.givesReference);
+    setNewValue(search, state, node.destination, !lendsResult(node));
   }
 }
 
@@ -233,9 +201,8 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
   checkOperands(search, state, id);
   Id<IrLocal> result = node.destination;
   switch (node.kind) {
+    // Null, zero or a string constant, whose count never changes.
     case IrNodeKind::Constant:
-      if (node.isZero) return setValue(search, state, result, noValue);
-      break;
     case IrNodeKind::Default: return setValue(search, state, result, noValue);
     case IrNodeKind::Copy:
     case IrNodeKind::Wrap:
@@ -268,9 +235,14 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
         state.loaded.remove(operands[0]);
       }
       return fillAddressedLocal(search, state, operands[0]);
+    case IrNodeKind::Call:
+      for (size_t i = 0; i < operands.size(); i++) {
+        if (takesOperand(search.program, node, i))
+          takeReference(search, state, id, operands[i], false);
+      }
+      [[fallthrough]];
     case IrNodeKind::Allocate:
     case IrNodeKind::Cast:
-    case IrNodeKind::Call:
     case IrNodeKind::CallSlot:
     case IrNodeKind::CallForeign:
     case IrNodeKind::CallValue:
@@ -389,7 +361,7 @@ std::optional<OwnershipFault> findOwnershipFault(const CompilationContext& conte
     start.values.push_back(noValue);
   }
   for (int32_t i = 0; i < function.parameterCount; i++) {
-    setValue(search, start, {i}, newValue(start, false));
+    setValue(search, start, {i}, newValue(start, isOwnedParameter(function, size_t(i))));
   }
   findAddressedLocals(search);
   findLiveLocals(search);

@@ -7,40 +7,10 @@
 namespace rung {
 namespace {
 
-/// Operations that never release a reference.
+/// Of the operations that never release anything, two end what is known about a handler.
 bool isReleaseFreeOperation(BuiltinOperation operation) {
-  switch (operation) {
-    case BuiltinOperation::Print:
-    case BuiltinOperation::ToText:
-    case BuiltinOperation::StringLength:
-    case BuiltinOperation::StringAt:
-    case BuiltinOperation::StringContains:
-    case BuiltinOperation::StringContainsChar:
-    case BuiltinOperation::StringStartsWith:
-    case BuiltinOperation::StringEndsWith:
-    case BuiltinOperation::ListLength:
-    case BuiltinOperation::ListGet:
-    case BuiltinOperation::ListContains:
-    case BuiltinOperation::MapLength:
-    case BuiltinOperation::MapGet:
-    case BuiltinOperation::MapHas:
-    case BuiltinOperation::ArrayContains:
-    case BuiltinOperation::ArrayGet:
-    case BuiltinOperation::Math:
-    case BuiltinOperation::OutcomeValue:
-    case BuiltinOperation::OutcomeError:
-    case BuiltinOperation::OutcomeSucceeded:
-    case BuiltinOperation::NullableOrFail:
-    case BuiltinOperation::Unused70:
-    case BuiltinOperation::BitCast:
-    case BuiltinOperation::WeakFromReference:
-    case BuiltinOperation::WeakToReference:
-    case BuiltinOperation::WeakIsReference:
-    case BuiltinOperation::WeakIsValue:
-    case BuiltinOperation::WeakEquals:
-    case BuiltinOperation::PoolLength: return true;
-    default: return false;
-  }
+  return operationFacts(operation).neverReleases && operation != BuiltinOperation::ListPush &&
+         operation != BuiltinOperation::ChannelLength;
 }
 
 struct ReleaseSearch {

@@ -39,6 +39,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringContainsChar, {"rt_string_contains_char", {String, Int32}, Int8}},
     {F::StringChars, {"rt_string_chars", {String, Descriptor}, Object}},
     {F::StringSplit, {"rt_string_split", {String, String, Descriptor, Location}, Object}},
+    {F::StringNextPart, {"rt_string_next_part", {String, String, Address, Location}, String}},
     {F::StringBytes, {"rt_string_bytes", {String, Descriptor}, Object}},
     {F::StringUtf16, {"rt_string_utf16", {String, Descriptor}, Object}},
     {F::StringFind, {"rt_string_find", {String, String, Address}, Int8}},

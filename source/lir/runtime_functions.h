@@ -40,6 +40,7 @@ enum class RuntimeFunction : uint16_t {
   StringContainsChar,
   StringChars,
   StringSplit,
+  StringNextPart,
   StringBytes,
   StringUtf16,
   StringFind,

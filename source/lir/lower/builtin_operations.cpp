@@ -285,6 +285,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringChars: return call(Run::StringChars, {value(0), descriptor(TypeKind::Char)});
     case Op::StringSplit:
       return call(Run::StringSplit, {value(0), value(1), descriptor(TypeKind::String), location()});
+    case Op::StringNextPart:
+      return call(Run::StringNextPart, {value(0), value(1), value(2), location()});
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
     case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
@@ -369,7 +371,6 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::LibraryResolve:
       return loadLibrarySymbols(state, Id<ForeignLibrary>{node.target},
                                 node.operands.empty() ? Id<LirNode>{} : value(0));
-    case Op::Unused70: return {};
 
     case Op::StringAppendInt: {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));

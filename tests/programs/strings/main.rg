@@ -16,6 +16,14 @@ Main:
             print(letter, int(letter))
         print(text.characters(), "ab".bytes(), "ü😀".utf16())
         print("a,,b".split(","), "".split(","), "a✓b✓".split("✓"))
+        line = "a,,b✓,"
+        for part in line.split(","):
+            line += part + ";"
+            if length(line) > 10:
+                continue
+            print(f"<{part}>", line)
+        for part in "".split(","):
+            print(f"<{part}>")
         print(text.find("rich"), text.find("zz"), text.find(""))
         print(text.slice(1, 3), text.slice(-5, 2), text.slice(6, 100), text.slice(3, 1) == "")
         print("[" + "  a b \n".trim() + "]", "aBü".upper(), "AbÜ".lower())

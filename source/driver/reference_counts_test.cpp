@@ -1,0 +1,55 @@
+#include <gtest/gtest.h>
+
+#include "driver/test_programs.h"
+#include "ir/ir_check.h"
+#include "ir/ir_listing.h"
+#include "iropt/ir_optimizer.h"
+
+namespace rung {
+
+/// What each pass over reference counts leaves of a function that was written to show it.
+TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
+  std::string path;
+  for (const std::string& program : listTestPrograms()) {
+    if (program.ends_with("/lifetimes/main.rg")) path = program;
+  }
+  TestProgram test;
+  test.context.target = {.platform = Platform::Linux, .architecture = Architecture::X64};
+  ASSERT_TRUE(test.lower(path, false, true)) << test.firstError();
+  AnalysisState analysis(test.program, test.context);
+  checkIr(analysis);
+  auto listing = [&](std::string_view name) {
+    for (Id<IrFunction> id : test.program.functions.ids()) {
+      const IrFunction& function = test.program.functions[id];
+      if (function.name == name && function.kind != IrFunctionKind::Destroy) {
+        return printIrFunction(test.context, test.program, id);
+      }
+    }
+    return std::string();
+  };
+  const struct {
+    const char* function;
+    const char* before;  // gone afterwards
+    const char* after;   // not there before
+  } cases[] = {
+      {"Club.longest", "copy_retain", "load"},       // an element that its list keeps
+      {"Club.total", "call Club.member", "load"},    // an accessor in place of its call
+      {"Club.add", "copy_retain", "&Person owned"},  // callers hand their references on
+      {"Ring.count", "release", "op87 borrowed"},    // an object behind a weak reference
+      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
+  };
+  std::vector<std::string> before;
+  for (const auto& c : cases) before.push_back(listing(c.function));
+  optimizeIr(test.context, test.program);
+  rewriteFieldUpdates(test.context, test.program);
+  size_t next = 0;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.function);
+    std::string after = listing(c.function);
+    EXPECT_NE(before[next++].find(c.before), std::string::npos);
+    EXPECT_EQ(after.find(c.before), std::string::npos) << after;
+    EXPECT_NE(after.find(c.after), std::string::npos) << after;
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,104 @@
+#include "iropt/ir_optimizer.h"
+
+#include <algorithm>
+
+#include "ir/function_summaries.h"
+#include "iropt/accessor_inlining.h"
+#include "iropt/parameter_ownership.h"
+#include "iropt/retain_elision.h"
+
+namespace rung {
+namespace {
+
+void findWeakTargets(ReferenceState& state) {
+  for (const IrFunction& function : state.program.functions) {
+    for (Id<IrBlock> block : function.blocks) {
+      for (Id<IrNode> id : state.program.blocks[block].nodes) {
+        const IrNode& node = state.program.nodes[id];
+        if (node.kind != IrNodeKind::Builtin) continue;
+        state.usesWeakReferences |= node.builtin == BuiltinOperation::WeakToReference;
+        if (node.builtin != BuiltinOperation::WeakFromReference) continue;
+        Id<IrLocal> object = irOperand(state.program, id, 0);
+        state.weakTargets.add(function.locals[size_t(object.index)].type);
+      }
+    }
+  }
+}
+
+/// Functions count as free of releases until one of their nodes shows the opposite.
+void findReleaseFreeFunctions(ReferenceState& state, HolderFlow& flow) {
+  const IrProgram& program = state.program;
+  state.isReleaseFree.growTo(program.functions.size(), true);
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
+  std::vector<Id<IrFunction>> cleared;
+  for (Id<IrFunction> id : program.functions.ids()) {
+    state.currentFunction = id;
+    const IrFunction& function = program.functions[id];
+    // Only weak references need to know it so well.
+    if (state.usesWeakReferences) markPairedReleases(state, flow, id);
+    bool isFree = !function.blocks.empty();
+    for (Id<IrBlock> block : function.blocks) {
+      for (Id<IrNode> node : program.blocks[block].nodes) {
+        if (program.nodes[node].kind == IrNodeKind::Call) {
+          callers[{program.nodes[node].target}].push_back(id);
+        } else {
+          isFree = isFree && (state.nodeMarks[node].isPaired || isNodeReleaseFree(state, node));
+        }
+      }
+    }
+    if (isFree) continue;
+    state.isReleaseFree[id] = false;
+    cleared.push_back(id);
+  }
+  while (!cleared.empty()) {
+    Id<IrFunction> function = cleared.back();
+    cleared.pop_back();
+    for (Id<IrFunction> caller : callers[function]) {
+      if (std::exchange(state.isReleaseFree[caller], false)) cleared.push_back(caller);
+    }
+  }
+}
+
+}  // namespace
+
+bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> id) {
+  const IrNode& node = state.program.nodes[id];
+  switch (node.kind) {
+    case IrNodeKind::Release:
+    case IrNodeKind::Free:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::CallValue:
+    case IrNodeKind::Unused: return false;
+    case IrNodeKind::Call: return state.isReleaseFree[{node.target}];
+    case IrNodeKind::Builtin:
+      if (node.builtin == BuiltinOperation::TaskYield) return !state.registrationSeen;
+      if (!operationFacts(node.builtin).neverReleases) return false;
+      break;
+    case IrNodeKind::Binary:
+    case IrNodeKind::Unary:
+    case IrNodeKind::Compare: break;
+    default: return true;
+  }
+  // Functions of records may run.
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  return std::none_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
+    return containsStructType(state.context, currentLocalType(state, operand));
+  });
+}
+
+void optimizeIr(CompilationContext& context, IrProgram& program) {
+  ReferenceState state(program, context);
+  findWeakTargets(state);
+  inlineAccessors(state);
+  findOwnedParameters(state);
+
+  state.nodeDeleted.growTo(program.nodes.size(), false);
+  state.nodeMarks.growTo(program.nodes.size(), {});
+  buildFunctionSummaries(state);
+  HolderFlow flow;
+  findReleaseFreeFunctions(state, flow);
+  for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
+}
+
+}  // namespace rung

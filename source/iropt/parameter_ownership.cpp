@@ -1,0 +1,352 @@
+#include "iropt/parameter_ownership.h"
+
+#include <algorithm>
+
+#include "iropt/reference_queries.h"
+#include "model/declaration_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumSteps = 3;  // from a copy to the place that keeps it
+
+/// How a call can come to a reference that it hands on.
+enum class Supply : uint8_t {
+  Copy,       // it has to make one
+  Constant,   // nobody counts it
+  Release,    // the caller releases its own right after the call
+  Parameter,  // of the caller, which may own it
+};
+
+struct Argument {
+  Supply supply = Supply::Copy;
+  Id<IrNode> release{};
+  Id<IrLocal> local{};
+};
+
+struct CallSite {
+  Id<IrFunction> caller{};
+  Id<IrNode> call{};
+  std::vector<Argument> arguments;
+};
+
+struct OwnershipSearch {
+  OwnershipSearch(ReferenceState& references, int32_t functions)
+      : state(references),
+        isCandidate(functions, false),
+        callSites(functions, {}),
+        keptAt(functions, {}) {}
+
+  ReferenceState& state;
+  Column<IrFunction, bool> isCandidate;
+  Column<IrFunction, std::vector<CallSite>> callSites;
+  /// By parameter: the node at which an owned one is handed on.
+  Column<IrFunction, std::vector<Id<IrNode>>> keptAt;
+};
+
+const IrNode& nodeOf(const ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
+
+/// Functions that are only called where this pass sees it.
+void findCandidates(OwnershipSearch& search) {
+  ReferenceState& state = search.state;
+  const IrProgram& program = state.program;
+  for (Id<IrFunction> id : program.functions.ids()) {
+    const IrFunction& function = program.functions[id];
+    // The core library is also called by generated code.
+    search.isCandidate[id] = function.kind == IrFunctionKind::Ordinary &&
+                             !function.blocks.empty() &&
+                             !isLibraryModule(state.context, function.module);
+    search.keptAt[id].resize(size_t(function.parameterCount));
+  }
+  auto exclude = [&](Id<IrFunction> function) {
+    if (function) search.isCandidate[function] = false;
+  };
+  for (const IrFunction& function : program.functions) {
+    for (Id<IrBlock> block : function.blocks) {
+      for (Id<IrNode> id : program.blocks[block].nodes) {
+        const IrNode& node = program.nodes[id];
+        bool isTask =
+            node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
+                                                 node.builtin == BuiltinOperation::TaskCall);
+        if (isTask || node.kind == IrNodeKind::FunctionReference) exclude({node.target});
+      }
+    }
+  }
+  exclude(program.entry);
+  for (Id<IrFunction> function : program.exportedFunctions) exclude(function);
+  for (const IrImplementation& row : program.implementations) {
+    for (Id<IrFunction> function : row.functions) exclude(function);
+  }
+  for (const IrRecord& record : program.records) {
+    for (Id<IrFunction> function :
+         {record.destroy, record.finalizer, record.toText, record.equals, record.lessThan}) {
+      exclude(function);
+    }
+  }
+  for (const TaskLoop& loop : program.taskLoops) {
+    if (loop.call) exclude({nodeOf(state, loop.call).target});
+  }
+}
+
+/// The release of an argument that follows the call, with nothing between that needs the value.
+Id<IrNode> releaseAfter(const ReferenceState& state, Id<IrNode> call, Id<IrLocal> local) {
+  const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
+  std::span<const Id<IrNode>> uses = laterUsesInBlock(state, local, call);
+  if (definitions.size() != 1 || !makesReference(state.program, definitions[0]) || uses.empty() ||
+      nodeOf(state, uses[0]).kind != IrNodeKind::Release ||
+      state.localMarks[size_t(local.index)].isEscaped) {
+    return {};
+  }
+  bool isRedefined = state.nodeBlock[definitions[0]] == state.nodeBlock[call] &&
+                     state.nodePosition[definitions[0]] > state.nodePosition[call];
+  return isRedefined ? Id<IrNode>{} : uses[0];
+}
+
+Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t position) {
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, call);
+  Argument argument{.local = operands[position]};
+  bool isSingle = std::count(operands.begin(), operands.end(), argument.local) == 1;
+  if (isParameter(state, argument.local)) {
+    if (isSingle) argument.supply = Supply::Parameter;
+    return argument;
+  }
+  const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(argument.local.index)];
+  if (definitions.size() == 1 && nodeOf(state, definitions[0]).kind == IrNodeKind::Constant) {
+    argument.supply = Supply::Constant;
+  } else if (isSingle) {
+    argument.release = releaseAfter(state, call, argument.local);
+    if (argument.release) argument.supply = Supply::Release;
+  }
+  return argument;
+}
+
+/// Looks at every caller once, for all its calls.
+void findCallSites(OwnershipSearch& search) {
+  ReferenceState& state = search.state;
+  for (Id<IrFunction> caller : state.program.functions.ids()) {
+    buildDefUseLists(state, caller);
+    placeNodes(state, caller);
+    state.localMarks.assign(state.localUses.size(), {});
+    for (Id<IrBlock> block : state.program.functions[caller].blocks) {
+      for (Id<IrNode> id : state.program.blocks[block].nodes) {
+        if (nodeOf(state, id).kind != IrNodeKind::LocalAddress) continue;
+        state.localMarks[size_t(irOperand(state.program, id, 0).index)].isEscaped = true;
+      }
+    }
+    for (Id<IrBlock> block : state.program.functions[caller].blocks) {
+      for (Id<IrNode> id : state.program.blocks[block].nodes) {
+        const IrNode& node = nodeOf(state, id);
+        if (node.kind != IrNodeKind::Call || !search.isCandidate[{node.target}]) continue;
+        CallSite site{caller, id};
+        for (size_t i = 0; i < irOperands(state.program, id).size(); i++) {
+          site.arguments.push_back(findSupply(state, id, i));
+        }
+        search.callSites[{node.target}].push_back(std::move(site));
+      }
+    }
+  }
+}
+
+/// The node takes over the local's reference, and does nothing else with the local.
+bool takesOnly(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
+  const IrNode& node = nodeOf(state, id);
+  if (node.kind == IrNodeKind::Builtin &&
+      (node.builtin >= BuiltinOperation::LoopOpen || node.builtin == BuiltinOperation::TaskStart)) {
+    return false;
+  }
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  if (std::count(operands.begin(), operands.end(), local) != 1) return false;
+  size_t position = size_t(std::find(operands.begin(), operands.end(), local) - operands.begin());
+  return takesOperand(state.program, node, position);
+}
+
+/// All that happens to the copy is that it goes to a place that keeps it.
+bool isKept(const ReferenceState& state, Id<IrLocal> copy, int steps = 0) {
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(copy.index)];
+  if (steps > maximumSteps || uses.size() != 1 ||
+      state.localDefinitions[size_t(copy.index)].size() != 1 || !takesOnly(state, uses[0], copy)) {
+    return false;
+  }
+  const IrNode& node = nodeOf(state, uses[0]);
+  bool isWrapped = node.kind == IrNodeKind::Wrap || node.kind == IrNodeKind::ToInterface;
+  return !isWrapped || isKept(state, node.destination, steps + 1);
+}
+
+std::vector<int32_t> successorsOf(const ReferenceState& state, int32_t block) {
+  const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
+  if (nodes.empty()) return {};
+  const IrNode& last = nodeOf(state, nodes.back());
+  if (last.kind == IrNodeKind::Jump) return {last.thenBlock};
+  if (last.kind == IrNodeKind::Branch) return {last.thenBlock, last.elseBlock};
+  return {};
+}
+
+/// Every way through the function comes to the node once, and none uses the parameter later.
+bool isLastUseOnAllPaths(const ReferenceState& state, Id<IrNode> use, Id<IrLocal> parameter) {
+  int32_t home = state.nodeBlock[use];
+  size_t count = state.program.functions[state.currentFunction].blocks.size();
+  // 1: reached without the node, 2: reached after it.
+  std::vector<uint8_t> reached(count);
+  auto spread = [&](std::vector<int32_t> pending, uint8_t mark) {
+    while (!pending.empty()) {
+      int32_t block = pending.back();
+      pending.pop_back();
+      if ((reached[size_t(block)] & mark) != 0) continue;
+      reached[size_t(block)] |= mark;
+      if (mark == 1 && block == home) continue;
+      for (int32_t next : successorsOf(state, block)) pending.push_back(next);
+    }
+  };
+  spread({0}, 1);
+  spread(successorsOf(state, home), 2);
+  if ((reached[size_t(home)] & 2) != 0) return false;
+  for (int32_t block = 0; block < int32_t(count); block++) {
+    if (block == home || (reached[size_t(block)] & 1) == 0) continue;
+    const std::vector<Id<IrNode>>& nodes =
+        irBlockNodes(state.program, state.currentFunction, block);
+    if (!nodes.empty() && nodeOf(state, nodes.back()).kind == IrNodeKind::Return) return false;
+  }
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(parameter.index)];
+  return std::none_of(uses.begin(), uses.end(), [&](Id<IrNode> other) {
+    int32_t block = state.nodeBlock[other];
+    return (reached[size_t(block)] & 2) != 0 ||
+           (block == home && state.nodePosition[other] > state.nodePosition[use]);
+  });
+}
+
+/// The node at which a parameter of the current function is handed on for good.
+Id<IrNode> findKeepingUse(const ReferenceState& state, Id<IrLocal> parameter) {
+  if (!state.localDefinitions[size_t(parameter.index)].empty()) return {};
+  Id<IrNode> found{};
+  for (Id<IrNode> use : state.localUses[size_t(parameter.index)]) {
+    const IrNode& node = nodeOf(state, use);
+    bool keeps = node.kind == IrNodeKind::CopyRetain
+                     ? isKept(state, node.destination)
+                     : node.kind == IrNodeKind::Call && takesOnly(state, use, parameter);
+    if (!keeps) continue;
+    if (found) return {};
+    found = use;
+  }
+  return found && isLastUseOnAllPaths(state, found, parameter) ? found : Id<IrNode>{};
+}
+
+bool passesOwnReference(const OwnershipSearch& search, const CallSite& site, size_t position) {
+  const Argument& argument = site.arguments[position];
+  return argument.supply == Supply::Parameter &&
+         search.keptAt[site.caller][size_t(argument.local.index)] == site.call;
+}
+
+/// Most callers have a reference to give.
+bool isWorthwhile(const OwnershipSearch& search, Id<IrFunction> function, size_t position) {
+  int64_t gain = 0;
+  int64_t cost = 0;
+  for (const CallSite& site : search.callSites[function]) {
+    Supply supply = site.arguments[position].supply;
+    bool hasReference = supply == Supply::Release || supply == Supply::Constant ||
+                        passesOwnReference(search, site, position);
+    (hasReference ? gain : cost)++;
+  }
+  return cost <= gain + 1;
+}
+
+/// True when a parameter has become owned.
+bool findOwnedParametersOf(OwnershipSearch& search, Id<IrFunction> id) {
+  ReferenceState& state = search.state;
+  IrFunction& function = state.program.functions[id];
+  bool isPrepared = false;
+  bool hasChanged = false;
+  for (int32_t i = function.hasReceiver ? 1 : 0; i < function.parameterCount; i++) {
+    Id<Type> type = function.locals[size_t(i)].type;
+    if (isOwnedParameter(function, size_t(i)) || !isHeapReferenceType(state.context, type) ||
+        !isWorthwhile(search, id, size_t(i)) || !hasPlainRelease(state, type)) {
+      continue;
+    }
+    if (!std::exchange(isPrepared, true)) {
+      buildDefUseLists(state, id);
+      placeNodes(state, id);
+    }
+    Id<IrNode> use = findKeepingUse(state, {i});
+    if (!use) continue;
+    function.ownedParameters.resize(size_t(function.parameterCount));
+    function.ownedParameters[size_t(i)] = true;
+    search.keptAt[id][size_t(i)] = use;
+    hasChanged = true;
+  }
+  return hasChanged;
+}
+
+/// Lets callers hand their references on, and functions keep what they get.
+void rewriteCalls(OwnershipSearch& search) {
+  IrProgram& program = search.state.program;
+  Set<Id<IrNode>> removed;
+  Map<Id<IrNode>, std::vector<Id<IrNode>>> inserted;
+  Set<Id<IrFunction>> callers;
+  for (Id<IrFunction> id : program.functions.ids()) {
+    const IrFunction& function = program.functions[id];
+    for (size_t i = 0; i < function.ownedParameters.size(); i++) {
+      if (!function.ownedParameters[i]) continue;
+      IrNode& use = program.nodes[search.keptAt[id][i]];
+      if (use.kind == IrNodeKind::CopyRetain) use.kind = IrNodeKind::Copy;
+      for (const CallSite& site : search.callSites[id]) {
+        const Argument& argument = site.arguments[i];
+        if (argument.supply == Supply::Constant || passesOwnReference(search, site, i)) continue;
+        callers.add(site.caller);
+        if (argument.supply == Supply::Release) {
+          removed.add(argument.release);
+          continue;
+        }
+        Id<IrLocal> copy =
+            addIrLocal(program, site.caller, irLocalType(program, site.caller, argument.local), {});
+        Id<IrNode> node =
+            newIrNode(program, IrNodeKind::CopyRetain, copy, program.nodes[site.call].location);
+        setIrOperands(program, node, {&argument.local, 1});
+        std::span<const Id<IrLocal>> old = irOperands(program, site.call);
+        std::vector<Id<IrLocal>> operands(old.begin(), old.end());
+        operands[i] = copy;
+        setIrOperands(program, site.call, operands);
+        inserted[site.call].push_back(node);
+      }
+    }
+  }
+  for (Id<IrFunction> caller : callers) {
+    for (Id<IrBlock> block : program.functions[caller].blocks) {
+      std::vector<Id<IrNode>> nodes;
+      for (Id<IrNode> node : program.blocks[block].nodes) {
+        if (const std::vector<Id<IrNode>>* before = inserted.find(node)) {
+          nodes.insert(nodes.end(), before->begin(), before->end());
+        }
+        if (!removed.contains(node)) nodes.push_back(node);
+      }
+      program.blocks[block].nodes = std::move(nodes);
+    }
+  }
+}
+
+}  // namespace
+
+void findOwnedParameters(ReferenceState& state) {
+  OwnershipSearch search(state, state.program.functions.size());
+  findCandidates(search);
+  findCallSites(search);
+  // An owned parameter lets others become owned: those that are handed on to it, and those that its
+  // function hands it on to.
+  std::vector<Id<IrFunction>> pending;
+  Column<IrFunction, bool> isPending(state.program.functions.size(), false);
+  auto examine = [&](Id<IrFunction> function) {
+    if (!search.isCandidate[function] || search.callSites[function].empty()) return;
+    if (!std::exchange(isPending[function], true)) pending.push_back(function);
+  };
+  for (Id<IrFunction> function : state.program.functions.ids()) examine(function);
+  for (size_t next = 0; next < pending.size(); next++) {
+    Id<IrFunction> function = pending[next];
+    isPending[function] = false;
+    if (!findOwnedParametersOf(search, function)) continue;
+    for (const CallSite& site : search.callSites[function]) examine(site.caller);
+    for (Id<IrNode> use : search.keptAt[function]) {
+      if (use && nodeOf(state, use).kind == IrNodeKind::Call) examine({nodeOf(state, use).target});
+    }
+  }
+  rewriteCalls(search);
+}
+
+}  // namespace rung

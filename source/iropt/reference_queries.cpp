@@ -1,0 +1,245 @@
+#include "iropt/reference_queries.h"
+
+#include <algorithm>
+
+#include "ir/function_summaries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumDepth = 8;
+constexpr size_t maximumDefinitions = 100;
+
+bool isHeapKind(TypeKind kind) {
+  switch (kind) {
+    case TypeKind::String:
+    case TypeKind::List:
+    case TypeKind::Map:
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Registration:
+    case TypeKind::Channel:
+    case TypeKind::Pool: return true;
+    default: return false;
+  }
+}
+
+/// Nodes that only take apart and free what is released.
+bool isPlainNode(IrNodeKind kind) {
+  switch (kind) {
+    case IrNodeKind::Constant:
+    case IrNodeKind::Copy:
+    case IrNodeKind::Default:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::Load:
+    case IrNodeKind::Field:
+    case IrNodeKind::Free:
+    case IrNodeKind::HasValue:
+    case IrNodeKind::Payload:
+    case IrNodeKind::Jump:
+    case IrNodeKind::Branch:
+    case IrNodeKind::Return: return true;
+    default: return false;
+  }
+}
+
+/// Adds the types of all that may end with a value of the type. False when the end can be seen.
+bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
+  if (!type || !isRefCountedType(state.context, type) || !met.add(type)) return true;
+  if (const bool* known = state.plainReleases.find(type)) return *known;
+  const Type row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::String: return true;
+    case TypeKind::Map:
+      return followRelease(state, row.first, met) && followRelease(state, row.second, met);
+    case TypeKind::List:
+    case TypeKind::Array:
+    case TypeKind::Nullable:
+    case TypeKind::Outcome:
+    case TypeKind::Channel:
+    case TypeKind::Pool: return followRelease(state, row.first, met);
+    case TypeKind::Struct: {
+      const std::vector<Id<Member>>& members = state.context.declarations[row.declaration].members;
+      return std::all_of(members.begin(), members.end(), [&](Id<Member> member) {
+        return followRelease(state, state.context.members[member].type, met);
+      });
+    }
+    case TypeKind::Interface: {
+      if (!state.weakTargets.empty() || isLibraryHolderType(state, type)) return false;
+      Id<IrInterface> interface = state.program.interfaceByType.valueOr(type, {});
+      return interface &&
+             std::all_of(state.program.implementations.begin(), state.program.implementations.end(),
+                         [&](const IrImplementation& implementation) {
+                           return !canStandBehind(state.context, state.program, implementation,
+                                                  interface) ||
+                                  followRelease(state, implementation.type, met);
+                         });
+    }
+    case TypeKind::Reference: break;
+    default: return false;
+  }
+  const Id<IrRecord>* record = state.program.recordByType.find(type);
+  if (record == nullptr || state.weakTargets.contains(type)) return false;
+  Id<IrFunction> destroy = state.program.records[*record].destroy;
+  if (!destroy || state.program.functions[destroy].blocks.empty()) return false;
+  for (Id<IrBlock> block : state.program.functions[destroy].blocks) {
+    for (Id<IrNode> node : state.program.blocks[block].nodes) {
+      IrNodeKind kind = state.program.nodes[node].kind;
+      if (isPlainNode(kind)) continue;
+      if (kind != IrNodeKind::Release ||
+          !followRelease(
+              state, irLocalType(state.program, destroy, irOperand(state.program, node, 0)), met)) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+bool isHeapReferenceType(const CompilationContext& context, Id<Type> type) {
+  TypeKind kind = typeKindOf(context, type);
+  return isHeapKind(kind == TypeKind::Nullable ? typeKindOf(context, context.types[type].first)
+                                               : kind);
+}
+
+bool hasPlainRelease(ReferenceState& state, Id<Type> type) {
+  if (const bool* known = state.plainReleases.find(type)) return *known;
+  Set<Id<Type>> met;
+  bool isPlain = followRelease(state, type, met);
+  state.plainReleases.add(type, isPlain);
+  // What can end with a value whose end nobody sees is no different.
+  for (Id<Type> part : met) {
+    if (isPlain) state.plainReleases.add(part, true);
+  }
+  return isPlain;
+}
+
+std::vector<AbstractLocation> structFieldLocations(const AnalysisState& state, Id<Type> type) {
+  std::vector<AbstractLocation> locations;
+  std::vector<Id<Type>> records{type};
+  for (size_t next = 0; next < records.size(); next++) {
+    Id<Type> record = records[next];
+    Id<Declaration> declaration = state.context.types[record].declaration;
+    for (Id<Member> id : state.context.declarations[declaration].members) {
+      const Member& member = state.context.members[id];
+      if (!member.type || !isRefCountedType(state.context, member.type)) continue;
+      locations.push_back(fieldLocation(state, record, member.position));
+      Id<Type> part = member.type;
+      while (analysisTypeKind(state, part) == TypeKind::Array) {
+        locations.push_back(elementLocation(part));
+        part = componentType(state, part);
+      }
+      if (analysisTypeKind(state, part) == TypeKind::Struct &&
+          std::find(records.begin(), records.end(), part) == records.end()) {
+        records.push_back(part);
+      }
+    }
+  }
+  return locations;
+}
+
+bool makesReference(const IrProgram& program, Id<IrNode> id) {
+  const IrNode& node = program.nodes[id];
+  switch (node.kind) {
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Allocate:
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::ToInterface:
+    case IrNodeKind::Cast:
+    case IrNodeKind::Wrap: return true;
+    case IrNodeKind::Builtin: return !lendsResult(node);
+    default: return false;
+  }
+}
+
+Id<IrNode> newReferenceNode(ReferenceState& state, IrNodeKind kind, Id<IrLocal> destination,
+                            std::initializer_list<Id<IrLocal>> operands, SourceLocation location) {
+  Id<IrNode> node = newIrNode(state.program, kind, destination, location);
+  setIrOperands(state.program, node, {operands.begin(), operands.size()});
+  state.nodeBlock.growTo(state.program.nodes.size(), -1);
+  state.nodePosition.growTo(state.program.nodes.size(), -1);
+  state.nodeDeleted.growTo(state.program.nodes.size(), false);
+  state.nodeMarks.growTo(state.program.nodes.size(), {});
+  return node;
+}
+
+void insertNodeInBlock(ReferenceState& state, int32_t block, int32_t index, Id<IrNode> node) {
+  std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
+  nodes.insert(nodes.begin() + index, node);
+  state.nodeBlock[node] = block;
+  for (size_t i = size_t(index); i < nodes.size(); i++) state.nodePosition[nodes[i]] = int32_t(i);
+}
+
+std::span<const Id<IrNode>> laterUsesInBlock(const AnalysisState& state, Id<IrLocal> local,
+                                             Id<IrNode> node) {
+  constexpr std::ptrdiff_t most = 100;
+  auto placeOf = [&](Id<IrNode> id) {
+    return std::pair(state.nodeBlock[id], state.nodePosition[id]);
+  };
+  auto isBefore = [&](Id<IrNode> a, Id<IrNode> b) { return placeOf(a) < placeOf(b); };
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
+  auto first = std::upper_bound(uses.begin(), uses.end(), node, isBefore);
+  auto last = first;
+  while (last != uses.end() && last - first < most &&
+         state.nodeBlock[*last] == state.nodeBlock[node]) {
+    ++last;
+  }
+  return {first, last};
+}
+
+bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local) {
+  // The local and those that it was copied from.
+  std::vector<Id<IrLocal>> locals{local};
+  size_t definitions = 0;
+  for (size_t next = 0; next < locals.size(); next++) {
+    // What a parameter comes with belongs to the caller.
+    if (isParameter(state, locals[next]) || state.localMarks[size_t(locals[next].index)].isLent) {
+      return false;
+    }
+    for (Id<IrNode> id : state.localDefinitions[size_t(locals[next].index)]) {
+      if (state.nodeDeleted[id]) continue;
+      if (++definitions > maximumDefinitions || state.nodeMarks[id].isLoan) return false;
+      IrNodeKind kind = state.program.nodes[id].kind;
+      if (kind == IrNodeKind::Copy) {
+        Id<IrLocal> source = irOperand(state.program, id, 0);
+        if (std::find(locals.begin(), locals.end(), source) == locals.end()) {
+          locals.push_back(source);
+        }
+      } else if (kind != IrNodeKind::Constant && kind != IrNodeKind::Default &&
+                 !makesReference(state.program, id)) {
+        return false;
+      }
+    }
+  }
+  return definitions > 0;
+}
+
+bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth) {
+  if (depth > maximumDepth || !local) return false;
+  for (Id<IrNode> use : state.localUses[size_t(local.index)]) {
+    const IrNode& node = state.program.nodes[use];
+    std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
+    switch (node.kind) {
+      case IrNodeKind::Load: break;
+      case IrNodeKind::FieldAddress:
+      case IrNodeKind::ElementAddress:
+        if (operands[0] == local && isReadOnlyUseLocal(state, node.destination, depth + 1)) break;
+        return false;
+      case IrNodeKind::Call:
+        if (state.declaredFunction[{node.target}] &&
+            std::find(operands.begin() + 1, operands.end(), local) == operands.end()) {
+          break;
+        }
+        return false;
+      default: return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,147 @@
+#include "iropt/source_stability.h"
+
+#include <algorithm>
+
+#include "ir/function_summaries.h"
+#include "iropt/reference_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumDepth = 12;
+
+/// The reference in the local goes somewhere else, and with it that of whatever the local was
+/// copied from.
+void giveUp(ReferenceState& state, Id<IrLocal> local) {
+  while (state.changedLocals.add(local) && !isParameter(state, local)) {
+    Id<IrNode> definition = findSoleDefinition(state, local);
+    if (!definition || state.nodeMarks[definition].isLoan) return;
+    switch (state.program.nodes[definition].kind) {
+      case IrNodeKind::Copy:
+      case IrNodeKind::Payload:
+      case IrNodeKind::Wrap:
+      case IrNodeKind::ToInterface: break;
+      default: return;
+    }
+    local = irOperand(state.program, definition, 0);
+  }
+}
+
+/// Neither the field nor the whole record is written.
+bool isFieldKept(const ReferenceState& state, Id<Type> record, int32_t field) {
+  return field >= 0 && isLocationKept(state, fieldLocation(state, record, field)) &&
+         isLocationKept(state, fieldLocation(state, record, -1));
+}
+
+bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth);
+
+/// What stands at the address stays there.
+bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) {
+  if (depth > maximumDepth || state.changedLocals.contains(address)) return false;
+  if (isParameter(state, address)) {
+    Id<Type> type = currentLocalType(state, address);
+    if (analysisTypeKind(state, type) != TypeKind::Address) return false;
+    Id<Type> target = componentType(state, type);
+    return isStructOrArrayType(state, target) &&
+           isLocationKept(state, wholeValueLocation(state, target));
+  }
+  Id<IrNode> definition = findSoleDefinition(state, address);
+  if (!definition) return false;
+  const IrNode& node = state.program.nodes[definition];
+  auto base = [&] { return irOperand(state.program, definition, 0); };
+  switch (node.kind) {
+    case IrNodeKind::LocalAddress: return isReferenceStable(state, base(), depth + 1);
+    case IrNodeKind::FieldAddress:
+      return isFieldKept(state, currentLocalType(state, base()), node.target) &&
+             isValueStable(state, base(), depth + 1);
+    case IrNodeKind::ElementAddress:
+      return isLocationKept(state, elementLocation(node.type)) &&
+             (analysisTypeKind(state, node.type) != TypeKind::Array ||
+              isLocationKept(state, wholeValueLocation(state, node.type))) &&
+             isValueStable(state, base(), depth + 1);
+    default: return false;
+  }
+}
+
+bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth) {
+  const LocalMarks& marks = state.localMarks[size_t(value.index)];
+  if (depth > maximumDepth || marks.isEscaped || state.changedLocals.contains(value)) return false;
+  if (isParameter(state, value)) return !marks.isLent;
+  if (isFreshReferenceLocal(state, value)) return true;
+  Id<IrNode> definition = findSoleDefinition(state, value);
+  if (!definition) return false;
+  const IrNode& node = state.program.nodes[definition];
+  auto source = [&] { return irOperand(state.program, definition, 0); };
+  switch (node.kind) {
+    case IrNodeKind::Constant: return true;
+    case IrNodeKind::Copy:
+      // A reference that went on from a local of its own is followed no further.
+      return (state.nodeMarks[definition].isLoan || !isFreshReferenceLocal(state, source())) &&
+             isReferenceStable(state, source(), depth + 1);
+    case IrNodeKind::Payload: return isReferenceStable(state, source(), depth + 1);
+    case IrNodeKind::Load: return isPlaceStable(state, source(), depth + 1);
+    case IrNodeKind::Field:
+      return isFieldKept(state, currentLocalType(state, source()), node.target) &&
+             isValueStable(state, source(), depth + 1);
+    default: return false;
+  }
+}
+
+}  // namespace
+
+void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
+  state.changedLocals.clear();
+  state.changedLocations = newZeroWordList(state);
+  state.changesAnything = false;
+  std::vector<AbstractLocation> locations;
+  std::vector<Id<IrFunction>> callees;
+  int effects = 0;
+  for (Id<IrNode> id : nodes) {
+    const IrNode& node = state.program.nodes[id];
+    const NodeMarks& marks = state.nodeMarks[id];
+    if (node.destination) state.changedLocals.add(node.destination);
+    std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+    bool givesUpAll = node.kind == IrNodeKind::Release || marks.isMove;
+    for (size_t i = 0; i < operands.size(); i++) {
+      if (givesUpAll || takesOperand(state.program, node, i)) giveUp(state, operands[i]);
+    }
+    effects |= summarizeNodeEffects(state, id, locations, callees, EffectView::FromInside);
+  }
+  FunctionEffects all{.locations = std::move(state.changedLocations)};
+  std::sort(callees.begin(), callees.end());
+  callees.erase(std::unique(callees.begin(), callees.end()), callees.end());
+  for (Id<IrFunction> callee : callees) mergeEffects(all, functionEffects(state, callee));
+  all.isOpaque |= (effects & mayWriteAnything) != 0;
+  if (all.runsTasks || (effects & mayRunTasks) != 0) {
+    all.isOpaque |= state.reachableFromRegistered[state.currentFunction];
+    mergeEffects(all, state.registeredEffects);
+  }
+  for (AbstractLocation location : locations) {
+    if (const int32_t* number = state.locationIndex.find(location)) {
+      setBit(all.locations, *number);
+    } else {
+      all.isOpaque = true;  // only seen from inside the function
+    }
+  }
+  state.changedLocations = std::move(all.locations);
+  state.changesAnything = all.isOpaque;
+}
+
+bool isLocationKept(const ReferenceState& state, AbstractLocation location) {
+  if (state.changesAnything) return false;
+  const int32_t* number = state.locationIndex.find(location);
+  return number == nullptr || !testBit(state.changedLocations, *number);
+}
+
+bool areFieldsKept(const ReferenceState& state, Id<Type> type) {
+  std::vector<AbstractLocation> locations = structFieldLocations(state, type);
+  return std::all_of(locations.begin(), locations.end(),
+                     [&](AbstractLocation location) { return isLocationKept(state, location); });
+}
+
+bool isValueStable(const ReferenceState& state, Id<IrLocal> value, int depth) {
+  bool isAddress = analysisTypeKind(state, currentLocalType(state, value)) == TypeKind::Address;
+  return isAddress ? isPlaceStable(state, value, depth) : isReferenceStable(state, value, depth);
+}
+
+}  // namespace rung

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "iropt/reference_state.h"
+
+namespace rung {
+
+/// Finds what the nodes may change, with all that they call.
+void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes);
+
+// Whether a value outlives the code that `collectChanges` has looked at last.
+
+/// Nothing there changes the place.
+bool isLocationKept(const ReferenceState& state, AbstractLocation location);
+/// The places inside a record value keep their references.
+bool areFieldsKept(const ReferenceState& state, Id<Type> type);
+/// Something else than the local keeps its value, or the local itself does.
+bool isValueStable(const ReferenceState& state, Id<IrLocal> value, int depth = 0);
+
+}  // namespace rung

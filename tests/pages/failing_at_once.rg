@@ -1,0 +1,23 @@
+# The page calls back while the program calls the page, and the callback fails: the program ends there.
+# shows: clicked
+# shows: console: pages/failing_at_once.rg:17:15: failure: division by zero
+# shows: exit code 101
+
+foreign Page("host"):
+    callback Clicked()
+    on_click(clicked=Clicked) -> registration = "document.body.addEventListener('click', () => clicked())"
+    click() = "for (let i = 0; i < 3; i++) document.body.click()"
+
+Clicks(Page.Clicked):
+    rest = 1
+
+    call():
+        print("clicked")
+        self.rest -= 1
+        print(10 / self.rest)
+
+Main:
+    init(args=[string]):
+        _clicks = Page.on_click(&Clicks())
+        Page.click()
+        print("never printed")

@@ -1,0 +1,244 @@
+# Values that are still in use when whatever held them lets go, and loops that need not count.
+
+interface Named:
+    title() -> string
+
+Item(Named):
+    public name = string
+    init(name=string):
+        self.name = name
+    title() -> string:
+        return self.name
+    destroy():
+        print("end of", self.name)
+
+Person(Named):
+    public name = string
+    public age = 0
+    init(name=string, age=int):
+        old = name + "?"
+        self.name = old
+        kept = self.name
+        self.name = name
+        self.age = age + length(kept) - length(old)
+    title() -> string:
+        return self.name
+
+Label:
+    public text = string
+    init(text=string):
+        self.text = text
+    grow():
+        self.text = self.text + self.text
+
+Club:
+    people = [&Person]
+    seen = [Named]
+
+    add(person=&Person):
+        self.people.push(person)
+    member(at=int) -> &Person:
+        return self.people[at]
+
+    longest() -> int:
+        best = 0
+        for person in self.people:
+            name = person.name
+            if length(name) + person.age > best:
+                best = length(name) + person.age
+        return best
+
+    total() -> int:
+        sum = 0
+        for at in range(length(self.people)):
+            sum += self.member(at).age
+        return sum
+
+    # Keeps the person only for a while.
+    greet(person=&Person) -> string:
+        self.people.push(person)
+        self.people.clear()
+        return "hello " + person.name
+
+    show(what=Named) -> string:
+        self.seen.push(what)
+        self.seen.clear()
+        return what.title()
+
+Room:
+    public name = string
+    items = [&Item]
+    labels = [Label]
+
+    init(name=string):
+        self.name = name
+
+    rename(name=string):
+        self.name = name + "!"
+
+    renamed(name=string) -> string:
+        old = self.name
+        self.rename(name)
+        return old + " " + self.name
+
+    add(item=&Item):
+        self.items.push(item)
+
+    first_after_clear() -> string:
+        item = self.items[0]
+        name = item.name
+        self.items.clear()
+        print("cleared")
+        return name + item.name
+
+    label_after_change() -> string:
+        self.labels.push(Label(self.name + "a"))
+        text = self.labels[0].text
+        self.labels[0].text = self.name + "b"
+        whole = self.labels[0]
+        self.labels[0] = Label(self.name + "c")
+        return text + whole.text + self.labels[0].text
+
+interface Titled:
+    retitle(title=string)
+
+interface Sized(Titled):
+    size() -> int
+
+Box(Sized):
+    public title = string
+    init(title=string):
+        self.title = title
+    retitle(title=string):
+        self.title = title
+    size() -> int:
+        return length(self.title)
+
+# What the call changes is only known as something larger.
+Labeller:
+    swap(box=&Box, titled=Titled) -> string:
+        old = box.title
+        titled.retitle("not " + old)
+        return old + ", " + box.title
+
+# Its end changes what others are about to read.
+Spoiler:
+    room = &Room
+    init(room=&Room):
+        self.room = room
+    destroy():
+        self.room.rename("spoilt")
+
+# Nobody but the pool keeps the links.
+Link:
+    public next = @Link
+
+Ring:
+    links = pool(Link)
+    fill(count=int) -> &Link:
+        first = self.links.get()
+        last = first
+        for _ in range(count):
+            link = self.links.get()
+            last.next = link
+            last = link
+        return first
+    count(link=&Link) -> int:
+        if next := link.next:
+            return 1 + self.count(next)
+        return 0
+
+# Its lists are parts of the object.
+Drawer:
+    number = 7
+    names = [string]
+    sizes = [int]
+    text = "drawer"
+    destroy():
+        print("end of", self.text, self.number, self.names.copy())
+    add(name=string):
+        self.names.push(name)
+        self.sizes.push(length(name))
+        if length(self.names) > 3:
+            self.names.remove_at(0)
+    size() -> int:
+        sum = 0
+        for size in self.sizes:
+            sum += size
+        return sum
+
+Words:
+    count(text=string) -> string:
+        counts = [string: int]
+        longest = ""
+        for word in text.split(" "):
+            counts[word] = counts.get(word).or_default(0) + 1
+            if length(word) > length(longest):
+                longest = word + "."
+        return f"{counts} {longest}"
+
+    built(count=int) -> string:
+        text = "start"
+        shown = ""
+        for i in range(count):
+            if i % 2 == 0:
+                text = shown + to_text(i)
+            shown = text
+        return shown
+
+    lengths(texts=[string]) -> int:
+        sum = 0
+        for text in texts:
+            sum += length(text)
+        return sum
+
+Main:
+    init(args=[string]):
+        club = &Club()
+        for i in range(30):
+            club.add(&Person(f"person {i}", i))
+        print(club.longest(), club.total())
+        print(club.greet(&Person("Ann", 1)), club.show(&Person("Bob", 2)), club.show(&Item("thing")))
+
+        room = &Room("room")
+        print(room.renamed("hall"), room.label_after_change())
+        room.add(&Item("lamp"))
+        print(room.first_after_clear())
+        spoilers = [&Spoiler(room)]
+        name = room.name
+        spoilers.clear()
+        print(name, room.name)
+
+        first = &Item("first")
+        second = first
+        watched = @Item
+        watched = first
+        first = &Item("other")
+        print(second.name, first.name)
+        second = first
+        if item := watched:
+            print("still there", item.name)
+        else:
+            print("gone")
+
+        box = &Box("box " + to_text(length(args)))
+        sized = [Sized]
+        sized.push(box)
+        print(Labeller().swap(box, sized[0]), sized[0].size())
+
+        ring = Ring()
+        start = ring.fill(100)
+        print(ring.count(start))
+        drawer = &Drawer()
+        for i in range(20):
+            drawer.add(f"sock {i}")
+        print(drawer.size())
+
+        print(Words().count("a bb a ccc bb a"), Words().built(5))
+        texts = ["one" + to_text(1), "two"]
+        print(Words().lengths(texts), parallel Words.lengths(texts), texts)
+        labels = [Label("x" + texts[0]), Label("y")]
+        whole = labels[0]
+        text = labels[0].text
+        parallel [label.grow() for label in labels]
+        print(text, whole.text, labels[0].text)
