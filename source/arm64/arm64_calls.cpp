@@ -5,7 +5,13 @@
 namespace rung {
 namespace {
 
-constexpr int calleeRegister = x11;
+/// Where the callee's address is when the arguments are in place.
+int calleeRegister(const Arm64Generator& generator, const LirNode& call) {
+  if (call.kind != LirOpKind::CallIndirect) return x11;
+  ValueLocation location = generator.locations[call.a];
+  bool staysThere = location.kind == LocationKind::Register && location.data > x8;
+  return staysThere ? location.data : int(x11);
+}
 
 void emitRoutineCall(Arm64Generator& generator, Id<LirFunction> routine) {
   emitCallSymbol(generator.emitter, generator.module.functions[routine].symbol);
@@ -83,7 +89,8 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
     emitStore(emitter, x17, token, 8);
   }
   std::vector<RegisterValue> inRegisters;
-  if (node.kind == LirOpKind::CallIndirect) inRegisters.push_back({node.a, calleeRegister});
+  int callee = calleeRegister(generator, node);
+  if (node.kind == LirOpKind::CallIndirect) inRegisters.push_back({node.a, callee});
   for (size_t i = 0; i < places.size(); i++) {
     if (places[i].reg >= 0) {
       inRegisters.push_back({arguments[i], places[i].reg});
@@ -96,14 +103,15 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   bool isExternal =
       node.kind == LirOpKind::Call && module.symbols[node.symbol].kind == LirSymbolKind::External;
   if (canReturnByJump(generator, id) && stackBytesOf(places) == 0) {
+    if (node.kind == LirOpKind::CallIndirect) emitMove(emitter, x11, std::exchange(callee, x11));
     emitEpilogue(generator);
     generator.returnsByJump = true;
-    return node.kind == LirOpKind::CallIndirect ? emitJumpRegister(emitter, calleeRegister)
+    return node.kind == LirOpKind::CallIndirect ? emitJumpRegister(emitter, callee)
                                                 : emitJumpSymbol(emitter, node.symbol);
   }
-  if (isExternal) emitLoadSymbolSlot(emitter, calleeRegister, node.symbol);
+  if (isExternal) emitLoadSymbolSlot(emitter, callee, node.symbol);
   if (isExternal || node.kind == LirOpKind::CallIndirect) {
-    emitCallRegister(emitter, calleeRegister);
+    emitCallRegister(emitter, callee);
   } else {
     emitCallSymbol(emitter, node.symbol);
   }

@@ -53,7 +53,8 @@ struct ConstantKeeper {
 };
 
 /// Whether the operation takes the integer as it is, or as cheaply from elsewhere.
-bool isCheapFor(const LirNode& user, int64_t value, bool isAddress) {
+bool isCheapFor(const LirNode& user, const LirNode& constant, bool isAddress) {
+  int64_t value = constant.immediate;
   bool wide = sizeOf(user.type) == 8;
   switch (user.kind) {
     case LirOpKind::Offset:
@@ -64,7 +65,7 @@ bool isCheapFor(const LirNode& user, int64_t value, bool isAddress) {
     case LirOpKind::And:
     case LirOpKind::Or:
     case LirOpKind::Xor: return isLogicalImmediate(value, wide) || value == 0;
-    case LirOpKind::Multiply: return false;
+    case LirOpKind::Multiply: return shiftForProduct(constant).has_value();
     case LirOpKind::Store:
     case LirOpKind::Select: return movImmediateLength(value) == 1;
     default: return true;
@@ -84,7 +85,7 @@ void keepOperand(ConstantKeeper& keeper, Id<LirBlock> before, const LirNode& use
   if (constant.kind == LirOpKind::IntConstant) {
     bool isAddress = user.type == LirValueType::Pointer || user.type == LirValueType::Int64;
     bool isNarrow = sizeOf(constant.type) < 4;
-    if (isNarrow || isCheapFor(user, constant.immediate, isAddress)) return;
+    if (isNarrow || isCheapFor(user, constant, isAddress)) return;
     value = keeper.keep(before, constant.kind, constant.type, constant.immediate);
   } else if (constant.kind == LirOpKind::FloatConstant && takesFloats(user.kind)) {
     if (constant.immediate == 0 && user.kind == LirOpKind::FloatCompare) return;
@@ -102,6 +103,13 @@ void keepFactor(ConstantKeeper& keeper, Id<LirBlock> before, LirNode& node) {
 }
 
 }  // namespace
+
+std::optional<int> shiftForProduct(const LirNode& factor) {
+  auto power = uint64_t(factor.immediate) - 1;
+  bool isOne =
+      factor.kind == LirOpKind::IntConstant && factor.immediate > 2 && std::has_single_bit(power);
+  return isOne ? std::optional(std::countr_zero(power)) : std::nullopt;
+}
 
 std::optional<int64_t> constantDivisor(const Arm64Generator& generator, const LirNode& node) {
   const LirNode& second = generator.at(node.b);

@@ -30,8 +30,6 @@ struct Arm64TableFixup {
   Id<LirBlock> target{};
 };
 
-enum class Arm64BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
-
 /// Registers for the operands of an operation that have none.
 struct Arm64Scratch {
   static constexpr int order[] = {x9, x10, x11};
@@ -59,7 +57,7 @@ struct Arm64Generator : FunctionPlan {
 
   // For the whole module.
   GrowthThunks growthThunks{};
-  Id<LirFunction> blockRoutines[3]{};
+  BlockRoutines blockRoutines{};
   FloatPool floatPool{};
   Column<LirNode, Id<LirBlock>> foldableIn{};  // of values that sums of their block can compute
   Column<LirNode, bool> extendsSign{};         // loads that do so because a user wants it
@@ -88,6 +86,9 @@ constexpr int arm64ArgumentRegisters[] = {x0, x1, x2, x3, x4, x5, x6, x7};
 constexpr int arm64FloatArguments = 8;
 
 // --- Folding ---
+
+/// The exponent for constants 2^n + 1, by which one shifted sum multiplies.
+std::optional<int> shiftForProduct(const LirNode& factor);
 
 /// Makes constants that take several instructions before the loops that use them. Divisions by
 /// constants get the factor with which they multiply as operand c.
@@ -162,7 +163,7 @@ void emitJumpToBlock(Arm64Generator& generator, Id<LirBlock> target);
 /// Moves what the phis of the target take from the current block.
 void emitPhiMoves(Arm64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 /// x9: destination, x10: source or byte, x11: count. Changes x16, x17, v16 and v17, too.
-void emitBlockRoutineCall(Arm64Generator& generator, Arm64BlockRoutine routine);
+void emitBlockRoutineCall(Arm64Generator& generator, BlockRoutine routine);
 
 // --- Moves that happen all at once ---
 
@@ -181,8 +182,6 @@ void emitParallelMoves(Arm64Emitter& emitter, std::vector<RegisterMove> moves, i
 // --- Code behind and after the functions ---
 
 void emitRuntimeRoutines(Arm64Generator& generator);
-Id<LirFunction> blockRoutine(Arm64Generator& generator, Arm64BlockRoutine routine);
-std::optional<Arm64BlockRoutine> arm64BlockRoutineOf(std::string_view name);
 
 void generateFunction(Arm64Generator& generator, Id<LirFunction> function);
 

@@ -136,7 +136,7 @@ void selectIntrinsic(Arm64Generator& generator, Id<LirNode> id) {
       loadInteger(generator, reg, lirOperand(generator.module, node, i++));
     }
   };
-  auto callRoutine = [&](Arm64BlockRoutine routine) {
+  auto callRoutine = [&](BlockRoutine routine) {
     load({x9, x10, x11});
     emitBlockRoutineCall(generator, routine);
   };
@@ -153,9 +153,9 @@ void selectIntrinsic(Arm64Generator& generator, Id<LirNode> id) {
       emitMoveWithSp(emitter, x9, sp);
       return storeResult(generator, id, x9);
     case LirIntrinsicKind::Trap: return emitTrap(emitter);
-    case LirIntrinsicKind::CopyMemory: return callRoutine(Arm64BlockRoutine::CopyForward);
-    case LirIntrinsicKind::MoveMemory: return callRoutine(Arm64BlockRoutine::CopyOverlap);
-    case LirIntrinsicKind::FillMemory: return callRoutine(Arm64BlockRoutine::Fill);
+    case LirIntrinsicKind::CopyMemory: return callRoutine(BlockRoutine::CopyForward);
+    case LirIntrinsicKind::MoveMemory: return callRoutine(BlockRoutine::CopyOverlap);
+    case LirIntrinsicKind::FillMemory: return callRoutine(BlockRoutine::Fill);
     case LirIntrinsicKind::SystemCall: return selectSystemCall(generator, id);
     case LirIntrinsicKind::ReadContext:
       loadRuntimeBlockAddress(generator, x9);

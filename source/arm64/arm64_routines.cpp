@@ -1,6 +1,5 @@
 #include "arm64/arm64_generator.h"
 #include "lir/runtime_layout.h"
-#include "lir/symbol_names.h"
 
 namespace rung {
 namespace {
@@ -11,8 +10,6 @@ using Segment = SegmentLayout;
 constexpr int cloneCall = 220;
 // The new thread shares memory, files, directories, signal handlers and semaphores.
 constexpr int cloneFlags = 0x50f00;
-
-constexpr std::string_view blockRoutineNames[] = {copyForwardName, copyOverlapName, copyFillName};
 
 /// Short names for what the routines are made of.
 struct Routine {
@@ -344,7 +341,21 @@ void emitCopy(Routine r, bool isForward) {
   r.ret();
 }
 
+void emitSingleWordCopy(Routine r) {
+  emitCompareImmediate(r.emitter, x11, 8, true);
+  int64_t other = r.jumpIf(Arm64Condition::NotEqual);
+  r.copyWord(x9, 0, x10, 0, x17);
+  r.ret();
+  r.land(other);
+}
+
+void emitForwardCopy(Routine r) {
+  emitSingleWordCopy(r);
+  emitCopy(r, true);
+}
+
 void emitOverlappingCopy(Routine r) {
+  emitSingleWordCopy(r);
   r.compare(x9, x10);
   int64_t isBackward = r.jumpIf(Arm64Condition::Higher);
   emitCopy(r, true);
@@ -387,23 +398,6 @@ void emitGrowthThunks(Arm64Generator& generator) {
 
 }  // namespace
 
-Id<LirFunction> blockRoutine(Arm64Generator& generator, Arm64BlockRoutine routine) {
-  Id<LirFunction>& function = generator.blockRoutines[size_t(routine)];
-  if (!function) {
-    function = lirNewFunction(generator.module, Text(blockRoutineNames[size_t(routine)]),
-                              {LirValueType::Pointer, LirValueType::Pointer, LirValueType::Int64},
-                              LirValueType::None);
-  }
-  return function;
-}
-
-std::optional<Arm64BlockRoutine> arm64BlockRoutineOf(std::string_view name) {
-  for (size_t i = 0; i < std::size(blockRoutineNames); i++) {
-    if (blockRoutineNames[i] == name) return Arm64BlockRoutine(i);
-  }
-  return {};
-}
-
 void emitRuntimeRoutines(Arm64Generator& generator) {
   const LowIrModule& module = generator.module;
   auto emit = [&generator](Id<LirFunction> routine, auto body) {
@@ -416,10 +410,9 @@ void emitRuntimeRoutines(Arm64Generator& generator) {
   emitGrowthThunks(generator);
   emit(module.toSystemStackRoutine, emitToSystemStack);
   emit(module.fromSystemStackRoutine, emitFromSystemStack);
-  emit(generator.blockRoutines[size_t(Arm64BlockRoutine::CopyForward)],
-       [](Routine r) { emitCopy(r, true); });
-  emit(generator.blockRoutines[size_t(Arm64BlockRoutine::CopyOverlap)], emitOverlappingCopy);
-  emit(generator.blockRoutines[size_t(Arm64BlockRoutine::Fill)], emitFill);
+  emit(generator.blockRoutines[BlockRoutine::CopyForward], emitForwardCopy);
+  emit(generator.blockRoutines[BlockRoutine::CopyOverlap], emitOverlappingCopy);
+  emit(generator.blockRoutines[BlockRoutine::Fill], emitFill);
   emit(module.fiberEntryRoutine,
        [&module](Routine r) { emitFirstCall(r, module.fiberMainFunction); });
 }

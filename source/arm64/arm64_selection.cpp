@@ -84,6 +84,11 @@ void selectProduct(Arm64Generator& generator, Id<LirNode> id) {
   Arm64Scratch scratch;
   int place = placeOf(generator, id, x9);
   int first = integerIn(generator, node.a, scratch);
+  if (std::optional<int> shift = shiftForProduct(generator.at(node.b))) {
+    emitShiftedOp(generator.emitter, Arm64Operation::Add, place, first, first, Arm64Shift::Left,
+                  *shift);
+    return storeResult(generator, id, place);
+  }
   emitMultiply(generator.emitter, place, first, integerIn(generator, node.b, scratch));
   storeResult(generator, id, place);
 }
@@ -355,7 +360,7 @@ void selectCopy(Arm64Generator& generator, const LirNode& node) {
     loadInteger(generator, x9, node.a);
     loadInteger(generator, x10, node.b);
     emitMovImmediate(emitter, x11, node.immediate);
-    return emitBlockRoutineCall(generator, Arm64BlockRoutine::CopyForward);
+    return emitBlockRoutineCall(generator, BlockRoutine::CopyForward);
   }
   Arm64Scratch scratch;
   Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
@@ -381,7 +386,7 @@ void selectFill(Arm64Generator& generator, const LirNode& node) {
     loadInteger(generator, x9, node.a);
     emitMovImmediate(emitter, x10, byte);
     emitMovImmediate(emitter, x11, node.immediate);
-    return emitBlockRoutineCall(generator, Arm64BlockRoutine::Fill);
+    return emitBlockRoutineCall(generator, BlockRoutine::Fill);
   }
   Arm64Scratch scratch;
   Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
@@ -404,8 +409,8 @@ void selectFill(Arm64Generator& generator, const LirNode& node) {
 
 }  // namespace
 
-void emitBlockRoutineCall(Arm64Generator& generator, Arm64BlockRoutine routine) {
-  Id<LirFunction> function = blockRoutine(generator, routine);
+void emitBlockRoutineCall(Arm64Generator& generator, BlockRoutine routine) {
+  Id<LirFunction> function = generator.blockRoutines.find(generator.module, routine);
   emitCallSymbol(generator.emitter, generator.module.functions[function].symbol);
 }
 

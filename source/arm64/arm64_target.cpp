@@ -35,12 +35,13 @@ class Arm64Target final : public CodeTarget {
     while (generator_.emitter.position() % alignment != remainder) emitTrap(generator_.emitter);
   }
   bool knowsHelper(std::string_view name) const override {
-    return arm64BlockRoutineOf(name) || GrowthThunks::keyOf(name);
+    return BlockRoutines::ofName(name) || GrowthThunks::keyOf(name);
   }
   Id<LirSymbol> helperSymbol(std::string_view name) override {
     std::optional<GrowthKey> key = GrowthThunks::keyOf(name);
-    Id<LirFunction> function = key ? generator_.growthThunks.find(generator_.module, *key)
-                                   : blockRoutine(generator_, *arm64BlockRoutineOf(name));
+    Id<LirFunction> function =
+        key ? generator_.growthThunks.find(generator_.module, *key)
+            : generator_.blockRoutines.find(generator_.module, *BlockRoutines::ofName(name));
     return generator_.module.functions[function].symbol;
   }
   Id<LirSymbol> constantPoolSymbol() const override {

@@ -3,9 +3,19 @@
 #include <charconv>
 
 #include "lir/symbol_names.h"
+#include "support/kind_table.h"
 #include "support/text.h"
 
 namespace rung {
+namespace {
+
+constexpr KindTable<BlockRoutine, std::string_view> blockRoutineNames({
+    {BlockRoutine::CopyForward, copyForwardName},
+    {BlockRoutine::CopyOverlap, copyOverlapName},
+    {BlockRoutine::Fill, copyFillName},
+});
+
+}  // namespace
 
 Id<LirFunction> GrowthThunks::find(LowIrModule& module, GrowthKey key) {
   Id<LirFunction>& thunk = functions_[key.frameBytes << 16 | key.argumentBytes];
@@ -27,6 +37,23 @@ std::optional<GrowthKey> GrowthThunks::keyOf(std::string_view name) {
   bool isValid =
       secondError == std::errc() && last == end && key.frameBytes >= 0 && key.argumentBytes >= 0;
   return isValid ? std::optional(key) : std::nullopt;
+}
+
+Id<LirFunction> BlockRoutines::find(LowIrModule& module, BlockRoutine routine) {
+  Id<LirFunction>& function = functions_[size_t(routine)];
+  if (!function) {
+    function = lirNewFunction(module, Text(blockRoutineNames[routine]),
+                              {LirValueType::Pointer, LirValueType::Pointer, LirValueType::Int64},
+                              LirValueType::None);
+  }
+  return function;
+}
+
+std::optional<BlockRoutine> BlockRoutines::ofName(std::string_view name) {
+  for (int i = 0; i <= int(BlockRoutine::Last); i++) {
+    if (blockRoutineNames[BlockRoutine(i)] == name) return BlockRoutine(i);
+  }
+  return {};
 }
 
 bool isMissing(const FunctionPlan& plan, Id<LirFunction> routine) {

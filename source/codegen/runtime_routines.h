@@ -34,6 +34,22 @@ class GrowthThunks {
   Map<int64_t, Id<LirFunction>> functions_;
 };
 
+/// Routines for blocks of memory that are large or whose size is not known.
+enum class BlockRoutine : uint8_t { CopyForward, CopyOverlap, Fill, Last = Fill };
+
+class BlockRoutines {
+ public:
+  /// The routine, which is declared at its first use.
+  Id<LirFunction> find(LowIrModule& module, BlockRoutine routine);
+  /// None when nothing uses it.
+  Id<LirFunction> operator[](BlockRoutine routine) const { return functions_[size_t(routine)]; }
+  /// Nothing when the name is not that of a routine.
+  static std::optional<BlockRoutine> ofName(std::string_view name);
+
+ private:
+  Id<LirFunction> functions_[size_t(BlockRoutine::Last) + 1]{};
+};
+
 /// Whether the module wants the routine and has no code for it yet.
 bool isMissing(const FunctionPlan& plan, Id<LirFunction> routine);
 /// Lets the symbol of the routine stand for this place.

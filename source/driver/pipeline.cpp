@@ -76,6 +76,7 @@ bool generatesCode(const Options& options) {
 constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
     {Platform::Windows, Architecture::Arm64},
     {Platform::MacOs, Architecture::X64},
@@ -87,6 +88,7 @@ constexpr TargetPair programTargets[] = {
 constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };

@@ -19,13 +19,13 @@ class X64Target final : public CodeTarget {
   }
   void finishCode() override { emitRuntimeRoutines(generator_); }
   int64_t emitEntryThunk(Id<LirFunction> function) override {
-    X64Emitter& emitter = generator_.emitter;
+    X86Emitter& emitter = generator_.emitter;
     padCode(16, 0);
     int64_t start = emitter.position();
     emitMovRegReg(emitter, rcx, rsp);
     emitMovImm(emitter, rbp, 0);  // walks over the stack end here
-    emitAluImm(emitter, X64Alu::And, rsp, -16, true);
-    emitAluImm(emitter, X64Alu::Subtract, rsp, 32, true);
+    emitAluImm(emitter, X86Alu::And, rsp, -16, true);
+    emitAluImm(emitter, X86Alu::Subtract, rsp, 32, true);
     emitCallRel32(emitter, generator_.module.functions[function].symbol);
     emitUd2(emitter);
     return start;
@@ -43,12 +43,13 @@ class X64Target final : public CodeTarget {
     }
   }
   bool knowsHelper(std::string_view name) const override {
-    return blockRoutineOfName(name) || GrowthThunks::keyOf(name);
+    return BlockRoutines::ofName(name) || GrowthThunks::keyOf(name);
   }
   Id<LirSymbol> helperSymbol(std::string_view name) override {
     std::optional<GrowthKey> key = GrowthThunks::keyOf(name);
-    Id<LirFunction> function = key ? generator_.growthThunks.find(generator_.module, *key)
-                                   : blockRoutine(generator_, *blockRoutineOfName(name));
+    Id<LirFunction> function =
+        key ? generator_.growthThunks.find(generator_.module, *key)
+            : generator_.blockRoutines.find(generator_.module, *BlockRoutines::ofName(name));
     return generator_.module.functions[function].symbol;
   }
   Id<LirSymbol> constantPoolSymbol() const override {
