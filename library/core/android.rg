@@ -43,6 +43,7 @@ extend Runtime:
     end_process(code=int):
         self.write_log(1, self.rt_string_data("\n"), 1 if self.has_open_line(1) else 0)
         self.write_log(2, self.rt_string_data("\n"), 1 if self.has_open_line(2) else 0)
+        self.rt_turn_leave()  # what the C library does at the end may call back
         Bionic.exit(i32(code))
 
     # Nobody reads the standard streams of an app. Each line becomes an entry of the system's log.

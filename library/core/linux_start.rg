@@ -30,6 +30,7 @@ extend Runtime:
     end_process(code=int):
         exit = Memory.load_i64(self.main_block() + ThreadBlock.c_exit)
         if exit != 0:
+            self.rt_turn_leave()  # what the C library does at the end may call back
             Kernel.call_c(exit, code)
         while true:
             Kernel.call_1(KernelCall.exit_group, code)

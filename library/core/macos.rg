@@ -38,6 +38,7 @@ extend Runtime:
         return list
 
     end_process(code=int):
+        self.rt_turn_leave()  # what the C library does at the end may call back
         System.exit(i32(code))
 
     allocate_pages(size=int) -> int:

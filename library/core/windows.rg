@@ -73,6 +73,7 @@ extend Runtime:
         if Memory.load_i64(pages) != 0:
             Kernel.set_input_page(u32(Memory.load_u32(pages)))
             Kernel.set_output_page(u32(Memory.load_u32(pages + 4)))
+        self.rt_turn_leave()  # libraries may call back when they end
         Kernel.exit(u32(code & 0xffffffff))
 
     allocate_pages(size=int) -> int:

@@ -3,14 +3,23 @@
 #include <algorithm>
 
 namespace rung {
+
+std::optional<ValueLocation> earlyLocation(const FunctionPlan& plan, const LirNode& parameter) {
+  ArgumentPlace place = plan.parameterPlaces[size_t(parameter.immediate)];
+  if (place.reg >= 0) return ValueLocation{LocationKind::Register, place.reg};
+  if (!plan.machine.readsStackEarly) return {};
+  return ValueLocation{LocationKind::Slot, plan.machine.firstStackArgument + place.offset};
+}
+
 namespace {
 
 /// Whether the value is known before the function has a frame.
 bool isKnownEarly(const FunctionPlan& plan, Id<LirNode> value) {
   const LirNode& node = plan.at(value);
-  if (node.kind != LirOpKind::Parameter)
+  if (node.kind != LirOpKind::Parameter) {
     return plan.locations[value].kind == LocationKind::Constant;
-  return plan.parameterPlaces[size_t(node.immediate)].reg >= 0;
+  }
+  return bool(earlyLocation(plan, node));
 }
 
 bool onlyReturns(const FunctionPlan& plan, Id<LirBlock> block) {

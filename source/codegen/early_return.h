@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "codegen/function_plan.h"
 
 namespace rung {
@@ -15,17 +17,20 @@ struct EarlyReturn {
 
 EarlyReturn findEarlyReturn(const FunctionPlan& plan);
 
-/// Calls `emit` with the parameters in the registers in which they come.
+/// Where the parameter comes, if code can read it there before the function makes its frame.
+std::optional<ValueLocation> earlyLocation(const FunctionPlan& plan, const LirNode& parameter);
+
+/// Calls `emit` with the parameters where they come.
 template <typename Emit>
 void emitBeforeFrame(FunctionPlan& plan, Emit emit) {
   std::vector<std::pair<Id<LirNode>, ValueLocation>> old;
   for (Id<LirNode> id : plan.module.blocks[plan.blocks()[0]].nodes) {
     const LirNode& node = plan.at(id);
     if (node.kind != LirOpKind::Parameter) continue;
-    int reg = plan.parameterPlaces[size_t(node.immediate)].reg;
-    if (reg < 0) continue;
+    std::optional<ValueLocation> location = earlyLocation(plan, node);
+    if (!location) continue;
     old.emplace_back(id, plan.locations[id]);
-    plan.locations[id] = {LocationKind::Register, reg};
+    plan.locations[id] = *location;
   }
   emit();
   for (auto [id, location] : old) plan.locations[id] = location;

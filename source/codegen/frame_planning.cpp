@@ -7,8 +7,6 @@ namespace {
 
 constexpr int maximumSharedSlots = 512;
 
-constexpr int32_t alignDown(int32_t value, int32_t alignment) { return value & -alignment; }
-
 bool contains(const std::vector<int>& numbers, int number) {
   return std::find(numbers.begin(), numbers.end(), number) != numbers.end();
 }
@@ -136,7 +134,8 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
 void planFrame(FunctionPlan& plan) {
   const MachineRules& machine = plan.machine;
   FunctionFrame& frame = plan.frame;
-  frame = {.usesPlatformConvention = frame.usesPlatformConvention};
+  frame = {.usesPlatformConvention = frame.usesPlatformConvention,
+           .misalignment = frame.misalignment};
   int32_t nodeCount = plan.module.nodes.size();
   plan.locations.growTo(nodeCount, {});
   plan.uses.growTo(nodeCount, {});
@@ -148,7 +147,10 @@ void planFrame(FunctionPlan& plan) {
   }
 
   // Displacements are negative: `end` is where the frame ends so far.
-  int32_t end = -int32_t(frame.savedIntegers.size()) * 8;
+  int32_t end = -int32_t(frame.savedIntegers.size()) * machine.registerBytes;
+  auto alignEnd = [&frame](int32_t value, int32_t alignment) {
+    return ((value - frame.misalignment) & -alignment) + frame.misalignment;
+  };
   if (frame.usesPlatformConvention) {
     end -= int32_t(plan.parameterPlaces.size()) * 8;
     frame.platformParameters = end;
@@ -159,7 +161,7 @@ void planFrame(FunctionPlan& plan) {
     const LirNode& node = plan.at(id);
     if (node.kind == LirOpKind::StackSlot) {
       frame.hasObjects = true;
-      end = alignDown(end - int32_t(node.immediate), std::max(node.code, 1));
+      end = alignEnd(end - int32_t(node.immediate), std::max(node.code, 1));
       plan.locations[id].data = end;
     } else if (isCall(node.kind)) {
       frame.makesCalls = true;
@@ -167,14 +169,14 @@ void planFrame(FunctionPlan& plan) {
       callAreaBytes = std::max(callAreaBytes, machine.callAreaBytes(plan, node));
     }
   });
-  end = assignSlots(plan, std::move(spilled), alignDown(end, 8));
+  end = assignSlots(plan, std::move(spilled), alignEnd(end, 8));
   for (SavedRegister& saved : frame.savedFloats) {
-    end = alignDown(end - machine.savedFloatBytes, machine.savedFloatBytes);
+    end = alignEnd(end - machine.savedFloatBytes, machine.savedFloatBytes);
     saved.displacement = end;
   }
   end -= callAreaBytes;
   frame.callArea = end;
-  frame.size = -alignDown(end - argumentBytes, 16);
+  frame.size = -alignEnd(end - argumentBytes, 16);
 }
 
 }  // namespace rung

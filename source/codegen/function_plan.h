@@ -68,12 +68,17 @@ struct MachineRules {
   bool addsInMemory = false;        // "load, add a constant, store" is one instruction
   bool testsMasks = false;          // so is a compare of "a & constant" with 0
 
+  /// Further instructions that take a value as it comes in the register for results. With these,
+  /// all operations leave their results there, not only calls.
+  bool (*readsResult)(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value) = nullptr;
+
   /// Registers for the first integers that functions of the program give each other.
   std::span<const int> argumentRegisters{};
   bool sharesArgumentNumbers = true;  // the third argument is in the third register of its kind
   int resultRegister = noRegister;    // where integers come back, when values can live there
   int32_t homeBytes = 0;              // at the end of every frame; callees may write there
   int32_t firstStackArgument = 16;    // displacement from the frame pointer
+  bool readsStackEarly = false;       // arguments there are known before there is a frame
   /// Bytes at the end of the frame for the arguments of the call.
   int32_t (*argumentBytes)(const FunctionPlan& plan, const LirNode& call) = nullptr;
   /// Bytes above them for what else the call keeps in the frame.
@@ -93,13 +98,14 @@ struct SavedRegister {
 /// saved floats, what calls keep there, their arguments.
 struct FunctionFrame {
   int32_t size = 0;                // from the frame pointer to the stack pointer
-  std::vector<int> savedIntegers;  // 8 bytes each
+  std::vector<int> savedIntegers;  // `registerBytes` each
   std::vector<SavedRegister> savedFloats;
   int32_t callArea = 0;            // displacement; see `MachineRules::callAreaBytes`
   int32_t platformParameters = 0;  // displacement of 8 bytes for each parameter
   bool makesCalls = false;
   bool hasObjects = false;  // whose addresses functions may get
   bool usesPlatformConvention = false;
+  int32_t misalignment = 0;  // bytes from the frame pointer to the next multiple of 16
 };
 
 struct BranchFixup {
@@ -148,13 +154,42 @@ void forEachNode(const FunctionPlan& plan, Visit visit) {
 /// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
 /// more than once.
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
-/// Decides where each value lives and lays out the frame. `parameterPlaces` and
-/// `frame.usesPlatformConvention` are set before.
+/// Decides where each value lives and lays out the frame. `parameterPlaces` and the last two fields
+/// of the frame are set before.
 void planFrame(FunctionPlan& plan);
 /// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
 void foldValues(FunctionPlan& plan);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
+
+/// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
+/// where one starts, `select` for each node, `trap` behind a block that does not end in a jump.
+template <typename Begin, typename Select, typename Trap>
+void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select select, Trap trap) {
+  std::vector<Id<LirBlock>> emitted;
+  for (Id<LirBlock> block : plan.blocks()) {
+    if (plan.redirects[block] == block && block != leftOut) emitted.push_back(block);
+    plan.blockOffsets[block] = -1;
+  }
+  for (size_t i = 0; i < emitted.size(); i++) {
+    plan.currentBlock = emitted[i];
+    plan.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
+    begin();
+    plan.blockOffsets[plan.currentBlock] = int64_t(plan.object.code.size());
+    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.currentBlock].nodes;
+    for (size_t at = 0; at < nodes.size(); at++) {
+      plan.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
+      select(nodes[at]);
+    }
+    if (nodes.empty() || !isTerminator(plan.at(nodes.back()).kind)) trap();
+  }
+}
+/// Where the code of the block starts.
+inline int64_t offsetOf(const FunctionPlan& plan, Id<LirBlock> block) {
+  int64_t offset = plan.blockOffsets[block];
+  check(offset >= 0, "a jump leads to a block of the function");
+  return offset;
+}
 
 /// Bytes of the objects in the frame of the function.
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function);

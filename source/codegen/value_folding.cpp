@@ -17,6 +17,12 @@ int scaleOf(const FunctionPlan& plan, const LirNode& node) {
   return value >= 1 && value <= plan.machine.maximumScale ? int(value) : 0;
 }
 
+/// Whether the integer is as wide as an address.
+bool isWord(const FunctionPlan& plan, const LirNode& node) {
+  return node.type == LirValueType::Int64 ||
+         (plan.machine.registerBytes == 4 && node.type == LirValueType::Int32);
+}
+
 void noteAddressUse(FunctionPlan& plan, Id<LirNode> address, int depth = 0,
                     bool isIndexed = false) {
   ValueUses& uses = plan.uses[address];
@@ -41,8 +47,7 @@ void foldAddress(FunctionPlan& plan, Id<LirNode> id) {
   }
   if (uses.count != 1 || uses.isIndexed || machine.maximumScale < 0) return;
   const LirNode& index = plan.at(node.b);
-  bool foldsScale =
-      scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && index.type == LirValueType::Int64;
+  bool foldsScale = scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && isWord(plan, index);
   location = {LocationKind::Address, foldsScale ? scaleOf(plan, index) : 0};
   plan.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
   if (foldsScale) plan.locations[node.b] = {};
@@ -56,7 +61,7 @@ void foldAddresses(FunctionPlan& plan) {
     const std::vector<Id<LirNode>>& nodes = plan.module.blocks[*block].nodes;
     for (auto id = nodes.rbegin(); id != nodes.rend(); ++id) {
       const LirNode& node = plan.at(*id);
-      bool isWordSum = node.kind == LirOpKind::Add && node.type == LirValueType::Int64;
+      bool isWordSum = node.kind == LirOpKind::Add && isWord(plan, node);
       if (node.kind == LirOpKind::Load) noteAddressUse(plan, node.a);
       if (node.kind == LirOpKind::Store) noteAddressUse(plan, node.b);
       if (node.kind == LirOpKind::Offset || isWordSum) foldAddress(plan, *id);
@@ -133,9 +138,11 @@ void foldResult(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   while (i < nodes.size() && emitsNothing(nodes[i]));
   if (i == nodes.size()) return;
   const LirNode& user = plan.at(nodes[i]);
-  if ((isCall(kind) || user.kind == LirOpKind::Return) && readsResult(plan, user, value)) {
-    location = {LocationKind::Result};
-  }
+  auto readsMore = plan.machine.readsResult;
+  bool staysThere = isCall(kind) || user.kind == LirOpKind::Return || readsMore != nullptr;
+  bool isRead =
+      readsResult(plan, user, value) || (readsMore != nullptr && readsMore(plan, user, value));
+  if (staysThere && isRead) location = {LocationKind::Result};
 }
 
 bool mayTouchMemory(LirOpKind kind) {
@@ -206,9 +213,12 @@ void foldValues(FunctionPlan& plan) {
       if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
     }
   }
+  if (plan.machine.foldOperands != nullptr) {
+    for (Id<LirBlock> block : plan.blocks()) plan.machine.foldOperands(plan, block);
+  }
+  // Other blocks may have folded what reads a value here.
   for (Id<LirBlock> block : plan.blocks()) {
     const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
-    if (plan.machine.foldOperands != nullptr) plan.machine.foldOperands(plan, block);
     for (size_t i = 0; i < nodes.size(); i++) foldResult(plan, nodes, i);
   }
 }

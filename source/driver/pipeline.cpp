@@ -75,6 +75,7 @@ bool generatesCode(const Options& options) {
 constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
     {Platform::Windows, Architecture::Arm64},
     {Platform::MacOs, Architecture::X64},
@@ -86,6 +87,7 @@ constexpr TargetPair programTargets[] = {
 constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},
     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };

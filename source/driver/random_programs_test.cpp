@@ -115,7 +115,8 @@ struct Machine {
 };
 
 constexpr Machine machines[] = {{"x64", Architecture::X64, 231, ""},
-                                {"arm64", Architecture::Arm64, 94, "qemu-aarch64"}};
+                                {"arm64", Architecture::Arm64, 94, "qemu-aarch64"},
+                                {"x86", Architecture::X86, 252, "qemu-i386"}};
 
 int64_t runNatively(const Machine& machine, uint64_t number, void (*prepare)(LowIrModule&),
                     const std::string& path) {

@@ -11,6 +11,7 @@
 #include "lir/symbol_names.h"
 #include "support/text.h"
 #include "x86/x64_target.h"
+#include "x86/x86_target.h"
 
 namespace rung {
 namespace {
@@ -48,7 +49,7 @@ std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
   switch (unit.target.architecture) {
     case Architecture::X64: return newX64Target(unit.lir, unit.module, platform);
     case Architecture::Arm64: return newArm64Target(unit.lir, unit.module, platform);
-    case Architecture::X86:
+    case Architecture::X86: return newX86Target(unit.lir, unit.module, platform);
     case Architecture::Wasm32: break;
   }
   failCheck("the driver refuses other targets");

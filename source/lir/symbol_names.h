@@ -106,5 +106,7 @@ constexpr std::string_view growthThunkPrefix = "rt_grow_";  // then bytes of fra
 constexpr std::string_view copyForwardName = "rt_copy_forward";
 constexpr std::string_view copyOverlapName = "rt_copy_overlap";
 constexpr std::string_view copyFillName = "rt_copy_fill";
+constexpr std::string_view divideUnsignedName = "rt_divide_u64";
+constexpr std::string_view divideSignedName = "rt_divide_i64";
 
 }  // namespace rung

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "x86/x64_emitter.h"
+#include "x86/emitter.h"
 
 namespace rung {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 /// Code of one function under construction: fillers stand for other instructions.
 struct Code {
   ObjectModule object{};
-  X64Emitter emitter{object};
+  X86Emitter emitter{object};
 
   void fill(int64_t count) { object.code.insert(object.code.end(), size_t(count), 0x90); }
   void alignLoop() {
@@ -44,7 +44,7 @@ TEST(BranchRelaxation, ShortensJumpsThatReach) {
     SCOPED_TRACE(c.name);
     Code code;
     if (!c.isForward) code.fill(c.between);
-    int64_t field = c.isConditional ? emitJccRel32(code.emitter, X64Condition::Less)
+    int64_t field = c.isConditional ? emitJccRel32(code.emitter, X86Condition::Less)
                                     : emitJmpRel32(code.emitter);
     if (c.isForward) code.fill(c.between);
     patchRel32(code.emitter, field, c.isForward ? code.emitter.position() : 0);
@@ -56,7 +56,7 @@ TEST(BranchRelaxation, ShortensJumpsThatReach) {
 TEST(BranchRelaxation, ShortJumpsBringOthersIntoReach) {
   Code code;
   int64_t outer = emitJmpRel32(code.emitter);
-  int64_t inner = emitJccRel32(code.emitter, X64Condition::Equal);
+  int64_t inner = emitJccRel32(code.emitter, X86Condition::Equal);
   code.fill(125);
   code.land(inner);
   code.land(outer);
@@ -73,7 +73,7 @@ TEST(BranchRelaxation, LoopsStayAligned) {
     int64_t jump = emitJmpRel32(code.emitter);
     code.fill(before);
     code.land(jump);
-    int64_t skip = emitJccRel32(code.emitter, X64Condition::Equal);
+    int64_t skip = emitJccRel32(code.emitter, X86Condition::Equal);
     code.alignLoop();
     int64_t loop = code.emitter.position();
     code.land(skip);

@@ -5,21 +5,6 @@
 namespace rung {
 namespace {
 
-X64Condition conditionOf(LirCompareCode code) {
-  switch (code) {
-    case LirCompareCode::Equal: return X64Condition::Equal;
-    case LirCompareCode::NotEqual: return X64Condition::NotEqual;
-    case LirCompareCode::SignedLess: return X64Condition::Less;
-    case LirCompareCode::SignedLessOrEqual: return X64Condition::LessOrEqual;
-    case LirCompareCode::SignedGreater: return X64Condition::Greater;
-    case LirCompareCode::SignedGreaterOrEqual: return X64Condition::GreaterOrEqual;
-    case LirCompareCode::UnsignedLess: return X64Condition::Below;
-    case LirCompareCode::UnsignedLessOrEqual: return X64Condition::BelowOrEqual;
-    case LirCompareCode::UnsignedGreater: return X64Condition::Above;
-    default: return X64Condition::AboveOrEqual;
-  }
-}
-
 /// Whether the value, or what its user reads to compute it, is in the integer register.
 bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
   if (!isFloatNode(generator.at(value)) && isIn(generator, value, reg)) return true;
@@ -39,7 +24,7 @@ int64_t constantOf(const X64Generator& generator, Id<LirNode> value, bool isSign
 
 /// Compares 16 bits as numbers of 64: constants of this width make instructions slow.
 void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compare) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   OperandScratch scratch;
   bool isSigned = compare.code >= LirCompareCode::SignedLess &&
                   compare.code <= LirCompareCode::SignedGreaterOrEqual;
@@ -47,25 +32,25 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitExtendReg(emitter, a, integerIn(generator, compare.a, a), 2, isSigned);
   if (generator.at(compare.b).kind == LirOpKind::IntConstant) {
     auto value = int32_t(constantOf(generator, compare.b, isSigned));
-    return emitAluImm(emitter, X64Alu::Compare, a, value, true);
+    return emitAluImm(emitter, X86Alu::Compare, a, value, true);
   }
   int b = scratch.take();
   emitExtendReg(emitter, b, integerIn(generator, compare.b, b), 2, isSigned);
-  emitAluRegReg(emitter, X64Alu::Compare, a, b, true);
+  emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
 /// The condition under which the truth value holds, in the flags.
-X64Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
+X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
   const LirNode& node = generator.at(condition);
   if (generator.locations[condition].kind == LocationKind::Flags) {
     return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
                                               : emitFloatCompare(generator, node);
   }
   emitTestByteReg(generator.emitter, integerIn(generator, condition, rax));
-  return X64Condition::NotEqual;
+  return X86Condition::NotEqual;
 }
 
-void emitPhiMove(X64Emitter& emitter, const PhiMove& move) {
+void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   const auto& [to, from] = move;
   auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
   int32_t toData = to.location.data;
@@ -104,7 +89,7 @@ void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value
 
 }  // namespace
 
-void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value, bool wide,
+void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
                   OperandScratch& scratch) {
   ValueLocation location = generator.locations[value];
   if (isImmediate(generator, value)) {
@@ -116,8 +101,8 @@ void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode
   }
 }
 
-X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
-  X64Emitter& emitter = generator.emitter;
+X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
+  X86Emitter& emitter = generator.emitter;
   IntegerCompare ordered = orderedCompare(generator, compare);
   auto [code, a, b, testsBits] = ordered;
   int size = sizeOf(generator.at(a).type);
@@ -137,12 +122,12 @@ X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   } else if (isConstant && generator.at(b).immediate == 0) {
     emitTestRegReg(emitter, reg, reg, size == 8);
   } else {
-    emitAluValue(generator, X64Alu::Compare, reg, b, size == 8, scratch);
+    emitAluValue(generator, X86Alu::Compare, reg, b, size == 8, scratch);
   }
   return conditionOf(code);
 }
 
-X64Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
+X86Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
   int a = floatIn(generator, compare.a, 0);
   int b = floatIn(generator, compare.b, 1);
   // Written so that the condition fails for NaN, which sets the carry flag.
@@ -151,7 +136,7 @@ X64Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
   emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
   bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
                   compareCode(compare) == LirCompareCode::FloatGreater;
-  return isStrict ? X64Condition::Above : X64Condition::AboveOrEqual;
+  return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
 }
 
 void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target) {
@@ -164,12 +149,12 @@ void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target) {
 }
 
 void selectCondBranch(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   if (generator.earlyReturn.test == generator.currentBlock) {
     bool returnedWhenTrue = generator.earlyReturn.block == node.target;
     return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
   }
-  X64Condition condition = emitCondition(generator, node.a);
+  X86Condition condition = emitCondition(generator, node.a);
   Id<LirBlock> whenTrue = node.target;
   Id<LirBlock> whenFalse = node.falseTarget;
   bool jumpsWhenTrue = generator.redirects[whenFalse] == generator.nextBlock ||
@@ -184,11 +169,11 @@ void selectCondBranch(X64Generator& generator, const LirNode& node) {
 }
 
 void selectSelect(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (isFloatNode(node)) {
     // There is no conditional move of floats.
-    X64Condition condition = emitCondition(generator, node.a);
+    X86Condition condition = emitCondition(generator, node.a);
     int64_t whenTrue = emitJccRel32(emitter, condition);
     loadFloat(generator, 0, node.c);
     int64_t done = emitJmpRel32(emitter);
@@ -211,7 +196,7 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   loadInteger(generator, result, taken);
   ValueLocation other = generator.locations[moved];
   int from = other.kind == LocationKind::Slot ? -1 : integerIn(generator, moved, rdx);
-  X64Condition condition = emitCondition(generator, node.a);
+  X86Condition condition = emitCondition(generator, node.a);
   if (!movesWhenTrue) condition = opposite(condition);
   if (from < 0) {
     emitCmovccMem(emitter, condition, result, frameSlot(other.data));

@@ -21,7 +21,7 @@ bool isForeignCall(const X64Generator& generator, const LirNode& call) {
 
 void emitCallOfSymbol(X64Generator& generator, Id<LirSymbol> id) {
   if (generator.module.symbols[id].kind == LirSymbolKind::External) {
-    emitCallMemRip(generator.emitter, id);
+    emitCallSlot(generator.emitter, id);
   } else {
     emitCallRel32(generator.emitter, id);
   }
@@ -32,9 +32,9 @@ void emitRoutineCall(X64Generator& generator, Id<LirFunction> routine) {
 }
 
 void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   for (size_t i = 4; i < arguments.size(); i++) {
-    X64Memory place{.base = rsp, .displacement = int32_t(8 * i)};
+    X86Memory place{.base = rsp, .displacement = int32_t(8 * i)};
     if (isFloatNode(generator.at(arguments[i]))) {
       emitSseStore(emitter, floatIn(generator, arguments[i], 0), place, 8);
     } else if (isImmediate(generator, arguments[i])) {
@@ -76,7 +76,7 @@ void storeCallResult(X64Generator& generator, Id<LirNode> call) {
   if (hasValue(node)) storeResult(generator, call, isFloatNode(node) ? 0 : int(rax));
 }
 
-X64Memory areaSlot(const X64Generator& generator, int32_t offset) {
+X86Memory areaSlot(const X64Generator& generator, int32_t offset) {
   return frameSlot(generator.frame.callArea + offset);
 }
 
@@ -91,13 +91,13 @@ void forEachSavedRegister(const X64Generator& generator, IntegerMove moveInteger
 
 /// Puts a result that comes in several registers into the buffer of the caller.
 void storeResultPieces(X64Generator& generator, const LirSignature& signature,
-                       const X64Memory& bufferAddress) {
-  X64Emitter& emitter = generator.emitter;
+                       const X86Memory& bufferAddress) {
+  X86Emitter& emitter = generator.emitter;
   int integers = 0;
   int floats = 0;
   emitLoad(emitter, r11, bufferAddress, 8);
   for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
-    X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
+    X86Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
     int size = sizeOf(signature.pieceTypes[i]);
     if (isFloat(signature.pieceTypes[i])) {
       emitSseStore(emitter, floats++, place, size);
@@ -115,7 +115,7 @@ int32_t platformAreaSize(const FunctionPlan&, const LirNode& call) {
 }
 
 void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirNode& node = generator.at(id);
   const LirSignature* signature = signatureOf(generator, node);
@@ -134,8 +134,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
     emitStore(emitter, integerIn(generator, node.a, rax), areaSlot(generator, calleeAddress), 8);
   }
   forEachSavedRegister(
-      generator, [&](int reg, const X64Memory& slot) { emitStore(emitter, reg, slot, 8); },
-      [&](int xmm, const X64Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
+      generator, [&](int reg, const X86Memory& slot) { emitStore(emitter, reg, slot, 8); },
+      [&](int xmm, const X86Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
   bool switchesStack = changesStackForCalls(generator);
   if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
@@ -174,8 +174,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
   forEachSavedRegister(
-      generator, [&](int reg, const X64Memory& slot) { emitLoad(emitter, reg, slot, 8); },
-      [&](int xmm, const X64Memory& slot) { emitMovupsLoad(emitter, xmm, slot); });
+      generator, [&](int reg, const X86Memory& slot) { emitLoad(emitter, reg, slot, 8); },
+      [&](int xmm, const X86Memory& slot) { emitMovupsLoad(emitter, xmm, slot); });
   if (argumentCount < operands.size()) {
     storeResultPieces(generator, *signature, argumentSlot(argumentCount));
   }
@@ -183,7 +183,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectCall(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirNode& node = generator.at(id);
   if (isForeignCall(generator, node)) return selectPlatformCall(generator, id);
@@ -219,7 +219,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
 
 void selectReturn(X64Generator& generator, const LirNode& node) {
   if (std::exchange(generator.returnsByJump, false)) return;
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirFunction& function = generator.module.functions[generator.function];
   bool comesInPieces = node.a && function.signature &&
                        !generator.module.signatures[function.signature].pieceTypes.empty();
@@ -229,7 +229,7 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
     int floats = 0;
     loadInteger(generator, r11, node.a);
     for (size_t i = 0; i < signature.pieceTypes.size(); i++) {
-      X64Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
+      X86Memory place{.base = r11, .displacement = int32_t(signature.pieceOffsets[i])};
       if (isFloat(signature.pieceTypes[i])) {
         emitSseLoad(emitter, floats++, place, 8);
       } else {
@@ -250,7 +250,7 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
 }
 
 void emitPlatformParameters(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const LirFunction& function = module.functions[generator.function];
   const LirSignature* signature =

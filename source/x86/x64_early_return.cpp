@@ -8,7 +8,7 @@ void emitEarlyTest(X64Generator& generator) {
   const LirNode& branch =
       generator.at(generator.module.blocks[generator.earlyReturn.test].nodes.back());
   emitBeforeFrame(generator, [&] {
-    X64Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
+    X86Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
     if (!generator.earlyReturn.returnsWhenTrue) condition = opposite(condition);
     generator.earlyReturnJump = emitJccRel32(generator.emitter, condition);
   });
@@ -16,7 +16,7 @@ void emitEarlyTest(X64Generator& generator) {
 
 void emitEarlyReturn(X64Generator& generator) {
   if (!generator.earlyReturn.block) return;
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   patchRel32(emitter, generator.earlyReturnJump, emitter.position());
   Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
   Id<LirNode> value = generator.at(last).a;

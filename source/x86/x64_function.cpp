@@ -11,14 +11,14 @@ constexpr int64_t stubSize = 8;  // once its jump is short
 
 /// Stands for a function whose frame would be larger than any stack.
 void emitOverflowingFunction(X64Generator& generator, const LirFunction& function) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   int64_t start = emitter.position();
   defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
   emitPush(emitter, rbp);
   emitMovRegReg(emitter, rbp, rsp);
   int64_t loop = emitter.position();
-  emitAluImm(emitter, X64Alu::Subtract, rsp, 32, true);
+  emitAluImm(emitter, X86Alu::Subtract, rsp, 32, true);
   if (module.stackOverflowFunction) {
     emitCallRel32(emitter, module.functions[module.stackOverflowFunction].symbol);
   } else {
@@ -34,7 +34,7 @@ void emitOverflowingFunction(X64Generator& generator, const LirFunction& functio
 /// Stands before the function. When its frame does not fit on the stack, the function jumps here;
 /// the call returns to the caller of the function, or one byte further on to go on with it.
 void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirFunction& function = generator.module.functions[generator.function];
   int64_t stackArguments = std::max<int64_t>(int64_t(function.parameterTypes.size()) - 4, 0);
   Id<LirFunction> thunk =
@@ -45,41 +45,19 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
 }
 
 void emitBlocks(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : generator.blocks()) {
-    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
-    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
-    generator.blockOffsets[block] = -1;
-  }
-  for (size_t i = 0; i < emitted.size(); i++) {
-    Id<LirBlock> block = emitted[i];
-    generator.currentBlock = block;
-    generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
-    if (generator.isInnermostHeader[block]) {
-      emitter.alignmentPoints.push_back({emitter.position(), loopAlignment});
-      emitPadding(emitter.object.code,
-                  (loopAlignment - emitter.position() % loopAlignment) % loopAlignment);
-    }
-    generator.blockOffsets[block] = emitter.position();
-    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (size_t at = 0; at < nodes.size(); at++) {
-      generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
-      selectInstruction(generator, nodes[at]);
-    }
-    if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitUd2(emitter);
-  }
-}
-
-int64_t offsetOf(const X64Generator& generator, Id<LirBlock> block) {
-  int64_t offset = generator.blockOffsets[block];
-  check(offset >= 0, "a jump leads to a block of the function");
-  return offset;
+  X86Emitter& emitter = generator.emitter;
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  emitBlocks(
+      generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
+      alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitUd2(emitter); });
 }
 
 /// Makes the jumps short and corrects what else depends on places in the code.
 void relaxFunction(X64Generator& generator, int64_t start) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   // Distances between places in the code, which the old code gives.
   struct Distance {
     int64_t field = 0;
@@ -105,7 +83,7 @@ void relaxFunction(X64Generator& generator, int64_t start) {
 void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   const LirFunction& row = generator.module.functions[function];
   if (row.blocks.empty()) return;
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   if (objectBytesOf(generator.module, function) > maximumObjectBytes) {
     return emitOverflowingFunction(generator, row);
   }

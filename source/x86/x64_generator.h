@@ -9,7 +9,7 @@
 #include "codegen/float_pool.h"
 #include "codegen/parallel_moves.h"
 #include "codegen/runtime_routines.h"
-#include "x86/x64_emitter.h"
+#include "x86/emitter.h"
 
 // The parts of the x86-64 back end and the state that they share.
 //
@@ -40,7 +40,7 @@ struct OperandScratch {
 };
 
 struct X64Generator : FunctionPlan {
-  X64Emitter emitter;
+  X86Emitter emitter;
 
   // For the whole module.
   GrowthThunks growthThunks{};
@@ -72,7 +72,7 @@ constexpr int x64ArgumentRegisters[] = {rcx, rdx, r8, r9};
 constexpr int platformIntegerRegisters[] = {rdi, rsi, rdx, rcx, r8, r9};
 
 inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
-inline X64Memory frameSlot(int32_t displacement) {
+inline X86Memory frameSlot(int32_t displacement) {
   return {.base = rbp, .displacement = displacement};
 }
 
@@ -106,17 +106,17 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
 /// Puts a result into place that was made in `resultRegister`.
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
 /// The operand for memory at the address.
-X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch);
-X64Memory floatConstant(X64Generator& generator, uint64_t bits);
+X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch);
+X86Memory floatConstant(X64Generator& generator, uint64_t bits);
 
 // --- Instructions ---
 
 void selectInstruction(X64Generator& generator, Id<LirNode> node);
 /// Emits the compare and returns the condition under which it holds.
-X64Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare);
-X64Condition emitFloatCompare(X64Generator& generator, const LirNode& compare);
+X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare);
+X86Condition emitFloatCompare(X64Generator& generator, const LirNode& compare);
 /// The second operand wherever it lives.
-void emitAluValue(X64Generator& generator, X64Alu operation, int reg, Id<LirNode> value, bool wide,
+void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
                   OperandScratch& scratch);
 void selectCondBranch(X64Generator& generator, const LirNode& node);
 void selectSelect(X64Generator& generator, Id<LirNode> node);
@@ -141,7 +141,7 @@ void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine);
 
 using RegisterMove = ParallelMove<int>;
 /// `spare` may be changed; no move reads or writes it.
-void emitParallelMoves(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int spare,
                        bool isFloat);
 
 // --- Code behind and after the functions ---

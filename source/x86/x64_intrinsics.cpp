@@ -20,7 +20,7 @@ void selectRounding(X64Generator& generator, Id<LirNode> id, int mode) {
 }
 
 void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   std::span<const Id<LirNode>> operands = lirOperands(generator.module, generator.at(id));
   emitPush(emitter, rsi);
   emitPush(emitter, rdi);
@@ -38,7 +38,7 @@ void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, rax);
 }
 
-void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
+void emitThreadPointerCall(X86Emitter& emitter, int operation, int32_t word) {
   emitMovImm(emitter, rdi, operation);
   emitLea(emitter, rsi, {.base = r10, .displacement = word});
   emitMovImm(emitter, rax, archPrctl);
@@ -48,7 +48,7 @@ void emitThreadPointerCall(X64Emitter& emitter, int operation, int32_t word) {
 /// Makes rax the block for a thread without one: the main block, or the new one that the operand
 /// names.
 void emitFirstBlock(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   if (node.operands.empty()) {
     return emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
@@ -66,7 +66,7 @@ void emitFirstBlock(X64Generator& generator, const LirNode& node) {
 
 /// Asks the C library for the block of this thread: rax, 0 when there is none.
 void emitThreadLookup(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   constexpr int integers[] = {rdi, rsi, r8, r9};  // hold values, and the library destroys them
   constexpr int firstFloat = 4;                   // so do all from here on
@@ -74,25 +74,25 @@ void emitThreadLookup(X64Generator& generator) {
   emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
   emitLoad(emitter, rax, {.base = rax, .displacement = Block::threadLookupKey}, 8);
   emitTestRegReg(emitter, rax, rax, true);
-  int64_t hasNoKey = emitJccRel32(emitter, X64Condition::Equal);
-  emitAluImm(emitter, X64Alu::Subtract, rsp, savedBytes, true);
-  auto integerSlot = [](int i) { return X64Memory{.base = rsp, .displacement = 8 * i}; };
+  int64_t hasNoKey = emitJccRel32(emitter, X86Condition::Equal);
+  emitAluImm(emitter, X86Alu::Subtract, rsp, savedBytes, true);
+  auto integerSlot = [](int i) { return X86Memory{.base = rsp, .displacement = 8 * i}; };
   auto floatSlot = [](int xmm) {
-    return X64Memory{.base = rsp, .displacement = 32 + 16 * (xmm - firstFloat)};
+    return X86Memory{.base = rsp, .displacement = 32 + 16 * (xmm - firstFloat)};
   };
   for (int i = 0; i < 4; i++) emitStore(emitter, integers[i], integerSlot(i), 8);
   for (int i = firstFloat; i < 16; i++) emitMovupsStore(emitter, i, floatSlot(i));
   emitLea(emitter, rdi, {.base = rax, .displacement = -1});
-  emitCallMemRip(emitter, module.threadLookup);
+  emitCallSlot(emitter, module.threadLookup);
   for (int i = 0; i < 4; i++) emitLoad(emitter, integers[i], integerSlot(i), 8);
   for (int i = firstFloat; i < 16; i++) emitMovupsLoad(emitter, i, floatSlot(i));
-  emitAluImm(emitter, X64Alu::Add, rsp, savedBytes, true);
+  emitAluImm(emitter, X86Alu::Add, rsp, savedBytes, true);
   patchRel32(emitter, hasNoKey, emitter.position());
 }
 
 /// In a function that foreign code called: finds the block of the thread, or gives it one.
 void selectEnterContext(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   bool usesRegister = generator.keepsBlockInRegister();
   if (!usesRegister) {
     loadThreadSlot(generator, rax);
@@ -102,7 +102,7 @@ void selectEnterContext(X64Generator& generator, const LirNode& node) {
     emitMovImm(emitter, rax, 0);
   }
   emitTestRegReg(emitter, rax, rax, true);
-  int64_t done = emitJccRel32(emitter, X64Condition::NotEqual);
+  int64_t done = emitJccRel32(emitter, X86Condition::NotEqual);
   emitFirstBlock(generator, node);
   if (!usesRegister) storeThreadSlot(generator, rax);
   patchRel32(emitter, done, emitter.position());
@@ -111,11 +111,11 @@ void selectEnterContext(X64Generator& generator, const LirNode& node) {
 
 /// Takes back the block that `selectEnterContext` put in place.
 void selectLeaveContext(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   loadInteger(generator, r10, lirOperand(generator.module, node, 0));
   loadThreadSlot(generator, rax);
-  emitAluRegReg(emitter, X64Alu::Compare, rax, r10, true);
-  int64_t done = emitJccRel32(emitter, X64Condition::NotEqual);
+  emitAluRegReg(emitter, X86Alu::Compare, rax, r10, true);
+  int64_t done = emitJccRel32(emitter, X86Condition::NotEqual);
   emitMovImm(emitter, rax, 0);
   storeThreadSlot(generator, rax);
   patchRel32(emitter, done, emitter.position());
@@ -132,24 +132,24 @@ void selectBlockRoutine(X64Generator& generator, const LirNode& node, BlockRouti
 }  // namespace
 
 void emitSetContext(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   if (generator.keepsBlockInRegister()) {
     emitMovRegReg(emitter, r15, r10);
     return emitStoreImm(emitter, {.base = r10, .displacement = Block::libraryOwnsThreadPointer}, 8,
                         1);
   }
   if (generator.isWindows()) return storeThreadSlot(generator, r10);
-  X64Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
+  X86Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
-  int64_t isKnown = emitJccRel32(emitter, X64Condition::NotEqual);
+  int64_t isKnown = emitJccRel32(emitter, X86Condition::NotEqual);
   // A program without the C library has no thread pointer yet.
   emitPush(emitter, rdi);
   emitPush(emitter, rsi);
   emitThreadPointerCall(emitter, getThreadPointer, Block::libraryOwnsThreadPointer);
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
-  int64_t hasOne = emitJccRel32(emitter, X64Condition::NotEqual);
+  int64_t hasOne = emitJccRel32(emitter, X86Condition::NotEqual);
   emitThreadPointerCall(emitter, setThreadPointer, Block::threadPointerPlace);
   int64_t done = emitJmpRel32(emitter);
   patchRel32(emitter, hasOne, emitter.position());
@@ -162,13 +162,13 @@ void emitSetContext(X64Generator& generator) {
 }
 
 void selectIntrinsic(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   auto operand = [&](int i) { return lirOperand(generator.module, node, i); };
   switch (intrinsicKind(node)) {
     case LirIntrinsicKind::SquareRoot: {
       int place = resultRegister(generator, id, 0);
-      emitSseArith(emitter, X64Sse::SquareRoot, place, floatIn(generator, operand(0), 0),
+      emitSseArith(emitter, X86Sse::SquareRoot, place, floatIn(generator, operand(0), 0),
                    sizeOf(node.type));
       return storeResult(generator, id, place);
     }

@@ -11,54 +11,54 @@ constexpr int32_t uncheckedFrame = 128;  // of functions that call nothing
 constexpr int32_t pageSize = 4096;
 
 struct ThreadSlot {
-  X64Segment segment = X64Segment::Fs;
+  X86Segment segment = X86Segment::Fs;
   int32_t displacement = 0;
 };
 
 ThreadSlot threadSlot(const X64Generator& generator) {
-  return generator.isWindows() ? ThreadSlot{X64Segment::Gs, 0x28} : ThreadSlot{X64Segment::Fs, -8};
+  return generator.isWindows() ? ThreadSlot{X86Segment::Gs, 0x28} : ThreadSlot{X86Segment::Fs, -8};
 }
 
 /// Compares the end of the new frame with the limit of the stack.
 void emitStackLimitCheck(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   int32_t needed = generator.frame.size + 8;
-  X64Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
+  X86Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
                   .symbol = generator.module.runtimeBlock};
   if (generator.module.usesThreads) {
     loadRuntimeBlockAddress(generator, r11);
     limit = {.base = r11, .displacement = int32_t(RuntimeBlockLayout::stackLimit)};
   }
   if (needed <= smallFrame) {
-    emitAluRegMem(emitter, X64Alu::Compare, rsp, limit, true);
+    emitAluRegMem(emitter, X86Alu::Compare, rsp, limit, true);
   } else if (generator.module.usesThreads) {
     emitLoad(emitter, r11, limit, 8);
     emitLea(emitter, r11, {.base = r11, .displacement = needed});
-    emitAluRegReg(emitter, X64Alu::Compare, rsp, r11, true);
+    emitAluRegReg(emitter, X86Alu::Compare, rsp, r11, true);
   } else {
     emitLea(emitter, r11, {.base = rsp, .displacement = -needed});
-    emitAluRegMem(emitter, X64Alu::Compare, r11, limit, true);
+    emitAluRegMem(emitter, X86Alu::Compare, r11, limit, true);
   }
-  generator.checkJump = emitJccRel32(emitter, X64Condition::Below);
+  generator.checkJump = emitJccRel32(emitter, X86Condition::Below);
 }
 
 /// Touches each new page in order, so that the system can put memory there.
-void emitFrameAllocation(X64Emitter& emitter, int32_t size) {
+void emitFrameAllocation(X86Emitter& emitter, int32_t size) {
   if (size >= pageSize) {
     emitMovImm(emitter, r11, size / pageSize);
     int64_t loop = emitter.position();
-    emitAluImm(emitter, X64Alu::Subtract, rsp, pageSize, true);
+    emitAluImm(emitter, X86Alu::Subtract, rsp, pageSize, true);
     emitTestMemReg(emitter, {.base = rsp}, rax);
-    emitAluImm(emitter, X64Alu::Add, r11, -1, true);
-    patchRel32(emitter, emitJccRel32(emitter, X64Condition::NotEqual), loop);
+    emitAluImm(emitter, X86Alu::Add, r11, -1, true);
+    patchRel32(emitter, emitJccRel32(emitter, X86Condition::NotEqual), loop);
     size %= pageSize;
   }
-  if (size > 0) emitAluImm(emitter, X64Alu::Subtract, rsp, size, true);
+  if (size > 0) emitAluImm(emitter, X86Alu::Subtract, rsp, size, true);
 }
 
 /// Moves the parameters to where the function wants them.
 void placeParameters(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   std::vector<RegisterMove> integers;
   std::vector<RegisterMove> floats;
   std::vector<Id<LirNode>> fromStack;
@@ -83,7 +83,7 @@ void placeParameters(X64Generator& generator) {
   for (Id<LirNode> id : fromStack) {
     const LirNode& node = generator.at(id);
     int32_t offset = generator.parameterPlaces[size_t(node.immediate)].offset;
-    X64Memory home = frameSlot(x64Rules.firstStackArgument + offset);
+    X86Memory home = frameSlot(x64Rules.firstStackArgument + offset);
     if (isFloatNode(node)) {
       emitSseLoad(emitter, generator.locations[id].data, home, sizeOf(node.type));
     } else {
@@ -122,7 +122,7 @@ bool needsStackCheck(const X64Generator& generator) {
 }
 
 void emitPrologue(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const FunctionFrame& frame = generator.frame;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
@@ -132,7 +132,7 @@ void emitPrologue(X64Generator& generator) {
   for (int reg : frame.savedIntegers) emitPush(emitter, reg);
   int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   if (frame.usesPlatformConvention) {
-    emitAluImm(emitter, X64Alu::Subtract, rsp, rest, true);
+    emitAluImm(emitter, X86Alu::Subtract, rsp, rest, true);
   } else {
     emitFrameAllocation(emitter, rest);
   }
@@ -147,19 +147,19 @@ void emitPrologue(X64Generator& generator) {
 }
 
 void emitEpilogue(X64Generator& generator) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const FunctionFrame& frame = generator.frame;
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
   }
   int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
-  emitAluImm(emitter, X64Alu::Add, rsp, rest, true);
+  emitAluImm(emitter, X86Alu::Add, rsp, rest, true);
   std::for_each(frame.savedIntegers.rbegin(), frame.savedIntegers.rend(),
                 [&emitter](int reg) { emitPop(emitter, reg); });
   emitPop(emitter, rbp);
 }
 
-void emitParallelMoves(X64Emitter& emitter, std::vector<RegisterMove> moves, int spare,
+void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int spare,
                        bool isFloat) {
   emitInOrder(std::move(moves), spare, [&emitter, isFloat](const RegisterMove& move) {
     isFloat ? emitMovaps(emitter, move.to, move.from) : emitMovRegReg(emitter, move.to, move.from);

@@ -13,30 +13,30 @@ using Fiber = FiberLayout;
 constexpr int cloneCall = 56;
 constexpr int cloneFlags = 0xd0f00;
 
-X64Memory at(int base, int64_t displacement = 0) {
+X86Memory at(int base, int64_t displacement = 0) {
   return {.base = base, .displacement = int32_t(displacement)};
 }
 
 struct Routine {
   X64Generator& generator;
-  X64Emitter& emitter;
+  X86Emitter& emitter;
 
-  void load(int to, const X64Memory& from) { emitLoad(emitter, to, from, 8); }
-  void store(const X64Memory& to, int from) { emitStore(emitter, from, to, 8); }
-  void clear(const X64Memory& to) { emitStoreImm(emitter, to, 8, 0); }
-  void copyWord(const X64Memory& to, const X64Memory& from, int scratch) {
+  void load(int to, const X86Memory& from) { emitLoad(emitter, to, from, 8); }
+  void store(const X86Memory& to, int from) { emitStore(emitter, from, to, 8); }
+  void clear(const X86Memory& to) { emitStoreImm(emitter, to, 8, 0); }
+  void copyWord(const X86Memory& to, const X86Memory& from, int scratch) {
     load(scratch, from);
     store(to, scratch);
   }
-  void alu(X64Alu operation, int to, int from) {
+  void alu(X86Alu operation, int to, int from) {
     emitAluRegReg(emitter, operation, to, from, true);
   }
-  void add(int reg, int32_t value) { emitAluImm(emitter, X64Alu::Add, reg, value, true); }
-  void subtract(int reg, int32_t value) { emitAluImm(emitter, X64Alu::Subtract, reg, value, true); }
+  void add(int reg, int32_t value) { emitAluImm(emitter, X86Alu::Add, reg, value, true); }
+  void subtract(int reg, int32_t value) { emitAluImm(emitter, X86Alu::Subtract, reg, value, true); }
   void move(int to, int from) { emitMovRegReg(emitter, to, from); }
   void loadBlock(int reg) { loadRuntimeBlockAddress(generator, reg); }
   /// These two return the field for `land`.
-  int64_t jumpIf(X64Condition condition) { return emitJccRel32(emitter, condition); }
+  int64_t jumpIf(X86Condition condition) { return emitJccRel32(emitter, condition); }
   int64_t jump() { return emitJmpRel32(emitter); }
   void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
   void jumpBack(int64_t field, int64_t target) { patchRel32(emitter, field, target); }
@@ -45,14 +45,14 @@ struct Routine {
   }
   void ret() { emitRet(emitter); }
   void alignStack() {
-    emitAluImm(emitter, X64Alu::And, rsp, -16, true);
+    emitAluImm(emitter, X86Alu::And, rsp, -16, true);
     subtract(rsp, 32);
   }
 };
 
 template <typename Emit>
 void emitRoutine(X64Generator& generator, Id<LirFunction> function, Emit emit) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   auto pad = [&emitter] {
     while (emitter.position() % 16 != 0) emitByte(emitter, 0xcc);
   };
@@ -110,7 +110,7 @@ void emitCloneStart(Routine r) {
   emitMovImm(r.emitter, rax, cloneCall);
   emitSyscall(r.emitter);
   emitTestRegReg(r.emitter, rax, rax, true);
-  int64_t child = r.jumpIf(X64Condition::Equal);
+  int64_t child = r.jumpIf(X86Condition::Equal);
   emitPop(r.emitter, rsi);
   emitPop(r.emitter, rdi);
   r.ret();
@@ -136,13 +136,13 @@ constexpr int32_t argumentSaveArea = 96;
 /// a function, which has returned neither to its caller nor begun its frame.
 void emitStackGrowth(Routine r) {
   const LowIrModule& module = r.generator.module;
-  X64Emitter& emitter = r.emitter;
+  X86Emitter& emitter = r.emitter;
   emitPush(emitter, rbp);
   r.loadBlock(rax);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::segment), true);
-  int64_t below = r.jumpIf(X64Condition::Below);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::segmentEnd), true);
-  int64_t above = r.jumpIf(X64Condition::AboveOrEqual);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::segment), true);
+  int64_t below = r.jumpIf(X86Condition::Below);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::segmentEnd), true);
+  int64_t above = r.jumpIf(X86Condition::AboveOrEqual);
   r.move(rbp, rsp);
   emitLea(emitter, r10, {.base = r10, .displacement = Segment::growthReserve, .index = r11});
   emitPush(emitter, r11);
@@ -151,16 +151,16 @@ void emitStackGrowth(Routine r) {
   r.load(r11, at(rax, Block::segment));
   r.load(r11, at(r11, Segment::next));
   emitTestRegReg(emitter, r11, r11, true);
-  int64_t noSegment = r.jumpIf(X64Condition::Equal);
-  emitAluRegMem(emitter, X64Alu::Compare, r10, at(r11, Segment::size), true);
-  int64_t tooSmall = r.jumpIf(X64Condition::Above);
+  int64_t noSegment = r.jumpIf(X86Condition::Equal);
+  emitAluRegMem(emitter, X86Alu::Compare, r10, at(r11, Segment::size), true);
+  int64_t tooSmall = r.jumpIf(X86Condition::Above);
   r.copyWord(at(r11, Segment::savedLimit), at(rax, Block::stackLimit), r10);
   r.copyWord(at(r11, Segment::savedEnd), at(rax, Block::segmentEnd), r10);
   r.store(at(rax, Block::segment), r11);
   r.store(at(r11, Segment::savedStackPointer), rbp);
   r.copyWord(at(r11, Segment::returnAddress), at(rbp, 16), r10);
   r.load(r10, at(r11, Segment::size));
-  r.alu(X64Alu::Add, r10, r11);
+  r.alu(X86Alu::Add, r10, r11);
   r.store(at(rax, Block::segmentEnd), r10);
   r.add(r11, Segment::reserve);
   r.store(at(rax, Block::stackLimit), r11);
@@ -200,17 +200,17 @@ void emitStackGrowth(Routine r) {
   // r10: the end of the segment. The arguments on the stack follow the function there.
   r.land(enter);
   emitPop(emitter, r11);
-  r.alu(X64Alu::Subtract, r10, r11);
+  r.alu(X86Alu::Subtract, r10, r11);
   r.subtract(r10, 40);
-  emitAluImm(emitter, X64Alu::And, r10, -16, true);
+  emitAluImm(emitter, X86Alu::And, r10, -16, true);
   r.subtract(r10, 8);
   emitTestRegReg(emitter, r11, r11, true);
-  int64_t noArguments = r.jumpIf(X64Condition::Equal);
+  int64_t noArguments = r.jumpIf(X86Condition::Equal);
   int64_t copy = emitter.position();
   r.copyWord({.base = r10, .displacement = 32, .index = r11},
              {.base = rbp, .displacement = 48, .index = r11}, rax);
   r.subtract(r11, 8);
-  r.jumpBack(r.jumpIf(X64Condition::NotEqual), copy);
+  r.jumpBack(r.jumpIf(X86Condition::NotEqual), copy);
   r.land(noArguments);
   r.load(rax, at(rbp, 8));
   r.add(rax, 1);  // behind the return of the stub stands its jump to the function
@@ -232,10 +232,10 @@ void emitStackGrowth(Routine r) {
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::mainStackLow), true);
-  int64_t foreignBelow = r.jumpIf(X64Condition::Below);
-  emitAluRegMem(emitter, X64Alu::Compare, rsp, at(rax, Block::mainStackHigh), true);
-  int64_t foreignAbove = r.jumpIf(X64Condition::AboveOrEqual);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::mainStackLow), true);
+  int64_t foreignBelow = r.jumpIf(X86Condition::Below);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::mainStackHigh), true);
+  int64_t foreignAbove = r.jumpIf(X86Condition::AboveOrEqual);
   r.copyWord(at(rax, Block::stackLimit), at(rax, Block::mainStackLow), r11);
   r.alignStack();
   r.call(module.stackOverflowFunction);
@@ -255,8 +255,8 @@ constexpr int64_t savedWords[][2] = {
 void emitToSystemStack(Routine r) {
   emitMovImm(r.emitter, r11, 0);
   r.loadBlock(rax);
-  emitAluMemImm(r.emitter, X64Alu::Compare, at(rax, Block::segment), 0, 8);
-  int64_t done = r.jumpIf(X64Condition::Equal);
+  emitAluMemImm(r.emitter, X86Alu::Compare, at(rax, Block::segment), 0, 8);
+  int64_t done = r.jumpIf(X86Condition::Equal);
   emitPop(r.emitter, r10);
   r.load(r11, at(rax, Block::systemStackTop));
   r.store(at(r11, -8), rsp);
@@ -273,7 +273,7 @@ void emitToSystemStack(Routine r) {
 /// Keeps the results of the foreign function: rax, rdx, xmm0 and xmm1.
 void emitFromSystemStack(Routine r) {
   emitTestRegReg(r.emitter, r11, r11, true);
-  int64_t done = r.jumpIf(X64Condition::Equal);
+  int64_t done = r.jumpIf(X86Condition::Equal);
   emitPop(r.emitter, r10);
   r.load(rsp, at(r11, -8));
   r.loadBlock(rcx);
@@ -306,8 +306,8 @@ void emitProcessorLoop(Routine r, bool copies) {
 template <typename Step>
 void emitPieces(Routine r, int32_t size, Step step) {
   int64_t loop = r.emitter.position();
-  emitAluImm(r.emitter, X64Alu::Compare, rcx, size, true);
-  int64_t done = r.jumpIf(X64Condition::Below);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, size, true);
+  int64_t done = r.jumpIf(X86Condition::Below);
   step(size);
   r.subtract(rcx, size);
   r.jumpBack(r.jump(), loop);
@@ -315,8 +315,8 @@ void emitPieces(Routine r, int32_t size, Step step) {
 }
 
 void emitForwardCopy(Routine r) {
-  emitAluImm(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
-  int64_t small = r.jumpIf(X64Condition::Below);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeBlock, true);
+  int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
   for (int32_t size : {8, 4, 1}) {
@@ -331,8 +331,8 @@ void emitForwardCopy(Routine r) {
 }
 
 void emitBackwardCopy(Routine r) {
-  r.alu(X64Alu::Add, r10, rcx);
-  r.alu(X64Alu::Add, r11, rcx);
+  r.alu(X86Alu::Add, r10, rcx);
+  r.alu(X86Alu::Add, r11, rcx);
   for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
       r.subtract(r10, bytes);
@@ -345,8 +345,8 @@ void emitBackwardCopy(Routine r) {
 }
 
 void emitSingleWordCopy(Routine r) {
-  emitAluImm(r.emitter, X64Alu::Compare, rcx, 8, true);
-  int64_t other = r.jumpIf(X64Condition::NotEqual);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, 8, true);
+  int64_t other = r.jumpIf(X86Condition::NotEqual);
   r.copyWord(at(r10), at(r11), rax);
   r.ret();
   r.land(other);
@@ -354,8 +354,8 @@ void emitSingleWordCopy(Routine r) {
 
 void emitOverlappingCopy(Routine r) {
   emitSingleWordCopy(r);
-  r.alu(X64Alu::Compare, r10, r11);
-  int64_t backward = r.jumpIf(X64Condition::Above);
+  r.alu(X86Alu::Compare, r10, r11);
+  int64_t backward = r.jumpIf(X86Condition::Above);
   emitForwardCopy(r);
   r.land(backward);
   emitBackwardCopy(r);
@@ -365,8 +365,8 @@ void emitFill(Routine r) {
   emitExtendReg(r.emitter, r11, r11, 1, false);
   emitMovImm(r.emitter, rax, 0x0101010101010101);
   emitImulRegReg(r.emitter, rax, r11);
-  emitAluImm(r.emitter, X64Alu::Compare, rcx, largeBlock, true);
-  int64_t small = r.jumpIf(X64Condition::Below);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeBlock, true);
+  int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, false);
   r.land(small);
   for (int32_t size : {8, 4, 1}) {

@@ -32,19 +32,19 @@ bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) 
 }
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
   int place = placeForSum(generator, id, a, b, scratch);
-  X64Alu operation = X64Alu::Add;
+  X86Alu operation = X86Alu::Add;
   switch (node.kind) {
-    case LirOpKind::Subtract: operation = X64Alu::Subtract; break;
-    case LirOpKind::And: operation = X64Alu::And; break;
-    case LirOpKind::Or: operation = X64Alu::Or; break;
-    case LirOpKind::Xor: operation = X64Alu::Xor; break;
+    case LirOpKind::Subtract: operation = X86Alu::Subtract; break;
+    case LirOpKind::And: operation = X86Alu::And; break;
+    case LirOpKind::Or: operation = X86Alu::Or; break;
+    case LirOpKind::Xor: operation = X86Alu::Xor; break;
     default: break;
   }
   // One instruction for the move and the sum.
@@ -52,15 +52,15 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   int base = first.kind == LocationKind::Register ? first.data
              : first.kind == LocationKind::Result ? int(rax)
                                                   : place;
-  bool isSum = operation == X64Alu::Add || operation == X64Alu::Subtract;
+  bool isSum = operation == X86Alu::Add || operation == X86Alu::Subtract;
   if (isSum && base != place) {
     if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
       auto value = int32_t(generator.at(b).immediate);
       emitLea(emitter, place,
-              {.base = base, .displacement = operation == X64Alu::Add ? value : -value});
+              {.base = base, .displacement = operation == X86Alu::Add ? value : -value});
       return storeResult(generator, id, place);
     }
-    if (operation == X64Alu::Add && generator.locations[b].kind == LocationKind::Register) {
+    if (operation == X86Alu::Add && generator.locations[b].kind == LocationKind::Register) {
       emitLea(emitter, place, {.base = base, .index = generator.locations[b].data});
       return storeResult(generator, id, place);
     }
@@ -71,7 +71,7 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectProduct(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   Id<LirNode> a = generator.at(id).a;
   Id<LirNode> b = generator.at(id).b;
   if (isBetterFirst(generator, a, b)) std::swap(a, b);
@@ -100,18 +100,18 @@ void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSi
 }
 
 void selectShift(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X64Shift shift = node.kind == LirOpKind::ShiftLeft           ? X64Shift::Left
-                   : node.kind == LirOpKind::LogicalShiftRight ? X64Shift::LogicalRight
-                                                               : X64Shift::ArithmeticRight;
+  X86Shift shift = node.kind == LirOpKind::ShiftLeft           ? X86Shift::Left
+                   : node.kind == LirOpKind::LogicalShiftRight ? X86Shift::LogicalRight
+                                                               : X86Shift::ArithmeticRight;
   bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
   int place = resultRegister(generator, id, rax);
   if (!isConstant) loadInteger(generator, rcx, node.b);
-  if (shift == X64Shift::Left) {
+  if (shift == X86Shift::Left) {
     loadInteger(generator, place, node.a);
   } else {
-    loadExtended(generator, place, node.a, shift == X64Shift::ArithmeticRight);
+    loadExtended(generator, place, node.a, shift == X86Shift::ArithmeticRight);
   }
   if (isConstant) {
     emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63));
@@ -143,34 +143,34 @@ DivisionFactor divisionFactor(int64_t divisor) {
 
 /// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
 void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   auto addSign = [&](int to) {
     if (isNeverNegative) return;
     emitMovRegReg(emitter, rax, rcx);
-    emitShiftImm(emitter, X64Shift::LogicalRight, rax, 63);
-    emitAluRegReg(emitter, X64Alu::Add, to, rax, true);
+    emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
+    emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
   };
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
     emitMovRegReg(emitter, rdx, rcx);
     if (!isNeverNegative) {
       // Rounds towards zero: negative numbers first grow by divisor - 1.
-      emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, 63);
-      emitShiftImm(emitter, X64Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegReg(emitter, X64Alu::Add, rdx, rcx, true);
+      emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
+      emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
+      emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
     }
-    return emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, exponent);
+    return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
   emitMovImm(emitter, rax, numbers.factor);
-  emitGroup3(emitter, X64Group3::SignedMultiply, rcx, true);
-  if (numbers.factor < 0) emitAluRegReg(emitter, X64Alu::Add, rdx, rcx, true);
-  if (numbers.shift > 0) emitShiftImm(emitter, X64Shift::ArithmeticRight, rdx, numbers.shift);
+  emitGroup3(emitter, X86Group3::SignedMultiply, rcx, true);
+  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+  if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
   addSign(rdx);
 }
 
 void selectDivision(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
   bool isRemainder =
@@ -193,17 +193,17 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
       emitMovImm(emitter, rax, divisor);
       emitImulRegReg(emitter, rdx, rax);
     }
-    emitAluRegReg(emitter, X64Alu::Subtract, rcx, rdx, true);
+    emitAluRegReg(emitter, X86Alu::Subtract, rcx, rdx, true);
     return storeResult(generator, id, rcx);
   }
   loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {
     emitCqo(emitter);
-    emitGroup3(emitter, X64Group3::SignedDivide, rcx, true);
+    emitGroup3(emitter, X86Group3::SignedDivide, rcx, true);
   } else {
     emitMovImm(emitter, rdx, 0);
-    emitGroup3(emitter, X64Group3::Divide, rcx, true);
+    emitGroup3(emitter, X86Group3::Divide, rcx, true);
   }
   storeResult(generator, id, isRemainder ? rdx : rax);
 }
@@ -212,7 +212,7 @@ void selectUnary(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, rax);
   loadInteger(generator, place, node.a);
-  emitGroup3(generator.emitter, node.kind == LirOpKind::Negate ? X64Group3::Negate : X64Group3::Not,
+  emitGroup3(generator.emitter, node.kind == LirOpKind::Negate ? X86Group3::Negate : X86Group3::Not,
              place, true);
   storeResult(generator, id, place);
 }
@@ -227,12 +227,12 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 // --- Floats ---
 
 void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X64Sse operation = node.kind == LirOpKind::FloatAdd        ? X64Sse::Add
-                     : node.kind == LirOpKind::FloatSubtract ? X64Sse::Subtract
-                     : node.kind == LirOpKind::FloatMultiply ? X64Sse::Multiply
-                                                             : X64Sse::Divide;
+  X86Sse operation = node.kind == LirOpKind::FloatAdd        ? X86Sse::Add
+                     : node.kind == LirOpKind::FloatSubtract ? X86Sse::Subtract
+                     : node.kind == LirOpKind::FloatMultiply ? X86Sse::Multiply
+                                                             : X86Sse::Divide;
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
   int size = sizeOf(node.type);
@@ -252,7 +252,7 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
@@ -264,7 +264,7 @@ void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectFloatCompare(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   LirCompareCode code = compareCode(node);
   if (code >= LirCompareCode::FloatLess) {
@@ -274,16 +274,16 @@ void selectFloatCompare(X64Generator& generator, Id<LirNode> id) {
     bool isEqual = code == LirCompareCode::FloatEqual;
     int a = floatIn(generator, node.a, 0);
     emitUcomis(emitter, a, floatIn(generator, node.b, 1), sizeOf(generator.at(node.a).type));
-    emitSetcc(emitter, isEqual ? X64Condition::Equal : X64Condition::NotEqual, rax);
-    emitSetcc(emitter, isEqual ? X64Condition::NoParity : X64Condition::Parity, rcx);
-    emitAluRegReg(emitter, isEqual ? X64Alu::And : X64Alu::Or, rax, rcx, false);
+    emitSetcc(emitter, isEqual ? X86Condition::Equal : X86Condition::NotEqual, rax);
+    emitSetcc(emitter, isEqual ? X86Condition::NoParity : X86Condition::Parity, rcx);
+    emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
   }
   emitExtendReg(emitter, rax, rax, 1, false);
   storeResult(generator, id, rax);
 }
 
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int size = sizeOf(generator.at(node.a).type);
   bool needsUpperHalf = node.kind == LirOpKind::FloatToUnsigned && sizeOf(node.type) == 8;
@@ -297,11 +297,11 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   emitMovImm(emitter, r11, size == 4 ? 0x5f000000 : 0x43e0000000000000);
   emitMovGprToXmm(emitter, 1, r11, size);
   emitUcomis(emitter, 0, 1, size);
-  int64_t small = emitJccRel32(emitter, X64Condition::Below);
-  emitSseArith(emitter, X64Sse::Subtract, 0, 1, size);
+  int64_t small = emitJccRel32(emitter, X86Condition::Below);
+  emitSseArith(emitter, X86Sse::Subtract, 0, 1, size);
   emitCvttFloatToInt(emitter, rax, 0, size);
   emitMovImm(emitter, rcx, INT64_MIN);
-  emitAluRegReg(emitter, X64Alu::Xor, rax, rcx, true);
+  emitAluRegReg(emitter, X86Alu::Xor, rax, rcx, true);
   int64_t done = emitJmpRel32(emitter);
   patchRel32(emitter, small, emitter.position());
   emitCvttFloatToInt(emitter, rax, 0, size);
@@ -310,7 +310,7 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectIntegerToFloat(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int size = sizeOf(node.type);
   bool isSigned = node.kind == LirOpKind::SignedToFloat;
@@ -323,22 +323,22 @@ void selectIntegerToFloat(X64Generator& generator, Id<LirNode> id) {
   }
   // Numbers from 2^63 on are halved first; the lowest bit stays in play for the rounding.
   emitTestRegReg(emitter, rax, rax, true);
-  int64_t large = emitJccRel32(emitter, X64Condition::Sign);
+  int64_t large = emitJccRel32(emitter, X86Condition::Sign);
   emitCvtIntToFloat(emitter, place, rax, size);
   int64_t done = emitJmpRel32(emitter);
   patchRel32(emitter, large, emitter.position());
   emitMovRegReg(emitter, rcx, rax);
-  emitShiftImm(emitter, X64Shift::LogicalRight, rcx, 1);
-  emitAluImm(emitter, X64Alu::And, rax, 1, true);
-  emitAluRegReg(emitter, X64Alu::Or, rcx, rax, true);
+  emitShiftImm(emitter, X86Shift::LogicalRight, rcx, 1);
+  emitAluImm(emitter, X86Alu::And, rax, 1, true);
+  emitAluRegReg(emitter, X86Alu::Or, rcx, rax, true);
   emitCvtIntToFloat(emitter, place, rcx, size);
-  emitSseArith(emitter, X64Sse::Add, place, place, size);
+  emitSseArith(emitter, X86Sse::Add, place, place, size);
   patchRel32(emitter, done, emitter.position());
   storeResult(generator, id, place);
 }
 
 void selectBitCast(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   bool fromFloat = isFloatNode(generator.at(node.a));
   bool toFloat = isFloatNode(node);
@@ -361,11 +361,11 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
 // --- Memory ---
 
 void selectLoad(X64Generator& generator, Id<LirNode> id) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (generator.locations[id].kind == LocationKind::None) return;
   OperandScratch scratch;
-  X64Memory memory = memoryOperand(generator, node.a, scratch);
+  X86Memory memory = memoryOperand(generator, node.a, scratch);
   if (isFloatNode(node)) {
     int place = resultRegister(generator, id, 0);
     emitSseLoad(emitter, place, memory, sizeOf(node.type));
@@ -377,17 +377,17 @@ void selectLoad(X64Generator& generator, Id<LirNode> id) {
 }
 
 void selectStore(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& value = generator.at(node.a);
   int size = sizeOf(node.type);
   OperandScratch scratch;
   bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
                   generator.locations[node.a].kind == LocationKind::None;
   int from = isDirect ? -1 : integerIn(generator, node.a, scratch);
-  X64Memory memory = memoryOperand(generator, node.b, scratch);
+  X86Memory memory = memoryOperand(generator, node.b, scratch);
   if (generator.locations[node.a].kind == LocationKind::None) {
     // A sum that frame planning left to this instruction.
-    return emitAluMemImm(emitter, X64Alu::Add, memory, int32_t(generator.at(value.b).immediate),
+    return emitAluMemImm(emitter, X86Alu::Add, memory, int32_t(generator.at(value.b).immediate),
                          size);
   }
   if (isFloatNode(node)) {
@@ -409,13 +409,13 @@ void forEachPiece(int64_t count, Visit visit) {
   }
 }
 
-X64Memory withOffset(X64Memory memory, int32_t offset) {
+X86Memory withOffset(X86Memory memory, int32_t offset) {
   memory.displacement += offset;
   return memory;
 }
 
 void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   if (node.immediate > limit) {
     loadInteger(generator, r10, node.a);
     loadInteger(generator, r11, node.b);
@@ -423,8 +423,8 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
     return emitBlockRoutineCall(generator, BlockRoutine::CopyForward);
   }
   OperandScratch scratch{.taken = 1};  // rax moves the data
-  X64Memory to = memoryOperand(generator, node.a, scratch);
-  X64Memory from = memoryOperand(generator, node.b, scratch);
+  X86Memory to = memoryOperand(generator, node.a, scratch);
+  X86Memory from = memoryOperand(generator, node.b, scratch);
   forEachPiece(node.immediate, [&](int32_t offset, int size) {
     emitLoad(emitter, rax, withOffset(from, offset), size);
     emitStore(emitter, rax, withOffset(to, offset), size);
@@ -432,7 +432,7 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
 }
 
 void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   int64_t byte = node.code & 0xff;
   auto count = int32_t(node.immediate);
   if (node.immediate > limit) {
@@ -442,7 +442,7 @@ void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
     return emitBlockRoutineCall(generator, BlockRoutine::Fill);
   }
   OperandScratch scratch{.taken = 1};
-  X64Memory to = memoryOperand(generator, node.a, scratch);
+  X86Memory to = memoryOperand(generator, node.a, scratch);
   if (byte == 0 && count > 15) {
     emitXorps(emitter, 0, 0);
     for (int32_t offset = 0; offset < count; offset += 16) {
@@ -459,22 +459,22 @@ void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
 // --- Control ---
 
 void selectSwitch(X64Generator& generator, const LirNode& node) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   std::span<const Id<LirBlock>> cases = lirBlocks(generator.module, node);
   loadExtended(generator, rax, node.a, true);
   if (fitsInt32(node.immediate)) {
     if (node.immediate != 0) {
-      emitAluImm(emitter, X64Alu::Subtract, rax, int32_t(node.immediate), true);
+      emitAluImm(emitter, X86Alu::Subtract, rax, int32_t(node.immediate), true);
     }
   } else {
     emitMovImm(emitter, r11, node.immediate);
-    emitAluRegReg(emitter, X64Alu::Subtract, rax, r11, true);
+    emitAluRegReg(emitter, X86Alu::Subtract, rax, r11, true);
   }
-  emitAluImm(emitter, X64Alu::Compare, rax, int32_t(cases.size()), true);
-  emitBranchFixup(generator, emitJccRel32(emitter, X64Condition::AboveOrEqual), node.target);
+  emitAluImm(emitter, X86Alu::Compare, rax, int32_t(cases.size()), true);
+  emitBranchFixup(generator, emitJccRel32(emitter, X86Condition::AboveOrEqual), node.target);
   int64_t field = emitLeaRel32(emitter, r11);
   emitLoad(emitter, rax, {.base = r11, .index = rax, .scale = 2}, 4, true);
-  emitAluRegReg(emitter, X64Alu::Add, rax, r11, true);
+  emitAluRegReg(emitter, X86Alu::Add, rax, r11, true);
   emitJmpReg(emitter, rax);
   int64_t table = emitter.position();
   patchRel32(emitter, field, table);
@@ -538,7 +538,7 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
     case LirOpKind::IntCompare: {
       if (generator.locations[id].kind == LocationKind::Flags) return;
-      X64Condition condition = emitIntegerCompare(generator, node);
+      X86Condition condition = emitIntegerCompare(generator, node);
       int place = resultRegister(generator, id, rax);
       emitSetcc(generator.emitter, condition, place);
       emitExtendReg(generator.emitter, place, place, 1, false);
@@ -557,7 +557,7 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::FloatExtend:
     case LirOpKind::FloatTruncate: {
       int place = resultRegister(generator, id, 0);
-      emitSseArith(generator.emitter, X64Sse::Convert, place, floatIn(generator, node.a, 0),
+      emitSseArith(generator.emitter, X86Sse::Convert, place, floatIn(generator, node.a, 0),
                    node.kind == LirOpKind::FloatExtend ? 4 : 8);
       return storeResult(generator, id, place);
     }

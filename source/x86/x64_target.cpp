@@ -19,13 +19,13 @@ class X64Target final : public CodeTarget {
   }
   void finishCode() override { emitRuntimeRoutines(generator_); }
   int64_t emitEntryThunk(Id<LirFunction> function) override {
-    X64Emitter& emitter = generator_.emitter;
+    X86Emitter& emitter = generator_.emitter;
     padCode(16, 0);
     int64_t start = emitter.position();
     emitMovRegReg(emitter, rcx, rsp);
     emitMovImm(emitter, rbp, 0);  // walks over the stack end here
-    emitAluImm(emitter, X64Alu::And, rsp, -16, true);
-    emitAluImm(emitter, X64Alu::Subtract, rsp, 32, true);
+    emitAluImm(emitter, X86Alu::And, rsp, -16, true);
+    emitAluImm(emitter, X86Alu::Subtract, rsp, 32, true);
     emitCallRel32(emitter, generator_.module.functions[function].symbol);
     emitUd2(emitter);
     return start;

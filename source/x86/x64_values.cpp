@@ -9,13 +9,13 @@ bool isPositiveZero(const LirNode& node) {
 
 }  // namespace
 
-X64Memory floatConstant(X64Generator& generator, uint64_t bits) {
+X86Memory floatConstant(X64Generator& generator, uint64_t bits) {
   auto offset = int32_t(generator.floatPool.offsetOf(generator.module, bits));
   return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
 }
 
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(value);
   ValueLocation location = generator.locations[value];
   switch (location.kind) {
@@ -50,7 +50,7 @@ int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratc
 }
 
 void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(value);
   ValueLocation location = generator.locations[value];
   switch (location.kind) {
@@ -74,7 +74,7 @@ int floatIn(X64Generator& generator, Id<LirNode> value, int scratch) {
 }
 
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
-  X64Emitter& emitter = generator.emitter;
+  X86Emitter& emitter = generator.emitter;
   ValueLocation location = generator.locations[value];
   bool isFloat = isFloatNode(generator.at(value));
   if (location.kind == LocationKind::Register || location.kind == LocationKind::Result) {
@@ -86,7 +86,7 @@ void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
           : emitStore(emitter, reg, frameSlot(location.data), 8);
 }
 
-X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {
+X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {
   const LirNode& node = generator.at(address);
   ValueLocation location = generator.locations[address];
   if (location.kind == LocationKind::StackObject) return frameSlot(location.data);
@@ -94,7 +94,7 @@ X64Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScr
   if (location.kind != LocationKind::Address) {
     return {.base = integerIn(generator, address, scratch)};
   }
-  X64Memory memory = memoryOperand(generator, node.a, scratch);
+  X86Memory memory = memoryOperand(generator, node.a, scratch);
   if (isImmediate(generator, node.b)) {
     memory.displacement += int32_t(generator.at(node.b).immediate);
     return memory;

@@ -100,6 +100,18 @@ Values:
             text += "g"
         return text
 
+    twice(n=int) -> int:
+        return n + n
+
+    # One bit of the first result is looked at only after the second call.
+    late_test(n=int, wanted=bool) -> int:
+        flag = self.twice(n) & 4
+        other = self.twice(n + 1)
+        if wanted:
+            if flag != 0:
+                return other
+        return -other
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -110,3 +122,6 @@ Main:
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
+        print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
+        wide = float(0xffff_fff0 + length(args))
+        print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))

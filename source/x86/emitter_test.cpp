@@ -1,4 +1,4 @@
-#include "x86/x64_emitter.h"
+#include "x86/emitter.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,9 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view disassembler = "objdump -m i386:x86-64 -M intel";
+std::string_view disassembler(bool is64) {
+  return is64 ? "objdump -m i386:x86-64 -M intel" : "objdump -m i386 -M intel";
+}
 
 // --- Names as objdump writes them ---
 
@@ -32,53 +34,58 @@ std::string registerName(int number, char width) {
   return number < 4 ? name.substr(0, 1) + 'l' : name + 'l';
 }
 
-std::string memoryName(const X64Memory& memory) {
-  if (memory.symbol) return "[rip+0x0]";
-  std::string text = '[' + registerName(memory.base, 'q');
+std::string memoryName(const X86Memory& memory, bool is64) {
+  if (memory.symbol && is64) return "[rip+0x0]";
+  if (memory.base < 0 && memory.index < 0) return "ds:0x0";
+  char width = is64 ? 'q' : 'd';
+  std::string text = '[' + (memory.base < 0 ? "" : registerName(memory.base, width));
   if (memory.index >= 0) {
-    text += joinTexts('+', registerName(memory.index, 'q'), '*', 1 << memory.scale);
+    if (memory.base >= 0) text += '+';
+    text += joinTexts(registerName(memory.index, width), '*', 1 << memory.scale);
   }
   int displacement = memory.displacement;
-  bool isWritten = displacement != 0 || (memory.base & 7) == rbp;
+  bool isWritten = displacement != 0 || (memory.base & 7) == rbp || memory.symbol;
   if (isWritten) text += displacement < 0 ? '-' + hex(-displacement) : '+' + hex(displacement);
   return text + ']';
 }
 
 // --- The forms ---
 
-/// In the texts, %aq is operand a as a register of 64 bits, %m the memory operand, %n the address
-/// behind the instruction.
+/// In the texts, %aq is operand a as a register of 64 bits, or of all 32, %m the memory operand, %n
+/// the address behind the instruction.
 struct Form {
   std::string text;
-  std::function<void(X64Emitter&, int a, int b)> emit;
+  std::function<void(X86Emitter&, int a, int b)> emit;
 };
 struct MemoryForm {
   std::string text;
-  std::function<void(X64Emitter&, int a, const X64Memory&)> emit;
+  std::function<void(X86Emitter&, int a, const X86Memory&)> emit;
 };
 
-constexpr std::pair<X64Alu, const char*> aluOperations[] = {
-    {X64Alu::Add, "add"},      {X64Alu::Or, "or"},   {X64Alu::And, "and"},
-    {X64Alu::Subtract, "sub"}, {X64Alu::Xor, "xor"}, {X64Alu::Compare, "cmp"}};
-constexpr std::pair<X64Shift, const char*> shifts[] = {
-    {X64Shift::Left, "shl"}, {X64Shift::LogicalRight, "shr"}, {X64Shift::ArithmeticRight, "sar"}};
-constexpr std::pair<X64Group3, const char*> group3Operations[] = {
-    {X64Group3::Not, "not"},      {X64Group3::Negate, "neg"},
-    {X64Group3::Multiply, "mul"}, {X64Group3::SignedMultiply, "imul"},
-    {X64Group3::Divide, "div"},   {X64Group3::SignedDivide, "idiv"}};
-constexpr std::pair<X64Condition, const char*> conditions[] = {
-    {X64Condition::Overflow, "o"},      {X64Condition::Below, "b"},
-    {X64Condition::AboveOrEqual, "ae"}, {X64Condition::Equal, "e"},
-    {X64Condition::NotEqual, "ne"},     {X64Condition::BelowOrEqual, "be"},
-    {X64Condition::Above, "a"},         {X64Condition::Sign, "s"},
-    {X64Condition::Parity, "p"},        {X64Condition::NoParity, "np"},
-    {X64Condition::Less, "l"},          {X64Condition::GreaterOrEqual, "ge"},
-    {X64Condition::LessOrEqual, "le"},  {X64Condition::Greater, "g"}};
-constexpr std::pair<X64Sse, const char*> sseOperations[] = {{X64Sse::SquareRoot, "sqrt"},
-                                                            {X64Sse::Add, "add"},
-                                                            {X64Sse::Multiply, "mul"},
-                                                            {X64Sse::Subtract, "sub"},
-                                                            {X64Sse::Divide, "div"}};
+constexpr std::pair<X86Alu, const char*> aluOperations[] = {
+    {X86Alu::Add, "add"},          {X86Alu::Or, "or"},
+    {X86Alu::AddWithCarry, "adc"}, {X86Alu::SubtractWithBorrow, "sbb"},
+    {X86Alu::And, "and"},          {X86Alu::Subtract, "sub"},
+    {X86Alu::Xor, "xor"},          {X86Alu::Compare, "cmp"}};
+constexpr std::pair<X86Shift, const char*> shifts[] = {
+    {X86Shift::Left, "shl"}, {X86Shift::LogicalRight, "shr"}, {X86Shift::ArithmeticRight, "sar"}};
+constexpr std::pair<X86Group3, const char*> group3Operations[] = {
+    {X86Group3::Not, "not"},      {X86Group3::Negate, "neg"},
+    {X86Group3::Multiply, "mul"}, {X86Group3::SignedMultiply, "imul"},
+    {X86Group3::Divide, "div"},   {X86Group3::SignedDivide, "idiv"}};
+constexpr std::pair<X86Condition, const char*> conditions[] = {
+    {X86Condition::Overflow, "o"},      {X86Condition::Below, "b"},
+    {X86Condition::AboveOrEqual, "ae"}, {X86Condition::Equal, "e"},
+    {X86Condition::NotEqual, "ne"},     {X86Condition::BelowOrEqual, "be"},
+    {X86Condition::Above, "a"},         {X86Condition::Sign, "s"},
+    {X86Condition::Parity, "p"},        {X86Condition::NoParity, "np"},
+    {X86Condition::Less, "l"},          {X86Condition::GreaterOrEqual, "ge"},
+    {X86Condition::LessOrEqual, "le"},  {X86Condition::Greater, "g"}};
+constexpr std::pair<X86Sse, const char*> sseOperations[] = {{X86Sse::SquareRoot, "sqrt"},
+                                                            {X86Sse::Add, "add"},
+                                                            {X86Sse::Multiply, "mul"},
+                                                            {X86Sse::Subtract, "sub"},
+                                                            {X86Sse::Divide, "div"}};
 
 std::vector<Form> registerForms() {
   std::vector<Form> forms = {
@@ -91,11 +98,17 @@ std::vector<Form> registerForms() {
       {"cmp %ab,%bb", [](auto& e, int a, int b) { emitCompareByte(e, a, b); }},
       {"cmp %ab,0xfe", [](auto& e, int a, int) { emitCompareByteImm(e, a, -2); }},
       {"cqo", [](auto& e, int, int) { emitCqo(e); }},
+      {"bsr %aq,%bq", [](auto& e, int a, int b) { emitBsr(e, a, b); }},
+      {"shld %aq,%bq,0x5", [](auto& e, int a, int b) { emitShiftPairImm(e, true, a, b, 5); }},
+      {"shrd %aq,%bq,0x5", [](auto& e, int a, int b) { emitShiftPairImm(e, false, a, b, 5); }},
+      {"shld %aq,%bq,cl", [](auto& e, int a, int b) { emitShiftPairCl(e, true, a, b); }},
+      {"shrd %aq,%bq,cl", [](auto& e, int a, int b) { emitShiftPairCl(e, false, a, b); }},
       {"imul %aq,%bq", [](auto& e, int a, int b) { emitImulRegReg(e, a, b); }},
       {"imul %aq,%bq,0x3e8", [](auto& e, int a, int b) { emitImulImm(e, a, b, 1000); }},
       {"imul %aq,%bq,0xfffffffffffffffd", [](auto& e, int a, int b) { emitImulImm(e, a, b, -3); }},
       {"mov %aq,%bq", [](auto& e, int a, int b) { emitMovRegReg(e, a, b); }},
       {"xor %ad,%ad", [](auto& e, int a, int) { emitMovImm(e, a, 0); }},
+      {"mov %ad,0x0", [](auto& e, int a, int) { emitMovImm32(e, a, 0); }},
       {"mov %ad,0xffffffff", [](auto& e, int a, int) { emitMovImm(e, a, 0xffffffff); }},
       {"mov %aq,0xffffffff80000000", [](auto& e, int a, int) { emitMovImm(e, a, INT32_MIN); }},
       {"movabs %aq,0x100000000", [](auto& e, int a, int) { emitMovImm(e, a, 0x100000000); }},
@@ -110,28 +123,31 @@ std::vector<Form> registerForms() {
       {"push %aq", [](auto& e, int a, int) { emitPush(e, a); }},
       {"pop %aq", [](auto& e, int a, int) { emitPop(e, a); }},
       {"push 0xffffffffffffffff", [](auto& e, int, int) { emitPushImm(e, -1); }},
+      {"push 0x12345678", [](auto& e, int, int) { emitPushImm(e, 0x12345678); }},
       {"mov %aq,QWORD PTR fs:0xfffffffffffffff8",
-       [](auto& e, int a, int) { emitSegmentLoad(e, a, X64Segment::Fs, -8); }},
+       [](auto& e, int a, int) { emitSegmentLoad(e, a, X86Segment::Fs, -8); }},
       {"mov QWORD PTR gs:0x28,%aq",
-       [](auto& e, int a, int) { emitSegmentStore(e, a, X64Segment::Gs, 0x28); }},
+       [](auto& e, int a, int) { emitSegmentStore(e, a, X86Segment::Gs, 0x28); }},
       {"rep movs BYTE PTR es:[rdi],BYTE PTR ds:[rsi]", [](auto& e, int, int) { emitRepMovsb(e); }},
       {"rep stos BYTE PTR es:[rdi],al", [](auto& e, int, int) { emitRepStosb(e); }},
       {"mfence", [](auto& e, int, int) { emitMfence(e); }},
       {"pause", [](auto& e, int, int) { emitPause(e); }},
       {"syscall", [](auto& e, int, int) { emitSyscall(e); }},
+      {"int 0x80", [](auto& e, int, int) { emitInt80(e); }},
       {"call %n", [](auto& e, int, int) { emitCallRel32(e, {1}); }},
-      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallMemRip(e, {1}); }},
+      {"call QWORD PTR [rip+0x0]", [](auto& e, int, int) { emitCallSlot(e, {1}); }},
       {"call %aq", [](auto& e, int a, int) { emitCallReg(e, a); }},
       {"jmp %n", [](auto& e, int, int) { emitJmpSymbol(e, {1}); }},
       {"jmp %n", [](auto& e, int, int) { emitJmpRel32(e); }},
       {"jmp %aq", [](auto& e, int a, int) { emitJmpReg(e, a); }},
       {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32(e, a); }},
       {"ret", [](auto& e, int, int) { emitRet(e); }},
+      {"ret 0x108", [](auto& e, int, int) { emitRet(e, 0x108); }},
       {"ud2", [](auto& e, int, int) { emitUd2(e); }},
       {"cvtss2sd %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 4); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 4); }},
       {"cvtsd2ss %ax,%bx",
-       [](auto& e, int a, int b) { emitSseArith(e, X64Sse::Convert, a, b, 8); }},
+       [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 8); }},
       {"ucomiss %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 4); }},
       {"ucomisd %ax,%bx", [](auto& e, int a, int b) { emitUcomis(e, a, b, 8); }},
       {"cvtsi2ss %ax,%bq", [](auto& e, int a, int b) { emitCvtIntToFloat(e, a, b, 4); }},
@@ -154,7 +170,7 @@ std::vector<Form> registerForms() {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
-    X64Alu op = operation;
+    X86Alu op = operation;
     add("%aq,%bq", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, true); });
     add("%ad,%bd", [op](auto& e, int a, int b) { emitAluRegReg(e, op, a, b, false); });
     add("%aq,0x7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, 127, true); });
@@ -164,7 +180,7 @@ std::vector<Form> registerForms() {
     add("%aq,0xffffffffffffff7f", [op](auto& e, int a, int) { emitAluImm(e, op, a, -129, true); });
   }
   for (const auto& [shift, name] : shifts) {
-    X64Shift op = shift;
+    X86Shift op = shift;
     forms.push_back(
         {joinTexts(name, " %aq,0x3"), [op](auto& e, int a, int) { emitShiftImm(e, op, a, 3); }});
     forms.push_back(
@@ -173,14 +189,14 @@ std::vector<Form> registerForms() {
         {joinTexts(name, " %aq,cl"), [op](auto& e, int a, int) { emitShiftCl(e, op, a, true); }});
   }
   for (const auto& [operation, name] : group3Operations) {
-    X64Group3 op = operation;
+    X86Group3 op = operation;
     forms.push_back(
         {joinTexts(name, " %aq"), [op](auto& e, int a, int) { emitGroup3(e, op, a, true); }});
     forms.push_back(
         {joinTexts(name, " %ad"), [op](auto& e, int a, int) { emitGroup3(e, op, a, false); }});
   }
   for (const auto& [condition, name] : conditions) {
-    X64Condition cc = condition;
+    X86Condition cc = condition;
     forms.push_back({joinTexts("cmov", name, " %aq,%bq"),
                      [cc](auto& e, int a, int b) { emitCmovcc(e, cc, a, b); }});
     forms.push_back(
@@ -189,7 +205,7 @@ std::vector<Form> registerForms() {
         {joinTexts('j', name, " %n"), [cc](auto& e, int, int) { emitJccRel32(e, cc); }});
   }
   for (const auto& [operation, name] : sseOperations) {
-    X64Sse op = operation;
+    X86Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,%bx"),
                      [op](auto& e, int a, int b) { emitSseArith(e, op, a, b, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,%bx"),
@@ -219,8 +235,21 @@ std::vector<MemoryForm> memoryForms() {
        [](auto& e, int, auto& m) { emitStoreImm(e, m, 8, -2); }},
       {"imul %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitImulRegMem(e, a, m); }},
       {"cmovle %aq,QWORD PTR %m",
-       [](auto& e, int a, auto& m) { emitCmovccMem(e, X64Condition::LessOrEqual, a, m); }},
+       [](auto& e, int a, auto& m) { emitCmovccMem(e, X86Condition::LessOrEqual, a, m); }},
       {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a); }},
+      {"test BYTE PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 1); }},
+      {"test DWORD PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 4); }},
+      {"neg QWORD PTR %m", [](auto& e, int, auto& m) { emitGroup3Mem(e, X86Group3::Negate, m); }},
+      {"push QWORD PTR %m", [](auto& e, int, auto& m) { emitPushMem(e, m); }},
+      {"pop QWORD PTR %m", [](auto& e, int, auto& m) { emitPopMem(e, m); }},
+      {"jmp QWORD PTR %m", [](auto& e, int, auto& m) { emitJmpMem(e, m); }},
+      {"fld DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Load32, m); }},
+      {"fld QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Load64, m); }},
+      {"fild QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::LoadInt64, m); }},
+      {"fstp DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::StorePop32, m); }},
+      {"fstp QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::StorePop64, m); }},
+      {"fisttp QWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::TruncatePopInt64, m); }},
+      {"fadd DWORD PTR %m", [](auto& e, int, auto& m) { emitX87(e, X87::Add32, m); }},
       {"lock xadd QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockXadd(e, m, a); }},
       {"lock cmpxchg QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitLockCmpxchg(e, m, a); }},
       {"movss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 4); }},
@@ -234,9 +263,11 @@ std::vector<MemoryForm> memoryForms() {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {
       forms.push_back({joinTexts(name, ' ', operands), emit});
     };
-    X64Alu op = operation;
+    X86Alu op = operation;
     add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, true); });
     add("%ad,DWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, false); });
+    add("QWORD PTR %m,%aq", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 8); });
+    add("DWORD PTR %m,%ad", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 4); });
     add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 1); });
     add("WORD PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 2); });
     add("WORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 2); });
@@ -245,7 +276,7 @@ std::vector<MemoryForm> memoryForms() {
     add("QWORD PTR %m,0x80", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 128, 8); });
   }
   for (const auto& [operation, name] : sseOperations) {
-    X64Sse op = operation;
+    X86Sse op = operation;
     forms.push_back({joinTexts(name, "ss %ax,DWORD PTR %m"),
                      [op](auto& e, int a, auto& m) { emitSseArithMem(e, op, a, m, 4); }});
     forms.push_back({joinTexts(name, "sd %ax,QWORD PTR %m"),
@@ -254,14 +285,38 @@ std::vector<MemoryForm> memoryForms() {
   return forms;
 }
 
+/// What the same call gives with 32 bits; empty when there is no such instruction.
+std::string textFor32Bits(std::string text) {
+  if (text == "cqo") return "cdq";
+  for (std::string_view other :
+       {"movabs", "movsxd", "syscall", "fs:", "gs:", "rip", "movq", "lock"}) {
+    if (text.find(other) != std::string::npos) return "";
+  }
+  bool isFloat = text.find("%ax") != std::string::npos || text[0] == 'f';
+  auto replaceAll = [&text](std::string_view from, std::string_view to) {
+    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at)) {
+      text.replace(at, from.size(), to);
+    }
+  };
+  if (!isFloat) replaceAll("QWORD", "DWORD");
+  replaceAll("%aq", "%ad");
+  replaceAll("%bq", "%bd");
+  replaceAll("[rdi]", "[edi]");
+  replaceAll("[rsi]", "[esi]");
+  replaceAll("0xffffffffffffff", "0xffffff");
+  replaceAll("0xffffffff80000000", "0x80000000");
+  return text;
+}
+
 /// Collects code and the text that it has to have.
 struct Encoded {
+  bool is64 = true;
   ObjectModule object{};
-  X64Emitter emitter{object};
+  X86Emitter emitter{object, is64};
   std::vector<std::string> texts{};
 
   template <typename Emit>
-  void add(std::string_view text, int a, int b, const X64Memory& memory, Emit emit) {
+  void add(std::string_view text, int a, int b, const X86Memory& memory, Emit emit) {
     int64_t before = emitter.position();
     emit();
     if (emitter.position() == before) return;  // a move of a register to itself
@@ -273,7 +328,7 @@ struct Encoded {
       }
       char what = text[++i];
       if (what == 'm') {
-        expected += memoryName(memory);
+        expected += memoryName(memory, is64);
       } else if (what == 'n') {
         expected += hex(emitter.position());
       } else {
@@ -283,7 +338,7 @@ struct Encoded {
   }
 
   void expectTexts() {
-    std::vector<std::string> lines = disassemble(object.code, disassembler);
+    std::vector<std::string> lines = disassemble(object.code, disassembler(is64));
     ASSERT_EQ(lines.size(), texts.size());
     for (size_t i = 0; i < lines.size(); i++) ASSERT_EQ(lines[i], texts[i]);
   }
@@ -291,32 +346,39 @@ struct Encoded {
 
 }  // namespace
 
-TEST(X64Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
-  Encoded encoded;
-  for (const Form& form : registerForms()) {
-    bool hasA = form.text.find("%a") != std::string::npos;
-    bool hasB = form.text.find("%b") != std::string::npos;
-    for (int a = 0; a < (hasA ? 16 : 1); a++) {
-      for (int b = 0; b < (hasB ? 16 : 1); b++) {
-        encoded.add(form.text, a, b, {}, [&] { form.emit(encoded.emitter, a, b); });
+TEST(X86Emitter, EncodesRegistersAsTheDisassemblerReadsThem) {
+  for (bool is64 : {true, false}) {
+    Encoded encoded{is64};
+    for (const Form& form : registerForms()) {
+      std::string text = is64 ? form.text : textFor32Bits(form.text);
+      if (text.empty()) continue;
+      auto count = [&](const char* operand) {
+        size_t at = text.find(operand);
+        if (at == std::string::npos) return 1;
+        return is64 ? 16 : text[at + 2] == 'b' ? 4 : 8;
+      };
+      for (int a = 0; a < count("%a"); a++) {
+        for (int b = 0; b < count("%b"); b++) {
+          encoded.add(text, a, b, {}, [&] { form.emit(encoded.emitter, a, b); });
+        }
       }
     }
+    encoded.expectTexts();
   }
-  encoded.expectTexts();
 }
 
-TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
+TEST(X86Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
   Encoded encoded;
   std::vector<MemoryForm> forms = memoryForms();
-  auto add = [&encoded](const MemoryForm& form, int a, const X64Memory& memory) {
+  auto add = [&encoded](const MemoryForm& form, int a, const X86Memory& memory) {
     encoded.add(form.text, a, 0, memory, [&] { form.emit(encoded.emitter, a, memory); });
   };
   for (const MemoryForm& form : forms) {
     for (int a = 0; a < 16; a++) {
-      for (const X64Memory& memory :
-           {X64Memory{.base = rsi}, X64Memory{.base = r9, .displacement = -8},
-            X64Memory{.base = rbp, .displacement = 300, .index = r14, .scale = 3},
-            X64Memory{.symbol = {1}}}) {
+      for (const X86Memory& memory :
+           {X86Memory{.base = rsi}, X86Memory{.base = r9, .displacement = -8},
+            X86Memory{.base = rbp, .displacement = 300, .index = r14, .scale = 3},
+            X86Memory{.symbol = {1}}}) {
         add(form, a, memory);
       }
     }
@@ -334,25 +396,64 @@ TEST(X64Emitter, EncodesMemoryAsTheDisassemblerReadsIt) {
   encoded.expectTexts();
 }
 
-TEST(X64Emitter, RefersToSymbols) {
+TEST(X86Emitter, EncodesMemoryWith32Bits) {
+  Encoded encoded{false};
+  std::vector<MemoryForm> forms = memoryForms();
+  auto add = [&encoded](const MemoryForm& form, int a, const X86Memory& memory) {
+    std::string text = textFor32Bits(form.text);
+    if (text.empty()) return;
+    encoded.add(text, a, 0, memory, [&] { form.emit(encoded.emitter, a, memory); });
+  };
+  for (const MemoryForm& form : forms) {
+    for (int a = 0; a < (form.text.find("%ab") != std::string::npos ? 4 : 8); a++) {
+      add(form, a, {.base = edi, .displacement = -8});
+      add(form, a, {.base = ebp, .displacement = 300, .index = esi, .scale = 3});
+      add(form, a, {.symbol = {1}});
+    }
+  }
+  for (int base = 0; base < 8; base++) {
+    add(forms[0], eax, {.base = base, .symbol = {1}});
+    for (int index = 0; index < 8; index++) {
+      if (index != esp) add(forms[0], eax, {.base = base, .index = index, .symbol = {1}});
+    }
+  }
+  add(forms[0], eax, {.index = ecx, .scale = 2, .symbol = {1}});
+  encoded.expectTexts();
+}
+
+TEST(X86Emitter, RefersToSymbols) {
   ObjectModule object;
-  X64Emitter emitter{object};
+  X86Emitter emitter{object};
   emitStoreImm(emitter, {.displacement = 600, .symbol = {7}}, 8, 1);
   emitCallRel32(emitter, {3});
   EXPECT_EQ(object.code, (Bytes{0x48, 0xc7, 0x05, 0, 0, 0, 0, 1, 0, 0, 0, 0xe8, 0, 0, 0, 0}));
   ASSERT_EQ(object.relocations.size(), 2u);
   EXPECT_EQ(object.relocations[0], (ObjectRelocation{.offset = 3, .target = {7}, .addend = 596}));
   EXPECT_EQ(object.relocations[1], (ObjectRelocation{.offset = 12, .target = {3}}));
+
+  ObjectModule object32;
+  X86Emitter emitter32{object32, false};
+  emitStoreImm(emitter32, {.base = eax, .displacement = 600, .symbol = {7}}, 4, 1);
+  emitMovSymbol(emitter32, edi, {3});
+  emitPushSymbol(emitter32, {3});
+  EXPECT_EQ(object32.code,
+            (Bytes{0xc7, 0x80, 0, 0, 0, 0, 1, 0, 0, 0, 0xbf, 0, 0, 0, 0, 0x68, 0, 0, 0, 0}));
+  ASSERT_EQ(object32.relocations.size(), 3u);
+  EXPECT_EQ(object32.relocations[0],
+            (ObjectRelocation{
+                .offset = 2, .kind = RelocationKind::Absolute32, .target = {7}, .addend = 600}));
+  EXPECT_EQ(object32.relocations[2],
+            (ObjectRelocation{.offset = 16, .kind = RelocationKind::Absolute32, .target = {3}}));
 }
 
-TEST(X64Emitter, PadsWithInstructionsThatDoNothing) {
+TEST(X86Emitter, PadsWithInstructionsThatDoNothing) {
   Bytes code;
   for (int64_t count = 0; count < 16; count++) {
     size_t before = code.size();
     emitPadding(code, count);
     EXPECT_EQ(int64_t(code.size() - before), count);
   }
-  for (const std::string& line : disassemble(code, disassembler)) {
+  for (const std::string& line : disassemble(code, disassembler(true))) {
     EXPECT_TRUE(line.find("nop") != std::string::npos || line == "xchg ax,ax") << line;
   }
   code.clear();

@@ -1,0 +1,350 @@
+#include "codegen/phi_moves.h"
+#include "support/arithmetic.h"
+#include "x86/x86_generator.h"
+
+namespace rung {
+namespace {
+
+bool isSignedCompare(LirCompareCode code) {
+  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
+}
+
+/// Compares two halves; ecx may change.
+void emitCompareHalves(X86Generator& generator, const X86Half& a, const X86Half& b) {
+  X86Emitter& emitter = generator.emitter;
+  if (a.kind == X86Half::Register) return emitAlu(generator, X86Alu::Compare, a.data, b);
+  if (a.kind == X86Half::Memory && b.kind == X86Half::Register) {
+    return emitAluMemReg(emitter, X86Alu::Compare, a.memory, b.data, 4);
+  }
+  if (a.kind == X86Half::Memory && b.kind == X86Half::Constant) {
+    return emitAluMemImm(emitter, X86Alu::Compare, a.memory, b.data, 4);
+  }
+  loadHalf(generator, ecx, a);
+  emitAlu(generator, X86Alu::Compare, ecx, b);
+}
+
+/// Sets the zero flag when no bit of the half is in the mask.
+void emitTestHalf(X86Generator& generator, const X86Half& half, int32_t mask) {
+  X86Emitter& emitter = generator.emitter;
+  if (half.kind == X86Half::Memory) return emitTestMemImm(emitter, half.memory, mask, 4);
+  if (half.kind == X86Half::Register) return emitTestImm(emitter, half.data, mask, false);
+  loadHalf(generator, eax, half);
+  emitTestImm(emitter, eax, mask, false);
+}
+
+void emitMaskTest(X86Generator& generator, Id<LirNode> value, Id<LirNode> constant) {
+  X86Emitter& emitter = generator.emitter;
+  int width = sizeOf(generator.at(value).type) * 8;
+  uint64_t mask = truncateUnsigned(uint64_t(generator.at(constant).immediate), width);
+  auto lowerMask = int32_t(mask);
+  auto upperMask = int32_t(mask >> 32);
+  X86Half upper = upperHalf(generator, value);
+  if (upperMask == 0 || upper.isConstant(0)) {
+    return emitTestHalf(generator, lowerHalf(generator, value), lowerMask);
+  }
+  if (lowerMask == 0) return emitTestHalf(generator, upper, upperMask);
+  loadPair(generator, value);
+  emitAluImm(emitter, X86Alu::And, eax, lowerMask, false);
+  emitAluImm(emitter, X86Alu::And, edx, upperMask, false);
+  emitAluRegReg(emitter, X86Alu::Or, eax, edx, false);
+}
+
+void emitWideEquality(X86Generator& generator, Id<LirNode> a, Id<LirNode> b) {
+  X86Half lower = lowerHalf(generator, b);
+  X86Half upper = upperHalf(generator, b);
+  loadLow(generator, eax, a);
+  if (!lower.isConstant(0)) emitAlu(generator, X86Alu::Xor, eax, lower);
+  if (upper.isConstant(0)) return emitAlu(generator, X86Alu::Or, eax, upperHalf(generator, a));
+  loadHalf(generator, edx, upperHalf(generator, a));
+  emitAlu(generator, X86Alu::Xor, edx, upper);
+  emitAluRegReg(generator.emitter, X86Alu::Or, eax, edx, false);
+}
+
+/// Compares the lower halves, then the upper ones with the borrow: this shows which number is less,
+/// but not whether both are equal.
+X86Condition emitWideOrder(X86Generator& generator, LirCompareCode code, Id<LirNode> a,
+                           Id<LirNode> b) {
+  using enum LirCompareCode;
+  bool isGreater = code == SignedGreater || code == UnsignedGreater;
+  bool isLessOrEqual = code == SignedLessOrEqual || code == UnsignedLessOrEqual;
+  bool isSwapped = isGreater || isLessOrEqual;
+  bool isSigned = isSignedCompare(code);
+  const LirNode& second = generator.at(b);
+  X86Half lower = lowerHalf(generator, b);
+  X86Half upper = upperHalf(generator, b);
+  int64_t last = isSigned ? INT64_MAX : -1;
+  if (isSwapped && second.kind == LirOpKind::IntConstant && second.immediate != last) {
+    // a > n as a >= n + 1
+    auto next = int64_t(uint64_t(second.immediate) + 1);
+    lower.data = int32_t(next);
+    upper.data = int32_t(next >> 32);
+    isSwapped = false;
+  }
+  X86Half otherLower = lowerHalf(generator, a);
+  X86Half otherUpper = upperHalf(generator, a);
+  if (isSwapped) {
+    std::swap(lower, otherLower);
+    std::swap(upper, otherUpper);
+  }
+  if (isSigned && lower.isConstant(0) && upper.isConstant(0)) {
+    emitCompareHalves(generator, otherUpper, upper);
+  } else {
+    emitCompareHalves(generator, otherLower, lower);
+    // `mov` keeps the flags.
+    int reg = otherUpper.kind == X86Half::Register ? otherUpper.data : int(ecx);
+    if (otherUpper.kind == X86Half::Constant) {
+      emitMovImm32(generator.emitter, reg, otherUpper.data);
+    } else {
+      loadHalf(generator, reg, otherUpper);
+    }
+    emitAlu(generator, X86Alu::SubtractWithBorrow, reg, upper);
+  }
+  // "a > b" is "b < a", but "a >= n + 1".
+  bool holdsWhenLess = code == SignedLess || code == UnsignedLess || (isGreater && isSwapped) ||
+                       (isLessOrEqual && !isSwapped);
+  if (isSigned) return holdsWhenLess ? X86Condition::Less : X86Condition::GreaterOrEqual;
+  return holdsWhenLess ? X86Condition::Below : X86Condition::AboveOrEqual;
+}
+
+X86Condition emitNarrowCompare(X86Generator& generator, const IntegerCompare& compare) {
+  auto [code, a, b, testsBits] = compare;
+  int size = sizeOf(generator.at(a).type);
+  bool isSigned = isSignedCompare(code);
+  if (size >= 4) {
+    X86Half first = lowerHalf(generator, a);
+    if (first.kind == X86Half::Register && first.data == ecx) {
+      first.data = eax;  // the second one may need ecx, too
+      emitMovRegReg(generator.emitter, eax, ecx);
+    }
+    emitCompareHalves(generator, first, lowerHalf(generator, b));
+    return conditionOf(code);
+  }
+  loadExtended(generator, eax, a, isSigned);
+  const LirNode& second = generator.at(b);
+  if (second.kind == LirOpKind::IntConstant) {
+    int64_t value = isSigned ? truncateSigned(second.immediate, size * 8)
+                             : int64_t(truncateUnsigned(uint64_t(second.immediate), size * 8));
+    emitAluImm(generator.emitter, X86Alu::Compare, eax, int32_t(value), false);
+  } else {
+    loadExtended(generator, ecx, b, isSigned);
+    emitAluRegReg(generator.emitter, X86Alu::Compare, eax, ecx, false);
+  }
+  return conditionOf(code);
+}
+
+/// Leaves 0 or 1 in al.
+void emitFloatEquality(X86Generator& generator, const LirNode& compare, bool isEqual) {
+  X86Emitter& emitter = generator.emitter;
+  int a = floatIn(generator, compare.a, 0);
+  emitUcomis(emitter, a, floatIn(generator, compare.b, 1), sizeOf(generator.at(compare.a).type));
+  // Only numbers can be equal: the parity flag is set for NaN.
+  emitSetcc(emitter, isEqual ? X86Condition::Equal : X86Condition::NotEqual, eax);
+  emitSetcc(emitter, isEqual ? X86Condition::NoParity : X86Condition::Parity, ecx);
+  emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, eax, ecx, false);
+}
+
+X86Condition emitFloatOrder(X86Generator& generator, const LirNode& compare) {
+  int a = floatIn(generator, compare.a, 0);
+  int b = floatIn(generator, compare.b, 1);
+  // Written so that the condition fails for NaN, which sets the carry flag.
+  bool isLess = compareCode(compare) <= LirCompareCode::FloatLessOrEqual;
+  if (isLess) std::swap(a, b);
+  emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
+  bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
+                  compareCode(compare) == LirCompareCode::FloatGreater;
+  return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
+}
+
+void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
+  const auto& [to, from] = move;
+  auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
+  int32_t toData = to.location.data;
+  int32_t fromData = from.location.data;
+  if (isSlot(to) && isSlot(from)) {
+    emitLoad(emitter, eax, frameHalf(fromData), 4);
+    emitLoad(emitter, edx, frameHalf(fromData, true), 4);
+    emitStore(emitter, eax, frameHalf(toData), 4);
+    emitStore(emitter, edx, frameHalf(toData, true), 4);
+  } else if (isSlot(to)) {
+    from.isFloat ? emitSseStore(emitter, fromData, frameHalf(toData), 8)
+                 : emitStore(emitter, fromData, frameHalf(toData), 4);
+  } else if (isSlot(from)) {
+    to.isFloat ? emitSseLoad(emitter, toData, frameHalf(fromData), 8)
+               : emitLoad(emitter, toData, frameHalf(fromData), 4);
+  } else if (to.isFloat && from.isFloat) {
+    emitMovaps(emitter, toData, fromData);
+  } else if (to.isFloat) {
+    emitMovGprToXmm(emitter, toData, fromData, 4);
+  } else if (from.isFloat) {
+    emitMovXmmToGpr(emitter, toData, fromData, 4);
+  } else {
+    emitMovRegReg(emitter, toData, fromData);
+  }
+}
+
+/// Puts a constant, or the address of an object, into the place of a phi.
+void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
+  X86Emitter& emitter = generator.emitter;
+  ValueLocation to = generator.locations[phi];
+  const LirNode& node = generator.at(value);
+  if (isFloatNode(node)) {
+    int place = resultRegister(generator, phi, 0);
+    loadFloat(generator, place, value);
+    return storeFloat(generator, phi, place);
+  }
+  if (to.kind == LocationKind::Register) return loadLow(generator, to.data, value);
+  if (node.kind != LirOpKind::IntConstant) {
+    loadPair(generator, value);
+    return storePair(generator, phi);
+  }
+  emitStoreImm(emitter, frameHalf(to.data), 4, int32_t(node.immediate));
+  if (!isWide(generator.at(phi))) return;
+  emitStoreImm(emitter, frameHalf(to.data, true), 4, int32_t(node.immediate >> 32));
+}
+
+}  // namespace
+
+X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare) {
+  IntegerCompare ordered = orderedCompare(generator, compare);
+  bool isEquality = ordered.code <= LirCompareCode::NotEqual;
+  if (isEquality && generator.locations[ordered.b].kind == LocationKind::Result) {
+    std::swap(ordered.a, ordered.b);
+  }
+  if (ordered.testsBits) {
+    emitMaskTest(generator, ordered.a, ordered.b);
+  } else if (!isWide(generator.at(ordered.a))) {
+    return emitNarrowCompare(generator, ordered);
+  } else if (isEquality) {
+    emitWideEquality(generator, ordered.a, ordered.b);
+  } else {
+    return emitWideOrder(generator, ordered.code, ordered.a, ordered.b);
+  }
+  return conditionOf(ordered.code);
+}
+
+X86Condition emitCondition(X86Generator& generator, Id<LirNode> condition) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(condition);
+  if (generator.locations[condition].kind == LocationKind::Flags) {
+    return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
+                                              : emitFloatOrder(generator, node);
+  }
+  X86Half half = lowerHalf(generator, condition);
+  if (half.kind == X86Half::Memory) {
+    emitAluMemImm(emitter, X86Alu::Compare, half.memory, 0, 1);
+  } else {
+    emitTestHalf(generator, half, 0xff);
+  }
+  return X86Condition::NotEqual;
+}
+
+void selectCompare(X86Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  if (generator.locations[id].kind == LocationKind::Flags) return;
+  bool isFloatEquality = compareCode(node) == LirCompareCode::FloatEqual ||
+                         compareCode(node) == LirCompareCode::FloatNotEqual;
+  if (isFloatEquality) {
+    emitFloatEquality(generator, node, compareCode(node) == LirCompareCode::FloatEqual);
+  } else {
+    X86Condition condition = node.kind == LirOpKind::IntCompare
+                                 ? emitIntegerCompare(generator, node)
+                                 : emitFloatOrder(generator, node);
+    emitSetcc(emitter, condition, eax);
+  }
+  emitExtendReg(emitter, eax, eax, 1, false);
+  storeLow(generator, id, eax);
+}
+
+void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target) {
+  Id<LirBlock> end = generator.redirects[target];
+  if (end == generator.nextBlock) return;
+  generator.branchFixups.push_back({emitJmpRel32(generator.emitter), end});
+}
+
+void selectConditionalBranch(X86Generator& generator, const LirNode& node) {
+  if (generator.earlyReturn.test == generator.currentBlock) {
+    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
+    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
+  }
+  X86Condition condition = emitCondition(generator, node.a);
+  Id<LirBlock> whenTrue = generator.redirects[node.target];
+  Id<LirBlock> whenFalse = generator.redirects[node.falseTarget];
+  bool jumpsWhenTrue = whenTrue != generator.nextBlock &&
+                       (whenFalse == generator.nextBlock || generator.blockOffsets[whenTrue] >= 0);
+  if (!jumpsWhenTrue) {
+    condition = opposite(condition);
+    std::swap(whenTrue, whenFalse);
+  }
+  generator.branchFixups.push_back({emitJccRel32(generator.emitter, condition), whenTrue});
+  emitJumpToBlock(generator, whenFalse);
+}
+
+void selectSwitch(X86Generator& generator, const LirNode& node) {
+  X86Emitter& emitter = generator.emitter;
+  // The difference in edx:eax; no case has a number of more than 32 bits.
+  loadExtended(generator, eax, node.a, true);
+  if (isWide(generator.at(node.a))) {
+    loadHalf(generator, edx, upperHalf(generator, node.a));
+  } else {
+    emitCqo(emitter);
+  }
+  emitAluImm(emitter, X86Alu::Subtract, eax, int32_t(node.immediate), false);
+  emitAluImm(emitter, X86Alu::SubtractWithBorrow, edx, int32_t(node.immediate >> 32), false);
+  emitTestRegReg(emitter, edx, edx, false);
+  auto jump = [&](int64_t field, Id<LirBlock> target) {
+    generator.branchFixups.push_back({field, generator.redirects[target]});
+  };
+  jump(emitJccRel32(emitter, X86Condition::NotEqual), node.target);
+  std::span<const Id<LirBlock>> cases = lirBlocks(generator.module, node);
+  for (size_t i = 0; i < cases.size(); i++) {
+    emitAluImm(emitter, X86Alu::Compare, eax, int32_t(i), false);
+    jump(emitJccRel32(emitter, X86Condition::Equal), cases[i]);
+  }
+  emitJumpToBlock(generator, node.target);
+}
+
+void selectSelect(X86Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  X86Condition condition = emitCondition(generator, node.a);
+  if (isFloatNode(node)) {
+    // There is no conditional move of floats.
+    int64_t whenTrue = emitJccRel32(emitter, condition);
+    loadFloat(generator, 0, node.c);
+    int64_t done = emitJmpRel32(emitter);
+    patchRel32(emitter, whenTrue, emitter.position());
+    loadFloat(generator, 0, node.b);
+    patchRel32(emitter, done, emitter.position());
+    return storeFloat(generator, id, 0);
+  }
+  // Nothing here may change the flags.
+  auto load = [&](int reg, const X86Half& half) {
+    half.kind == X86Half::Constant ? emitMovImm32(emitter, reg, half.data)
+                                   : loadHalf(generator, reg, half);
+  };
+  auto move = [&](int reg, const X86Half& half) {
+    if (half.kind == X86Half::Memory) return emitCmovccMem(emitter, condition, reg, half.memory);
+    int from = half.kind == X86Half::Register ? half.data : int(ecx);
+    load(from, half);
+    emitCmovcc(emitter, condition, reg, from);
+  };
+  load(eax, lowerHalf(generator, node.c));
+  move(eax, lowerHalf(generator, node.b));
+  if (isWide(node)) {
+    load(edx, upperHalf(generator, node.c));
+    move(edx, upperHalf(generator, node.b));
+  }
+  storePair(generator, id);
+}
+
+void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
+  PhiMoves phis = phiMoves(generator, from, target);
+  // A value that has to step aside goes into xmm1.
+  PhiPlace spare{{LocationKind::Register, 1}, true};
+  emitInOrder(std::move(phis.moves), spare,
+              [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
+  for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);
+}
+
+}  // namespace rung

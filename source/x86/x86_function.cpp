@@ -1,0 +1,124 @@
+#include <algorithm>
+
+#include "x86/branch_relaxation.h"
+#include "x86/x86_generator.h"
+
+namespace rung {
+namespace {
+
+constexpr int64_t loopAlignment = 32;
+/// Of the objects in a frame; a larger one could end below address 0.
+constexpr int64_t maximumFrame = int64_t(1) << 27;
+
+/// Stands for a function whose frame would be larger than any stack.
+void emitOverflowingFunction(X86Generator& generator, const LirFunction& function) {
+  X86Emitter& emitter = generator.emitter;
+  int64_t start = emitter.position();
+  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
+  emitPush(emitter, ebp);
+  emitMovRegReg(emitter, ebp, esp);
+  int64_t loop = emitter.position();
+  emitAluImm(emitter, X86Alu::Subtract, esp, 16, false);
+  if (Id<LirFunction> report = generator.module.stackOverflowFunction) {
+    emitAluImm(emitter, X86Alu::And, esp, -16, false);
+    emitCallRel32(emitter, generator.module.functions[report].symbol);
+  } else {
+    // Runs into the page below the stack, as other functions do.
+    emitTestMemReg(emitter, {.base = esp}, eax);
+    patchRel32(emitter, emitJmpRel32(emitter), loop);
+  }
+  emitUd2(emitter);
+  emitter.object.functions.push_back(
+      {start, emitter.position(), function.text.string(), function.linkName.string()});
+}
+
+/// Bytes that the function removes from the stack when it returns.
+int32_t returnedBytes(const LowIrModule& module, const LirFunction& function) {
+  bool removesPointer = function.signature && module.signatures[function.signature].resultClass ==
+                                                  LirResultClass::HiddenPointerX86;
+  if (removesPointer) return 4;
+  if (function.convention == LirCallConvention::Platform) return 0;
+  int32_t bytes = 0;
+  for (LirValueType type : function.parameterTypes) {
+    bytes += x86ArgumentBytes(type, function.convention != LirCallConvention::Own);
+  }
+  return bytes;
+}
+
+/// What the function needs of the stack, with the arguments of its calls and what they push.
+int32_t neededBytes(const X86Generator& generator) {
+  int32_t arguments = 0;
+  forEachNode(generator, [&](Id<LirNode> id) {
+    const LirNode& node = generator.at(id);
+    bool isOwnCall = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
+    if (isOwnCall) arguments = std::max(arguments, 8 * node.operands.count);
+  });
+  return generator.frame.size + arguments + 8;
+}
+
+/// Stands behind the function. When its frame does not fit on the stack, the function jumps here;
+/// the call returns to the caller of the function, or three bytes further on to go on with it.
+void emitGrowthStub(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  patchRel32(emitter, generator.checkJump, emitter.position());
+  emitMovImm(emitter, eax, generator.neededBytes);
+  emitMovImm(emitter, ecx, generator.argumentBytes);
+  Id<LirFunction> growth = generator.module.growthRoutine;
+  emitCallRel32(emitter, generator.module.functions[growth].symbol);
+  emitBytes(emitter, {0xc2, generator.argumentBytes, generator.argumentBytes >> 8});  // ret
+  patchRel32(emitter, emitJmpRel32(emitter), generator.checkResume);
+}
+
+void emitBlocks(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  const EarlyReturn& early = generator.earlyReturn;
+  emitBlocks(
+      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
+      [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitUd2(emitter); });
+}
+
+}  // namespace
+
+void generateFunction(X86Generator& generator, Id<LirFunction> function) {
+  const LirFunction& row = generator.module.functions[function];
+  if (row.blocks.empty()) return;
+  X86Emitter& emitter = generator.emitter;
+  if (objectBytesOf(generator.module, function) > maximumFrame) {
+    return emitOverflowingFunction(generator, row);
+  }
+  bool hasLoops = beginFunction(generator, function);
+  bool isPlatform = row.convention != LirCallConvention::Own;
+  generator.argumentBytes = returnedBytes(generator.module, row);
+  generator.parameterPlaces = x86ArgumentPlaces(row.parameterTypes, isPlatform);
+  generator.frame.usesPlatformConvention = isPlatform;
+  // Above ebp stand the arguments, the return address and the old ebp.
+  generator.frame.misalignment = isPlatform ? 8 : (generator.argumentBytes + 8) % 16;
+  narrowIntegers(generator);
+  planFrame(generator);
+  threadJumps(generator);
+  generator.neededBytes = neededBytes(generator);
+  generator.epilogue = -1;
+  emitter.jumpFixups.clear();
+  emitter.alignmentPoints.clear();
+
+  generator.functionAlignment = hasLoops ? loopAlignment : 1;
+  while (emitter.position() % generator.functionAlignment != 0) emitByte(emitter, 0xcc);
+  int64_t start = emitter.position();
+  defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
+  emitPrologue(generator);
+  emitBlocks(generator);
+  emitEarlyReturn(generator);
+  for (auto [field, target] : generator.branchFixups) {
+    patchRel32(emitter, field, offsetOf(generator, target));
+  }
+  if (generator.checkJump >= 0) emitGrowthStub(generator);
+  relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
+  emitter.object.functions.push_back(
+      {start, emitter.position(), row.text.string(), row.linkName.string()});
+}
+
+}  // namespace rung

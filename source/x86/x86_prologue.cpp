@@ -1,0 +1,127 @@
+#include <algorithm>
+
+#include "lir/runtime_layout.h"
+#include "x86/x86_generator.h"
+
+namespace rung {
+namespace {
+
+// Below the limit stand 256 free bytes: for a small frame, for the frame of a function that calls
+// nothing, and for what single operations push.
+constexpr int32_t smallFrame = 100;
+constexpr int32_t uncheckedFrame = 64;
+constexpr int32_t pageSize = 4096;
+
+/// Compares the end of what the function needs with the limit of the stack.
+void emitStackLimitCheck(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  X86Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
+                  .symbol = generator.module.runtimeBlock};
+  int reg = esp;
+  if (generator.neededBytes > smallFrame) {
+    reg = eax;
+    emitLea(emitter, eax, {.base = esp, .displacement = -generator.neededBytes});
+  }
+  emitAluRegMem(emitter, X86Alu::Compare, reg, limit, false);
+  generator.checkJump = emitJccRel32(emitter, X86Condition::Below);
+}
+
+/// Touches each new page in order, so that the system can put memory there.
+void emitFrameAllocation(X86Emitter& emitter, int32_t size) {
+  if (size >= pageSize) {
+    emitMovImm(emitter, eax, size / pageSize);
+    int64_t loop = emitter.position();
+    emitAluImm(emitter, X86Alu::Subtract, esp, pageSize, false);
+    emitTestMemReg(emitter, {.base = esp}, eax);
+    emitAluImm(emitter, X86Alu::Subtract, eax, 1, false);
+    patchRel32(emitter, emitJccRel32(emitter, X86Condition::NotEqual), loop);
+    size %= pageSize;
+  }
+  if (size > 0) emitAluImm(emitter, X86Alu::Subtract, esp, size, false);
+}
+
+void emitEarlyTest(X86Generator& generator) {
+  EarlyReturn& early = generator.earlyReturn;
+  early = findEarlyReturn(generator);
+  if (!early.test) return;
+  const LirNode& branch = generator.at(generator.module.blocks[early.test].nodes.back());
+  emitBeforeFrame(generator, [&] {
+    X86Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
+    if (!early.returnsWhenTrue) condition = opposite(condition);
+    generator.earlyReturnJump = emitJccRel32(generator.emitter, condition);
+  });
+}
+
+int32_t savedBytes(const X86Generator& generator) {
+  return 4 * int32_t(generator.frame.savedIntegers.size());
+}
+
+}  // namespace
+
+bool needsStackCheck(const X86Generator& generator) {
+  return generator.module.stackChecks && !generator.frame.usesPlatformConvention &&
+         !generator.module.noStackCheck.contains(generator.function) &&
+         (generator.frame.makesCalls || generator.neededBytes > uncheckedFrame);
+}
+
+void emitPrologue(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  generator.checkJump = -1;
+  if (needsStackCheck(generator)) emitStackLimitCheck(generator);
+  generator.checkResume = emitter.position();
+  emitPush(emitter, ebp);
+  emitMovRegReg(emitter, ebp, esp);
+  emitEarlyTest(generator);
+  for (int reg : generator.frame.savedIntegers) emitPush(emitter, reg);
+  emitFrameAllocation(emitter, generator.frame.size - savedBytes(generator));
+  // Not all foreign code keeps the stack at a multiple of 16.
+  if (generator.frame.usesPlatformConvention) {
+    emitAluImm(emitter, X86Alu::And, esp, -16, false);
+  }
+  forEachNode(generator, [&](Id<LirNode> id) {
+    const LirNode& node = generator.at(id);
+    ValueLocation location = generator.locations[id];
+    if (node.kind != LirOpKind::Parameter || location.kind != LocationKind::Register) return;
+    int32_t offset = generator.parameterPlaces[size_t(node.immediate)].offset;
+    X86Memory home = frameHalf(x86Rules.firstStackArgument + offset);
+    isFloatNode(node) ? emitSseLoad(emitter, location.data, home, sizeOf(node.type))
+                      : emitLoad(emitter, location.data, home, 4);
+  });
+}
+
+void emitEarlyReturn(X86Generator& generator) {
+  if (!generator.earlyReturn.block) return;
+  X86Emitter& emitter = generator.emitter;
+  patchRel32(emitter, generator.earlyReturnJump, emitter.position());
+  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
+  emitBeforeFrame(generator, [&] {
+    Id<LirNode> value = generator.at(last).a;
+    if (!value) return;
+    isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
+  });
+  emitPop(emitter, ebp);
+  emitRet(emitter, generator.argumentBytes);
+}
+
+void emitEpilogue(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  const std::vector<int>& saved = generator.frame.savedIntegers;
+  if (saved.empty()) {
+    emitMovRegReg(emitter, esp, ebp);
+  } else {
+    emitLea(emitter, esp, {.base = ebp, .displacement = -savedBytes(generator)});
+    std::for_each(saved.rbegin(), saved.rend(), [&emitter](int reg) { emitPop(emitter, reg); });
+  }
+  emitPop(emitter, ebp);
+  emitRet(emitter, generator.argumentBytes);
+}
+
+void resetStackPointer(X86Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  emitLea(emitter, esp, {.base = ebp, .displacement = -generator.frame.size});
+  if (generator.frame.usesPlatformConvention) {
+    emitAluImm(emitter, X86Alu::And, esp, -16, false);
+  }
+}
+
+}  // namespace rung
