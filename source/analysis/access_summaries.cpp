@@ -21,16 +21,6 @@ constexpr std::string_view absentMarker = "-";
 constexpr std::string_view opaqueMarker = "opaque";
 constexpr std::string_view knownMarker = "known";
 
-std::vector<std::string_view> splitText(std::string_view text, char separator) {
-  std::vector<std::string_view> parts;
-  for (size_t start = 0;;) {
-    size_t end = text.find(separator, start);
-    parts.push_back(text.substr(start, end - start));
-    if (end == std::string_view::npos) return parts;
-    start = end + 1;
-  }
-}
-
 /// An interface, and a record into whose fields a function puts its values.
 using Obligation = std::pair<Id<Declaration>, Id<Declaration>>;
 
@@ -128,7 +118,7 @@ void findHolders(AccessState& state) {
 
 void readSavedGroups(StoreState& state) {
   const AccessState& access = state.access;
-  for (const auto& entry : state.context.savedAccessSummaryTexts) {
+  for (const auto& entry : state.context.records.savedAccessSummaryTexts) {
     std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
     if (sections.size() < 2 || sections[1] == absentMarker) continue;
     std::vector<std::string_view> groups = splitText(sections[1], fieldSeparator);
@@ -359,7 +349,7 @@ void checkStores(StoreState& state) {
 /// Functions that an earlier build compiled rely on the records that an interface had then.
 void revalidateObligations(StoreState& state) {
   const CompilationContext& context = state.context;
-  if (context.savedAccessSummaryTexts.empty()) return;
+  if (context.records.savedAccessSummaryTexts.empty()) return;
   Map<std::string, Id<Declaration>> declarations;
   for (const Module& module : context.modules) {
     for (Id<Declaration> id : module.declarations) {
@@ -370,7 +360,7 @@ void revalidateObligations(StoreState& state) {
     }
   }
   Set<std::string> handled;
-  for (const auto& entry : context.savedAccessSummaryTexts) {
+  for (const auto& entry : context.records.savedAccessSummaryTexts) {
     std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
     if (sections.size() < 3 || sections[2] == absentMarker) continue;
     for (std::string_view text : splitText(sections[2], itemSeparator)) {
@@ -461,7 +451,7 @@ std::string summaryText(StoreState& state, Id<Function> id) {
 
 AccessSummary parseAccessSummary(const AccessState& state, Id<Function> function) {
   AccessSummary opaque{.isOpaque = true};
-  const std::string* text = state.context.savedAccessSummaryTexts.find(function);
+  const std::string* text = state.context.records.savedAccessSummaryTexts.find(function);
   if (text == nullptr) return opaque;
   std::vector<std::string_view> sections = splitText(*text, sectionSeparator);
   if (sections.size() < 2 || sections[0] == absentMarker) return opaque;
@@ -496,7 +486,7 @@ void computeAccessSummaries(CheckerState& checker) {
   AccessState& access = state.access;
   findHolders(access);
   state.implementors = findImplementors(context);
-  if (!context.savedAccessSummaryTexts.empty()) {
+  if (!context.records.savedAccessSummaryTexts.empty()) {
     for (Id<Declaration> record : access.trackedRecords) {
       access.recordsByDescription[describeDeclaration(context, record)] = record;
     }
@@ -508,7 +498,7 @@ void computeAccessSummaries(CheckerState& checker) {
   revalidateObligations(state);
   if (!state.keepsTexts) return;
   for (Id<Function> function : checker.checkedFunctions) {
-    context.accessSummaryTexts[function] = summaryText(state, function);
+    context.records.accessSummaryTexts[function] = summaryText(state, function);
   }
 }
 

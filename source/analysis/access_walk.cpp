@@ -1,4 +1,5 @@
 #include "analysis/access_state.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

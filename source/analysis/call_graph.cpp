@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "model/builtins.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

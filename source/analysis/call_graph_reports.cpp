@@ -1,5 +1,6 @@
 #include "analysis/call_graph.h"
 #include "frontend/contextual_words.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -6,6 +6,7 @@
 #include "analysis/package_exports.h"
 #include "analysis/receiver_escapes.h"
 #include "check/checker_state.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

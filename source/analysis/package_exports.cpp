@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/contextual_words.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "analysis/access_state.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -1,5 +1,6 @@
 #include "analysis/variable_flags.h"
 
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

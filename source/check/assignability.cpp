@@ -6,6 +6,7 @@
 #include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/method_calls.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

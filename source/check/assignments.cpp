@@ -11,6 +11,7 @@
 #include "check/scopes.h"
 #include "check/unary_expressions.h"
 #include "frontend/contextual_words.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

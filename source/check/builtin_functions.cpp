@@ -5,6 +5,7 @@
 #include "check/checker_services.h"
 #include "check/expressions.h"
 #include "check/node_access.h"
+#include "model/builtins.h"
 
 namespace rung {
 namespace {

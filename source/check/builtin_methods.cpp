@@ -9,6 +9,9 @@
 #include "check/node_access.h"
 #include "check/places.h"
 #include "check/type_expressions.h"
+#include "model/builtin_names.h"
+#include "model/builtins.h"
+#include "model/language_words.h"
 
 namespace rung {
 

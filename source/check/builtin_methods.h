@@ -1,10 +1,12 @@
 #pragma once
 
-#include "model/builtin_names.h"
+#include <cstdint>
+
 #include "support/table.h"
 
 namespace rung {
 
+enum class Builtin : uint8_t;
 struct CheckerState;
 struct SyntaxNode;
 struct Type;

@@ -14,6 +14,8 @@
 #include "check/scopes.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
+#include "model/builtins.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

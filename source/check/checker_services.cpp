@@ -1,6 +1,7 @@
 #include "check/checker_services.h"
 
 #include "check/node_access.h"
+#include "model/builtins.h"
 #include "model/type_parts.h"
 
 namespace rung {

@@ -12,6 +12,7 @@
 #include "check/member_types.h"
 #include "check/method_calls.h"
 #include "check/type_expressions.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -15,6 +15,7 @@
 #include "check/type_expressions.h"
 #include "check/type_names.h"
 #include "check/unary_expressions.h"
+#include "model/builtins.h"
 
 namespace rung {
 namespace {

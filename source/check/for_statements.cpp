@@ -9,6 +9,8 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "check/statements.h"
+#include "model/builtins.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

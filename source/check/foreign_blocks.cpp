@@ -9,6 +9,7 @@
 #include "check/interface_checks.h"
 #include "check/type_expressions.h"
 #include "model/external_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

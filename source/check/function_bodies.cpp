@@ -6,6 +6,7 @@
 #include "check/checker_state.h"
 #include "check/nested_bodies.h"
 #include "check/scopes.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -3,6 +3,7 @@
 #include "check/checker_services.h"
 #include "check/node_access.h"
 #include "check/plain_data.h"
+#include "model/language_words.h"
 
 namespace rung {
 

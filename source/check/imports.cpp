@@ -4,6 +4,7 @@
 #include "check/checker_state.h"
 #include "check/names.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

@@ -4,6 +4,7 @@
 #include "check/checker_state.h"
 #include "check/foreign_blocks.h"
 #include "model/intrinsics.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

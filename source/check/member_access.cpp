@@ -7,6 +7,7 @@
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/visibility.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

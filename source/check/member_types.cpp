@@ -2,6 +2,7 @@
 
 #include "check/checker_services.h"
 #include "check/checker_state.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

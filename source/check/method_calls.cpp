@@ -7,6 +7,7 @@
 #include "check/function_bodies.h"
 #include "check/node_access.h"
 #include "check/places.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

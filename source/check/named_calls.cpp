@@ -11,6 +11,7 @@
 #include "check/node_access.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

@@ -6,6 +6,7 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "frontend/word_advice.h"
+#include "model/language_words.h"
 #include "support/product.h"
 #include "support/spelling.h"
 

@@ -4,6 +4,7 @@
 
 #include "check/checker_services.h"
 #include "check/checker_state.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

@@ -6,6 +6,7 @@
 #include "check/expressions.h"
 #include "check/node_access.h"
 #include "check/scopes.h"
+#include "model/language_words.h"
 #include "model/type_parts.h"
 
 namespace rung {

@@ -8,6 +8,7 @@
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/scopes.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

@@ -1,6 +1,7 @@
 #include "check/reference_declarations.h"
 
 #include "check/node_access.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {
@@ -33,7 +34,8 @@ void markReferenceDeclarations(CheckerState& state) {
 
 std::string referenceReasonText(const CheckerState& state, Id<Declaration> declaration) {
   const CompilationContext& context = state.context;
-  if (const std::string* reason = context.referenceReasonTexts.find(declaration)) return *reason;
+  if (const std::string* reason = context.records.referenceReasonTexts.find(declaration))
+    return *reason;
   const Declaration& row = context.declarations[declaration];
   if (isEntry(context, row)) return "the program begins with it";
   if (!row.events.empty()) return "it has an event";

@@ -8,6 +8,7 @@
 #include "check/expressions.h"
 #include "check/for_statements.h"
 #include "check/nested_bodies.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

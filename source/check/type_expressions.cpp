@@ -8,6 +8,7 @@
 #include "check/reference_declarations.h"
 #include "check/scopes.h"
 #include "check/type_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

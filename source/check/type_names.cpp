@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "check/type_expressions.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

@@ -8,6 +8,7 @@
 #include "check/reference_declarations.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
+#include "model/language_words.h"
 
 namespace rung {
 namespace {

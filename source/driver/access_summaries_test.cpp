@@ -82,7 +82,7 @@ struct CheckedProgram {
       Function& function = context.functions[id];
       for (const auto& [name, text] : saved) {
         if (qualifiedFunctionName(context, id) != name) continue;
-        context.savedAccessSummaryTexts.add(id, text);
+        context.records.savedAccessSummaryTexts.add(id, text);
         function.hasBody = false;
         return true;
       }
@@ -95,7 +95,7 @@ struct CheckedProgram {
   }
 
   std::string text(std::string_view name) const {
-    for (const auto& entry : context.accessSummaryTexts) {
+    for (const auto& entry : context.records.accessSummaryTexts) {
       if (qualifiedFunctionName(context, entry.key) == name) return entry.value;
     }
     return "none";

@@ -21,18 +21,6 @@ bool isNameTableDeclaration(const CompilationContext& context, Id<Declaration> d
          context.searchRoots[root].directory.starts_with(builtinPrefix);
 }
 
-bool runsOnThreads(TargetPair pair) {
-  switch (pair.platform) {
-    case Platform::Web: return true;
-    case Platform::Windows: return pair.architecture == Architecture::X64;
-    case Platform::Linux:
-    case Platform::MacOs:
-    case Platform::Android:
-      return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
-  }
-  failCheck("unknown platform");
-}
-
 /// Why the target cannot call the library; empty when it can.
 std::string_view refusalOf(const TargetBuild& build, const ForeignLibrary& library) {
   ForeignLibraryClass libraryClass = library.libraryClass;

@@ -9,6 +9,7 @@
 #include "lir/runtime_layout.h"
 #include "loader/program_loading.h"
 #include "model/intrinsics.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 #include "platform/platform.h"
 #include "vm/host_functions.h"

@@ -11,8 +11,6 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view windowsSuffix = ".exe";
-
 /// The modules that the main module's package has.
 std::vector<std::string> ownModules(const CompilationContext& context) {
   Id<Module> main = mainModule(context);
@@ -28,11 +26,7 @@ std::vector<std::string> ownModules(const CompilationContext& context) {
 }
 
 int64_t writeProgram(TargetBuild& build, std::string_view program) {
-  std::string path = build.options.outputPath;
-  if (path.empty()) {
-    path = joinTexts(build.rootDirectory, '/', build.baseName,
-                     build.pair.platform == Platform::Windows ? windowsSuffix : "");
-  }
+  std::string path = programPath(build);
   if (!writeProgramOutput(build, program, path)) return 1;
   printWrittenMessage(build, path);
   return 0;
@@ -40,26 +34,41 @@ int64_t writeProgram(TargetBuild& build, std::string_view program) {
 
 }  // namespace
 
+std::string programPath(const TargetBuild& build) {
+  if (!build.options.outputPath.empty()) return build.options.outputPath;
+  return joinTexts(build.rootDirectory, '/', build.baseName, programSuffix(build.pair));
+}
+
 int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunction> entryFunction) {
-  const Options& options = build.options;
   CodegenUnit unit(module, build.pair);
   unit.ownModules = ownModules(*build.context);
-  unit.packsData = options.optimize;
+  unit.packsData = build.options.optimize;
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");
+  return finishProgram(build, unit.errors, textOf(image),
+                       writeSymbolMap(unit.module, unit.codeOffset));
+}
+
+int64_t finishProgram(TargetBuild& build, const std::vector<std::string>& errors,
+                      std::string_view image, std::string_view symbolMap) {
+  const Options& options = build.options;
   printPhaseTimes(build.timer, *options.sink);
-  if (!unit.errors.empty()) {
-    printErrors(build, unit.errors);
+  if (!errors.empty()) {
+    printErrors(build, errors);
     return 1;
   }
-  if (!options.symbolMapPath.empty() &&
-      !writeOutputText(build, options.symbolMapPath,
-                       writeSymbolMap(unit.module, unit.codeOffset))) {
+  if (!options.symbolMapPath.empty() && !writeOutputText(build, options.symbolMapPath, symbolMap)) {
     return 1;
   }
-  if (options.mode == BuildMode::BuildAndRun) return runExecutable(build, textOf(image));
-  return writeProgram(build, textOf(image));
+  if (options.mode == BuildMode::BuildAndRun) {
+    if (build.wholeBuild) {
+      recordOutputFile(*build.wholeBuild, "", image, platform::WriteMode::Executable);
+      storeWholeBuild(build, "");
+    }
+    return runExecutable(build, image);
+  }
+  return writeProgram(build, image);
 }
 
 }  // namespace rung

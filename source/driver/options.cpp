@@ -292,8 +292,4 @@ std::optional<std::string> parseOptions(Options& options, const std::vector<std:
   return validateOptions(options);
 }
 
-bool isSwitchedOff(std::string_view name) {
-  return platform::environmentVariable(joinTexts(variablePrefix, name)) == "off";
-}
-
 }  // namespace rung

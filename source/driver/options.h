@@ -20,7 +20,4 @@ bool parseCommandWord(Options& options, std::string_view word);
 std::optional<std::string> parseOptions(Options& options, const std::vector<std::string>& words,
                                         size_t start);
 
-/// Whether the environment variable with this name behind the program's prefix is exactly "off".
-bool isSwitchedOff(std::string_view name);
-
 }  // namespace rung

@@ -2,6 +2,7 @@
 
 #include "driver/application_bundle.h"
 #include "driver/target_build.h"
+#include "driver/whole_build_cache.h"
 #include "support/names.h"
 #include "support/text.h"
 
@@ -34,7 +35,10 @@ bool writeOutputBytes(TargetBuild& build, std::string_view bytes, const std::str
                    joinTexts("cannot write ", path, ": it is a source file\n"));
     return false;
   }
-  if (platform::writeWholeFile(path, bytes, mode) == platform::FileCode::Ok) return true;
+  if (platform::writeWholeFile(path, bytes, mode) == platform::FileCode::Ok) {
+    if (build.wholeBuild) recordOutputFile(*build.wholeBuild, path, bytes, mode);
+    return true;
+  }
   printErrorLine(*build.options.sink, joinTexts("cannot write ", path, "\n"));
   return false;
 }
@@ -55,7 +59,9 @@ bool writeProgramOutput(TargetBuild& build, std::string_view bytes, const std::s
 }
 
 void printWrittenMessage(TargetBuild& build, std::string_view paths) {
-  printOutputLine(*build.options.sink, joinTexts("wrote ", paths, "\n"));
+  std::string message = joinTexts("wrote ", paths, "\n");
+  printOutputLine(*build.options.sink, message);
+  if (build.wholeBuild) storeWholeBuild(build, message);
 }
 
 void printErrors(const TargetBuild& build, const std::vector<std::string>& errors) {

@@ -15,6 +15,7 @@
 #include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "driver/unit_build.h"
 #include "driver/virtual_machine_build.h"
 #include "driver/web_build.h"
 #include "ir/flow_reports.h"
@@ -122,8 +123,11 @@ void startPass(TargetBuild& build) {
   }
 }
 
-bool loadSources(TargetBuild& build) {
-  LoaderState loader{.context = *build.context, .codeGenerationMode = generatesCode(build.options)};
+/// The texts stand for source files of units that need not be compiled.
+bool loadSources(TargetBuild& build, Map<std::string, SourceOverride> texts) {
+  LoaderState loader{.context = *build.context,
+                     .codeGenerationMode = generatesCode(build.options),
+                     .sourceOverrides = std::move(texts)};
   bool isLoaded = loadProgram(loader, build.options.inputPath);
   build.rootDirectory = loader.rootDirectory;
   markPhase(build.timer, "load");
@@ -134,9 +138,8 @@ void checkTypes(TargetBuild& build, CheckerState& checker) {
   const Options& options = build.options;
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
-  bool isNative = build.pair.platform != Platform::Android && build.pair.platform != Platform::Web;
-  if (isNative && !options.useVirtualMachine && !options.buildLibrary && generatesCode(options) &&
-      options.mode != BuildMode::PrintLowIr) {
+  if (canHaveNameTable(build.pair) && !options.useVirtualMachine && !options.buildLibrary &&
+      generatesCode(options) && options.mode != BuildMode::PrintLowIr) {
     build.context->hasNameTable = importsNameTable(build);
   }
   markPhase(build.timer, "check");
@@ -241,18 +244,26 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
-/// False when a function can never run.
-bool lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
-  if (Id<IrFunction> function = findOversizedFrame(state)) {
-    printErrors(build, {joinTexts("the local values of ", state.program.functions[function].name,
-                                  " take more than 1 GiB")});
-    return false;
-  }
+bool linksStaticLibraries(const IrProgram& program) {
+  return std::ranges::any_of(program.libraries, [](const ForeignLibrary& library) {
+    return library.libraryClass == ForeignLibraryClass::StaticFile;
+  });
+}
+
+/// Such a function can never run.
+bool reportOversizedFrame(const TargetBuild& build, CodegenState& state) {
+  Id<IrFunction> function = findOversizedFrame(state);
+  if (!function) return false;
+  printErrors(build, {joinTexts("the local values of ", state.program.functions[function].name,
+                                " take more than 1 GiB")});
+  return true;
+}
+
+void lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
   state.libraryBuild = build.options.buildLibrary;
   generateLirModule(state);
   markPhase(build.timer, "low-level IR");
   verifyLowLevelIr(state.module);
-  return true;
 }
 
 /// Ordinary builds only make values of local variables, which also leaves less to compile.
@@ -261,11 +272,9 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    bool is64Bit = build.pair.architecture == Architecture::X64 ||
-                   build.pair.architecture == Architecture::Arm64;
     runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = is64Bit,
-                             .makeSwitches = options.useVirtualMachine || (is64Bit && !isWeb),
+                             .rotateLoops = gainsFromRotatedLoops(build.pair),
+                             .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
                              .keepLoopHeaders = isWeb,
                              .thresholds = inlineThresholds(isWeb ? 4 : 6)});
   } else {
@@ -293,15 +302,25 @@ int64_t runPipeline(TargetBuild& build) {
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
   if (refuseMissingTarget(build)) return 1;
   startPass(build);
+  if (build.reruns == 0) {
+    if (std::optional<int64_t> code = repeatWholeBuild(build)) return *code;
+  }
+
+  // What earlier builds kept.
+  std::optional<UnitCache> units;
+  Map<std::string, SourceOverride> texts;
+  if (compilesInUnits(build)) texts = openUnitCache(build, units);
 
   // From source text to a checked program.
-  bool isLoaded = loadSources(build);
+  bool isLoaded = loadSources(build, std::move(texts));
+  if (units) applyCachedUnitRecords(*units);
   if (isLoaded) {
     CheckerState checker(*build.context);
     checkTypes(build, checker);
     if (options.mode == BuildMode::QueryModule) return answerQuery(build);
     if (requestThreads(build)) return 1;
     analyseProgram(build, checker);
+    if (units && errorCount == 0 && hasStaleUnits(build, *units)) return 1;
   }
 
   // The mid-level IR: what the program does, in small steps.
@@ -310,6 +329,7 @@ int64_t runPipeline(TargetBuild& build) {
     lowerToMidLevelIr(build, program);
     checkMidLevelIr(build, program);
   }
+  if (units && needsWholeSources(build, *units)) return 1;
   printDiagnosticsSummary(build);
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;
@@ -320,9 +340,12 @@ int64_t runPipeline(TargetBuild& build) {
 
   // The low-level IR: what the machine does.
   if (!checkTargetDeclarations(build, program)) return 1;
+  if (linksStaticLibraries(program)) build.wholeBuild.reset();  // their files can change
   LowIrModule module;
   CodegenState lowering = newCodegenState(*build.context, program, module);
-  if (!lowerToLowLevelIr(build, lowering)) return 1;
+  if (reportOversizedFrame(build, lowering)) return 1;
+  if (units) return finishUnitBuild(build, program, *units);
+  lowerToLowLevelIr(build, lowering);
   optimizeLowLevelIr(build, module);
   if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
 

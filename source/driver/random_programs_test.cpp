@@ -1,4 +1,4 @@
-#include "liropt/random_programs.h"
+#include "testing/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -10,8 +10,8 @@
 #include "lir/low_ir_verifier.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
-#include "liropt/test_machine.h"
 #include "platform/platform.h"
+#include "testing/test_machine.h"
 #include "vm/virtual_machine.h"
 
 namespace rung {

@@ -46,11 +46,11 @@ TargetBuild::TargetBuild(const Options& runOptions, std::string_view targetText)
     : options(runOptions), pair(chooseTargetPair(runOptions, targetText)) {}
 
 int64_t runBuild(TargetBuild& build) {
-  for (int reruns = 0;; reruns++) {
+  for (;; build.reruns++) {
     startPass(build);
     int64_t code = runPipeline(build);
     bool isAsked = build.runAgain || !build.newStaleUnits.empty();
-    if (!isAsked || reruns == maximumReruns) {
+    if (!isAsked || build.reruns == maximumReruns) {
       printPhaseTimes(build.timer, *build.options.sink);
       return code;
     }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "driver/phase_timer.h"
+#include "driver/whole_build_cache.h"
 #include "frontend/diagnostics.h"
 #include "model/compilation_context.h"
 #include "model/options.h"
@@ -38,9 +39,11 @@ struct TargetBuild {
   // What a pass asks of the next one.
   std::vector<std::string> staleUnits;     // found by any earlier pass
   std::vector<std::string> newStaleUnits;  // found by this pass: there must be another one
-  bool runAgain = false;                   // there must be another pass
-  bool noUnitFiles = false;                // later passes do not take texts from cached units
-  bool threadsRequested = false;           // the extra pass for parallel code was asked for
+  int reruns = 0;
+  std::optional<WholeBuildRecord> wholeBuild;  // what the build cache will keep of this build
+  bool runAgain = false;                       // there must be another pass
+  bool noUnitFiles = false;                    // later passes do not take texts from cached units
+  bool threadsRequested = false;               // the extra pass for parallel code was asked for
 };
 
 /// Runs the pipeline, and again while a pass asks for it. The exit code of the last pass.

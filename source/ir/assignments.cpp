@@ -5,6 +5,7 @@
 #include "ir/expressions.h"
 #include "ir/ir_functions.h"
 #include "ir/places.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

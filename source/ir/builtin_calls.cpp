@@ -8,6 +8,7 @@
 #include "ir/frames.h"
 #include "ir/ir_functions.h"
 #include "ir/places.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -8,6 +8,7 @@
 #include "ir/parallel_calls.h"
 #include "ir/parallel_loops.h"
 #include "ir/places.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "ir/function_summaries.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -556,7 +557,7 @@ void computeFlowSummaries(FlowState& state) {
     if (hasBody && !isTooWide) queue.push_back(id);
     if (hasBody || isTooWide) continue;
     if (const std::string* text =
-            state.context.effectSummaryTexts.find(flowSummaryKey(state, id))) {
+            state.context.records.effectSummaryTexts.find(flowSummaryKey(state, id))) {
       state.summaries[id].isOpaque = !parseFlowSummary(state, id, *text);
     }
   }
@@ -622,8 +623,8 @@ void storeFlowSummaries(FlowState& state) {
                   summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
     for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
     Text key = flowSummaryKey(state, id);
-    state.context.unitSettingTexts[key] = std::move(text);
-    state.context.unitSettingNumbers[key] = state.program.functions[id].module.index;
+    state.context.records.unitSettingTexts[key] = std::move(text);
+    state.context.records.unitSettingNumbers[key] = state.program.functions[id].module.index;
   }
 }
 

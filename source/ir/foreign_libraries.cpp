@@ -4,6 +4,7 @@
 
 #include "ir/emit.h"
 #include "ir/lower_program.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -8,6 +8,7 @@
 #include "ir/places.h"
 #include "ir/statements.h"
 #include "model/external_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -269,12 +269,36 @@ void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& reg
   }
 }
 
+/// What earlier builds found out about functions whose bodies are missing here.
+void addKnownEffects(AnalysisState& state) {
+  const IrProgram& program = state.program;
+  const CompilationContext& context = state.context;
+  auto add = [&](Id<IrFunction> function, Id<Function> source) {
+    if (!function || !source || !program.functions[function].blocks.empty()) return;
+    if (context.functions[source].runsTasks) state.ownEffects[function].flags |= mayRunTasks;
+  };
+  for (const auto& entry : program.functionBySource) {
+    add(entry.value, entry.key);
+    state.registrationSeen |= context.functions[entry.key].startsTasks;
+  }
+  for (Id<IrFunction> id : program.functions.ids()) {
+    const IrFunction& function = program.functions[id];
+    if (function.kind != IrFunctionKind::Constructor || !function.resultType) continue;
+    Id<Declaration> record = context.types[function.resultType].declaration;
+    if (record) add(id, context.declarations[record].constructor);
+  }
+  for (const IrRecord& record : program.records) {
+    add(record.destroy, context.declarations[record.declaration].destructor);
+  }
+}
+
 }  // namespace
 
 void buildFunctionSummaries(AnalysisState& state) {
   std::vector<Id<IrFunction>> registered;
   findFixedFunctions(state, registered);
   summarizeFunctions(state);
+  if (state.context.separateCompilation) addKnownEffects(state);
   summarizeTasks(state, registered);
 }
 

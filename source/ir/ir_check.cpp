@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ir/function_summaries.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -17,10 +18,15 @@ struct IrCheckState {
   /// The function calls, directly or through others, one that has no body here.
   Column<IrFunction, bool> reachesBodyless{};
   Map<Id<Type>, Set<Id<Type>>> reachableTypes{};
+  /// The function calls, directly or through others, code that does not belong to its unit. Filled
+  /// when it is first asked for.
+  Column<IrFunction, bool> leavesUnit{};
 };
 
 /// Stands for any type in sets of types.
 constexpr Id<Type> anyType{-2};
+/// Stands for the records that may yet come to have an interface.
+constexpr Id<Type> furtherTypes{-3};
 
 /// Where an address comes from.
 struct Origin {
@@ -38,6 +44,7 @@ struct OriginStart {
 struct Effects {
   FunctionEffects callees;
   std::vector<AbstractLocation> locations{};
+  std::vector<Id<IrFunction>> functions{};  // that the code calls itself
 };
 
 void addOnce(auto& list, auto value) {
@@ -109,6 +116,7 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type
         types.add(anyType);
         return;
       }
+      types.add(furtherTypes);
       Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
       for (const IrImplementation& implementation : analysis.program.implementations) {
         if (canStandBehind(analysis.context, analysis.program, implementation, interface)) {
@@ -122,13 +130,17 @@ void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type
   }
 }
 
-bool reachesContainer(IrCheckState& state, Id<Type> from, Id<Type> container) {
+const Set<Id<Type>>& reachableTypes(IrCheckState& state, Id<Type> from) {
   if (!state.reachableTypes.contains(from)) {
     Set<Id<Type>> types;
     collectReachableTypes(state, from, types);
     state.reachableTypes.add(from, std::move(types));
   }
-  const Set<Id<Type>>& types = *state.reachableTypes.find(from);
+  return *state.reachableTypes.find(from);
+}
+
+bool reachesContainer(IrCheckState& state, Id<Type> from, Id<Type> container) {
+  const Set<Id<Type>>& types = reachableTypes(state, from);
   return types.contains(container) || types.contains(anyType);
 }
 
@@ -159,6 +171,7 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
     flags |=
         summarizeNodeEffects(analysis, node, effects.locations, callees, EffectView::FromInside);
   }
+  effects.functions = callees;
   effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
   effects.callees.runsTasks = (flags & mayRunTasks) != 0;
   for (Id<IrFunction> callee : callees) {
@@ -269,6 +282,62 @@ Id<IrNode> newSingleOperandNode(IrProgram& program, IrNodeKind kind, Id<IrLocal>
   return node;
 }
 
+bool isOfOtherUnit(const IrCheckState& state, Id<IrFunction> caller, Id<IrFunction> callee) {
+  const AnalysisState& analysis = state.analysis;
+  // Groups of functions: those that have an interface, those that handle events.
+  if (callee.index >= analysis.program.functions.size()) return true;
+  Id<Module> from = analysis.program.functions[caller].module;
+  Id<Module> to = analysis.program.functions[callee].module;
+  return from != to && !isSamePackage(analysis.context, from, to) &&
+         !isStandardModule(analysis.context, to);
+}
+
+void findCallsOfOtherUnits(IrCheckState& state) {
+  const AnalysisState& analysis = state.analysis;
+  state.leavesUnit.growTo(analysis.functionCallees.size(), false);
+  Column<IrFunction, std::vector<Id<IrFunction>>> callers(analysis.functionCallees.size(), {});
+  std::vector<Id<IrFunction>> pending;
+  for (Id<IrFunction> id : analysis.program.functions.ids()) {
+    for (Id<IrFunction> callee : analysis.functionCallees[id]) {
+      callers[callee].push_back(id);
+      if (isOfOtherUnit(state, id, callee) && !std::exchange(state.leavesUnit[id], true)) {
+        pending.push_back(id);
+      }
+    }
+  }
+  while (!pending.empty()) {
+    Id<IrFunction> callee = pending.back();
+    pending.pop_back();
+    for (Id<IrFunction> caller : callers[callee]) {
+      if (!std::exchange(state.leavesUnit[caller], true)) pending.push_back(caller);
+    }
+  }
+}
+
+/// Whether other units decide if the code may change a container: those that it calls, and those
+/// that start tasks.
+bool othersMayChangeContainers(IrCheckState& state, std::span<const Id<IrNode>> range,
+                               const Effects& effects, const Origin& origin) {
+  if (effects.callees.runsTasks) return true;
+  const AnalysisState& analysis = state.analysis;
+  bool canReach = std::ranges::any_of(range, [&](Id<IrNode> id) {
+    return std::ranges::any_of(origin.containers,
+                               [&](Id<IrLocal> container) {
+                                 return mayChangeContainer(state, id,
+                                                           currentLocalType(analysis, container));
+                               }) ||
+           std::ranges::any_of(irOperands(analysis.program, id), [&](Id<IrLocal> operand) {
+             return reachableTypes(state, currentLocalType(analysis, operand))
+                 .contains(furtherTypes);
+           });
+  });
+  if (!canReach) return false;
+  if (state.leavesUnit.size() == 0) findCallsOfOtherUnits(state);
+  return std::ranges::any_of(effects.functions, [&](Id<IrFunction> callee) {
+    return state.leavesUnit[callee] || isOfOtherUnit(state, analysis.currentFunction, callee);
+  });
+}
+
 /// Checks the node at a position of a block and returns the objects that have to be kept alive
 /// while it runs.
 std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
@@ -324,6 +393,16 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
     addNote(analysis.context.diagnostics, error,
             "copy the element into a local, call the function on it, and store it back");
     return {};
+  }
+
+  if (analysis.context.separateCompilation) {
+    Id<Module> module = program.functions[analysis.currentFunction].module;
+    if (!origin.containers.empty() && isPackageModule(analysis.context, module) &&
+        othersMayChangeContainers(state, range, effects, origin)) {
+      analysis.context.records.dependentModules.add(module);
+    }
+    // The code stays when that of the units changes which it calls.
+    effects.callees.isOpaque = true;
   }
 
   std::vector<Id<IrLocal>> endangered;
@@ -397,6 +476,13 @@ void checkIr(AnalysisState& analysis) {
     buildDefUseLists(analysis, id);
     placeNodes(analysis, id);
     for (int32_t block = 0; block < int32_t(blockCount); block++) checkBlock(state, block);
+  }
+  if (!analysis.context.separateCompilation) return;
+  for (const auto& entry : analysis.program.functionBySource) {
+    Function& function = analysis.context.functions[entry.key];
+    if (!function.mayLackBody) {
+      function.runsTasks = functionEffects(analysis, entry.value).runsTasks;
+    }
   }
 }
 

@@ -93,14 +93,9 @@ Id<IrFunction> newBodyFunction(LoweringState& state, Id<NestedBody> id, std::str
 }  // namespace
 
 std::string sanitizeIrName(std::string_view text) {
-  std::string name = sanitizeIdentifier(text);
-  if (name == text) return name;
   // Two texts may differ only in what was replaced.
-  constexpr std::string_view digits = "0123456789abcdef";
-  uint64_t hash = hashFnv1a(hashOffsetBasis, text);
-  name += '_';
-  for (int shift = 60; shift >= 0; shift -= 4) name += digits[hash >> shift & 15];
-  return name;
+  std::string name = sanitizeIdentifier(text);
+  return name == text ? name : identifierWithHash(text);
 }
 
 std::string irFunctionDisplayName(const LoweringState& state, Id<Declaration> id) {

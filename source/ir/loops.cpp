@@ -7,6 +7,7 @@
 #include "ir/frames.h"
 #include "ir/places.h"
 #include "ir/statements.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -6,6 +6,7 @@
 #include "ir/ir_functions.h"
 #include "ir/parallel_loops.h"
 #include "ir/release_free.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -2,6 +2,7 @@
 
 #include "ir/analysis_state.h"
 #include "ir/ir_functions.h"
+#include "model/declaration_queries.h"
 
 namespace rung {
 namespace {
@@ -27,6 +28,12 @@ void clear(ReleaseSearch& search, Id<IrFunction> function) {
   if (std::exchange(search.isFree[function], false)) search.cleared.push_back(function);
 }
 
+/// Code of another unit can change without this one.
+bool isOtherUnit(const CompilationContext& context, Id<Module> module, Id<Module> other) {
+  return context.separateCompilation && module != other && !isSamePackage(context, module, other) &&
+         !isStandardModule(context, other);
+}
+
 /// Texts and comparisons of records are functions of the program.
 bool runsRecordFunctions(const ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> node) {
   const IrProgram& program = search.state.program;
@@ -42,7 +49,13 @@ void scanNode(ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> id) {
   const IrProgram& program = search.state.program;
   const IrNode& node = program.nodes[id];
   switch (node.kind) {
-    case IrNodeKind::Call: search.callers[{node.target}].push_back(function); return;
+    case IrNodeKind::Call:
+      search.callers[{node.target}].push_back(function);
+      if (isOtherUnit(search.state.context, program.functions[function].module,
+                      program.functions[{node.target}].module)) {
+        clear(search, function);
+      }
+      return;
     case IrNodeKind::CallValue: {
       Id<Function> event{node.target};
       if (!isProgramDefinedFunction(search.state, event)) return clear(search, function);

@@ -120,6 +120,15 @@ void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
   linkProgram(unit, entry);
 }
 
+Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
+  unit.module.symbols.resize(std::max(unit.module.symbols.size(), size_t(unit.lir.symbols.size())));
+  for (Id<LirGlobal> global : unit.lir.globals.ids()) {
+    if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
+  }
+  linkProgram(unit, entry);
+  return writeExecutableImage(unit, entry);
+}
+
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
   if (!unit.errors.empty()) return {};
   ImageLayout image{.lir = unit.lir, .module = unit.module};

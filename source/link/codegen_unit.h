@@ -29,6 +29,8 @@ struct CodegenUnit {
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry);
 /// The program as a file that the system can run.
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry);
+/// The same for a program whose functions have their code already.
+Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry);
 
 /// The functions in the order of their code. Programs without locations of call sites are sorted,
 /// so that small changes move little.

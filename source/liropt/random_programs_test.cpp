@@ -1,4 +1,4 @@
-#include "liropt/random_programs.h"
+#include "testing/random_programs.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
 #include "liropt/lir_optimizer.h"
-#include "liropt/test_machine.h"
+#include "testing/test_machine.h"
 
 namespace rung {
 namespace {

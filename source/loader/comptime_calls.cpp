@@ -189,7 +189,7 @@ void comptimeCall(ComptimeState& state, Id<SyntaxNode> call) {
 ComptimeValue comptimeDefined(ComptimeState& state, Id<SyntaxNode> call) {
   Text name = stringLiteralArgument(state, call, definedCall);
   if (name.empty()) return {};
-  state.context.target.definesRead[name] = true;
+  state.context.target.definesRead[Text(state.filePath)].add(name);
   return comptimeBool(state.context.target.defineValues.contains(name));
 }
 
@@ -209,7 +209,7 @@ Id<SyntaxNode> comptimeDefineValue(ComptimeState& state, Id<SyntaxNode> call) {
     return {};
   }
   TargetRecord& target = state.context.target;
-  target.definesRead[name] = true;
+  target.definesRead[Text(state.filePath)].add(name);
   const Text* text = target.defineValues.find(name);
   if (text == nullptr) return literal;
   if (!target.definedWithValue.valueOr(name, false)) {

@@ -1,27 +1,15 @@
 #include <algorithm>
 
-#include "loader/comptime_passes.h"
+#include "frontend/file_reads.h"
 #include "loader/comptime_state.h"
-#include "platform/regular_files.h"
-#include "support/hash.h"
 
 namespace rung {
 namespace {
-
-// First characters of the keys under which reads are recorded.
-constexpr char fileMarker = '=';
-constexpr char directoryMarker = '*';
 
 std::string withSlashes(std::string_view path) {
   std::string result(path);
   std::replace(result.begin(), result.end(), '\\', '/');
   return result;
-}
-
-/// The contents of a file. Pipes and devices are no files here: reading them could take for ever.
-std::optional<std::string> readFile(VirtualFileSystem& files, const std::string& path) {
-  bool isFile = path.starts_with(builtinPrefix) || platform::isRegularFile(path);
-  return isFile ? readVfsFile(files, path) : std::nullopt;
 }
 
 /// Relative paths count from the directory of the source file.
@@ -66,58 +54,7 @@ void hashComptimeRead(ComptimeState& state, std::string_view name, std::string_v
   Map<Text, uint64_t>& hashes = state.context.target.comptimeFileHashes;
   Text file(state.filePath);
   uint64_t hash = hashes.valueOr(file, hashOffsetBasis);
-  hashes[file] = hashFnv1a(hashFnv1a(hash, name), contents);
-}
-
-/// "*" stands for any characters but slashes, "**" for any characters.
-bool matchGlob(std::string_view pattern, std::string_view text) {
-  if (pattern.empty()) return text.empty();
-  if (pattern[0] != '*') {
-    return !text.empty() && text[0] == pattern[0] && matchGlob(pattern.substr(1), text.substr(1));
-  }
-  bool crossesSlashes = pattern.starts_with("**");
-  std::string_view rest = pattern.substr(crossesSlashes ? 2 : 1);
-  for (size_t i = 0; i <= text.size(); i++) {
-    if (matchGlob(rest, text.substr(i))) return true;
-    if (i < text.size() && text[i] == '/' && !crossesSlashes) return false;
-  }
-  return false;
-}
-
-bool matchesPattern(const std::vector<std::string>& patterns, std::string_view path,
-                    std::string_view name) {
-  return patterns.empty() ||
-         std::any_of(patterns.begin(), patterns.end(), [path, name](const std::string& pattern) {
-           return matchGlob(pattern, pattern.find('/') == std::string::npos ? name : path);
-         });
-}
-
-using DirectoryIdentity = std::pair<uint64_t, uint64_t>;
-
-/// `above` holds the directories on the way down, so that a link to one of them is not followed.
-void collectFiles(VirtualFileSystem& files, const std::string& directory, const std::string& prefix,
-                  const std::vector<std::string>& patterns, std::vector<DirectoryIdentity>& above,
-                  std::vector<std::string>& matches) {
-  std::string path = joinTexts(directory, '/', prefix);
-  std::optional<std::vector<std::string>> entries = listVfsDirectory(files, path);
-  if (!entries) return;
-  platform::FileInformation information;
-  platform::informationOf(path, information);
-  bool isOnDisk = information.kind == platform::PathKind::Directory;
-  if (isOnDisk && std::find(above.begin(), above.end(), information.identity) != above.end()) {
-    return;
-  }
-  above.push_back(information.identity);
-  for (const std::string& entry : *entries) {
-    if (entry.starts_with('.')) continue;
-    std::string relative = prefix + entry;
-    if (entry.ends_with('/')) {
-      collectFiles(files, directory, relative, patterns, above, matches);
-    } else if (matchesPattern(patterns, relative, entry)) {
-      matches.push_back(relative);
-    }
-  }
-  above.pop_back();
+  hashes[file] = hashFileRead(hash, name, contents);
 }
 
 /// A pair of literals: the path of an embedded file and its contents.
@@ -136,13 +73,6 @@ Id<SyntaxNode> newFilePair(ComptimeState& state, SourceLocation location, std::s
 
 }  // namespace
 
-void listMatchingFiles(VirtualFileSystem& files, std::string_view directory,
-                       const std::string& prefix, const std::vector<std::string>& patterns,
-                       std::vector<std::string>& matches) {
-  std::vector<DirectoryIdentity> above;
-  collectFiles(files, std::string(directory), prefix, patterns, above, matches);
-}
-
 std::optional<std::string> readComptimeFile(ComptimeState& state, Id<SyntaxNode> call,
                                             std::string_view callName) {
   std::optional<std::vector<std::string>> arguments = stringArguments(state, call, callName);
@@ -159,15 +89,15 @@ std::optional<std::string> readComptimeFile(ComptimeState& state, Id<SyntaxNode>
                   "comptime.embed_directory reads the files of a directory");
     return {};
   }
-  std::optional<std::string> contents = readFile(files, path);
+  std::optional<std::string> contents = readRegularFile(files, path);
   if (!contents) {
     comptimeError(state, call,
                   joinTexts("comptime.", callName, ": '", written, "' cannot be read (looked for ",
                             path, ")"));
     return {};
   }
-  recordComptimeRead(state, fileMarker + path);
-  hashComptimeRead(state, path, *contents);
+  recordComptimeRead(state, fileReadMarker + path);
+  hashComptimeRead(state, {}, *contents);
   return contents;
 }
 
@@ -184,8 +114,7 @@ void comptimeFileCall(ComptimeState& state, Id<SyntaxNode> call, std::string_vie
                             directory, ")"));
     return;
   }
-  std::vector<std::string> matches;
-  listMatchingFiles(files, directory, "", patterns, matches);
+  std::vector<std::string> matches = listMatchingFiles(files, directory, patterns);
   if (matches.empty()) {
     std::string message = joinTexts("no file in '", written, "' matches");
     for (const std::string& pattern : patterns) {
@@ -196,8 +125,7 @@ void comptimeFileCall(ComptimeState& state, Id<SyntaxNode> call, std::string_vie
                                    : std::move(message));
     return;
   }
-  std::sort(matches.begin(), matches.end());
-  std::string key = directoryMarker + directory;
+  std::string key = directoryReadMarker + directory;
   for (const std::string& pattern : patterns) key += joinTexts('\n', pattern);
   recordComptimeRead(state, key);
 
@@ -205,7 +133,7 @@ void comptimeFileCall(ComptimeState& state, Id<SyntaxNode> call, std::string_vie
   SourceLocation location = state.tree.nodes[call].location;
   for (const std::string& match : matches) {
     std::string path = joinTexts(directory, '/', match);
-    std::optional<std::string> contents = readFile(files, path);
+    std::optional<std::string> contents = readRegularFile(files, path);
     if (!contents) {
       comptimeError(state, call, joinTexts("'", path, "' cannot be read"));
       return;

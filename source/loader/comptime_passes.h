@@ -1,8 +1,6 @@
 #pragma once
 
-#include <string>
 #include <string_view>
-#include <vector>
 
 #include "support/table.h"
 
@@ -10,7 +8,6 @@ namespace rung {
 
 struct CompilationContext;
 struct SyntaxNode;
-struct VirtualFileSystem;
 
 /// Evaluates the compile-time code of one file right after it was parsed. Conditionals give way to
 /// the chosen body, properties and calls of `comptime` become literals. `firstNode` is the node
@@ -20,11 +17,5 @@ struct VirtualFileSystem;
 /// and items.
 void runComptimePasses(CompilationContext& context, std::string_view filePath,
                        Id<SyntaxNode> moduleRoot, int32_t firstNode);
-
-/// Appends the files below `directory` + "/" + `prefix` that match one of the patterns (all when
-/// there are none), relative to `directory`, in the order of the listings.
-void listMatchingFiles(VirtualFileSystem& files, std::string_view directory,
-                       const std::string& prefix, const std::vector<std::string>& patterns,
-                       std::vector<std::string>& matches);
 
 }  // namespace rung

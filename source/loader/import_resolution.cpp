@@ -5,6 +5,7 @@
 #include "loader/module_order.h"
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "support/product.h"
 #include "support/spelling.h"
 
@@ -146,7 +147,7 @@ PackageSearch findPackage(LoaderState& state, Id<SearchRoot> from, std::string_v
 /// Remembers where nothing was found, so that the build cache notices a file that appears there.
 void recordMissedPaths(LoaderState& state, Id<Module> module, const PackageSearch& search,
                        const std::string& localFile) {
-  std::vector<std::string>& paths = state.context.importResolutionTexts[module];
+  std::vector<std::string>& paths = state.context.records.importResolutionTexts[module];
   auto record = [&](const std::string& path) {
     if (!path.starts_with(builtinPrefix.front())) paths.push_back(path);
   };

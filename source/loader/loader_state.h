@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/lexer.h"
+#include "frontend/source_override.h"
 #include "model/compilation_context.h"
 #include "support/paths.h"
 
@@ -23,7 +24,7 @@ struct LoaderState {
   bool codeGenerationMode = false;  // load the whole run-time library, not its declarations alone
   std::string rootDirectory{currentDirectory};  // of the main file
   /// Texts that the build cache keeps in place of module files, by path.
-  Map<std::string, std::string> sourceOverrides{};
+  Map<std::string, SourceOverride> sourceOverrides{};
 
   std::vector<Id<Module>> loadingStack{};  // modules whose imports are being resolved
   Id<SearchRoot> implicitImport{};

@@ -90,10 +90,10 @@ TEST(Loader, LoadsModulesBehindTheirImports) {
             "b b: d\n"
             "c c: d\n"
             "d.e d_e:\n"
-            "q.r q_q_r:\n"
+            "q.r q_q_r_b7d92c498fc55939:\n"
             "q q: q.r\n"
-            "p.d_e p_1_2_p_d_e:\n"
-            "p p_1_2: q q.r p.d_e\n"
+            "p.d_e p_1_2_p_d_e_2e613f3f8b275de0:\n"
+            "p p_1_2_c94b4cbb60a67384: q q.r p.d_e\n"
             "a.x a_x: b d c d.e p q q.r p.d_e\n");
 }
 

@@ -2,7 +2,9 @@
 
 #include <queue>
 
+#include "frontend/virtual_file_system.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "support/names.h"
 
 namespace rung {
@@ -12,6 +14,8 @@ constexpr std::string_view chainSeparator = " -> ";
 constexpr char versionSeparator = '@';
 constexpr char uniquifyingSeparator = '_';
 constexpr std::string_view coreSymbolPrefix = "rt";
+constexpr std::string_view librarySymbolPrefix = "std_";
+constexpr std::string_view ownUnitName = "main";  // of the unit that the program's own modules are
 
 /// The items of a module on the way to their order. Items are named by their position.
 struct ItemOrder {
@@ -113,17 +117,33 @@ std::string qualifiedImportName(const CompilationContext& context, Id<SearchRoot
   return joinTexts(qualifiedImportName(context, row.parent), '.', name);
 }
 
+/// A name in a package. It depends on nothing else in the program, because the build cache keeps
+/// code that has it.
+std::string packageSymbol(std::string_view name) {
+  std::string symbol = sanitizeIdentifier(name);
+  bool isTaken = symbol != name || name.starts_with(librarySymbolPrefix) ||
+                 name == coreSymbolPrefix || name == ownUnitName;
+  return isTaken ? identifierWithHash(name) : symbol;
+}
+
+bool isOwnModule(const CompilationContext& context, Id<Module> id) {
+  Id<SearchRoot> root = context.modules[id].searchRoot;
+  return root && context.searchRoots[root].name.empty();
+}
+
 std::string moduleSymbol(const CompilationContext& context, Id<Module> id) {
   const Module& module = context.modules[id];
   if (isLibraryModule(context, id)) {
     return joinTexts(coreSymbolPrefix,
                      sanitizeIdentifier(module.name.view().substr(coreModuleName.size())));
   }
-  std::string prefix;
-  if (module.searchRoot) prefix = context.searchRoots[module.searchRoot].fullName.string();
-  if (prefix.empty()) return sanitizeIdentifier(module.name);
-  if (module.name == context.searchRoots[module.searchRoot].name) return sanitizeIdentifier(prefix);
-  return sanitizeIdentifier(joinTexts(prefix, '.', module.name));
+  if (!module.searchRoot || isOwnModule(context, id)) return sanitizeIdentifier(module.name);
+  const SearchRoot& root = context.searchRoots[module.searchRoot];
+  std::string name = root.fullName.string();
+  // A package of the library and one of the program can have the same name.
+  if (root.directory.starts_with(builtinPrefix)) name += " of the library";
+  if (module.name != root.name) name += joinTexts('.', module.name);
+  return packageSymbol(name);
 }
 
 }  // namespace
@@ -190,9 +210,9 @@ void assignModuleSymbols(CompilationContext& context) {
     context.searchRoots[root].fullName = internText(qualifiedImportName(context, root));
   }
   Set<std::string> given;
-  for (bool hasRoot : {false, true}) {
+  for (bool isOwn : {false, true}) {
     for (Id<Module> module : context.modules.ids()) {
-      if (bool(context.modules[module].searchRoot) != hasRoot) continue;
+      if (isOwnModule(context, module) != isOwn) continue;
       std::string symbol = moduleSymbol(context, module);
       while (!given.add(symbol)) symbol += joinTexts(uniquifyingSeparator, module.index);
       context.modules[module].symbolName = internText(symbol);

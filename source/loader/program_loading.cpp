@@ -7,6 +7,7 @@
 #include "loader/module_order.h"
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "support/names.h"
 #include "support/product.h"
 
@@ -148,8 +149,14 @@ void collectImportClosures(CompilationContext& context) {
 
 void warnUnusedDefines(CompilationContext& context) {
   const TargetRecord& target = context.target;
+  auto isRead = [&](Text name) {
+    for (const auto& entry : target.definesRead) {
+      if (entry.value.contains(name)) return true;
+    }
+    return false;
+  };
   for (const auto& [name, value] : target.defineValues) {
-    if (target.definesRead.valueOr(name, false)) continue;
+    if (isRead(name)) continue;
     bool isSetting = std::find(std::begin(androidSettingNames), std::end(androidSettingNames),
                                name.view()) != std::end(androidSettingNames);
     if (target.platform == Platform::Android && isSetting) continue;
@@ -173,22 +180,24 @@ std::string describePlace(const LoaderState& state, SourceLocation location) {
 Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::string name,
                                     std::string contents) {
   if (state.isFull) return {};
-  uint64_t hash = hashFnv1a(hashOffsetBasis, contents);
-  const std::string* override = state.sourceOverrides.find(path);
-  if (override != nullptr) contents = *override;
+  SourceOverride* override = state.sourceOverrides.find(path);
+  uint64_t hash = override != nullptr ? override->hash : hashFnv1a(hashOffsetBasis, contents);
+  if (override != nullptr) contents = std::move(override->text);
   DiagnosticStore& diagnostics = state.context.diagnostics;
   Id<SourceFile> file =
       addSourceFile(diagnostics, std::move(path), std::move(name), std::move(contents));
   state.isFull = !file;
   if (!file) return {};
   diagnostics.files[file].silenced = override != nullptr;
-  state.context.fileContentHashes[file] = hash;
+  state.context.records.fileContentHashes[file] = hash;
   return file;
 }
 
 Id<Module> addImportedModule(LoaderState& state, const std::string& path, Id<SearchRoot> root,
                              Text name) {
-  std::optional<std::string> contents = readSource(state, path);
+  // The build cache has compared the file itself.
+  std::optional<std::string> contents{""};
+  if (!state.sourceOverrides.contains(path)) contents = readSource(state, path);
   if (!contents) return {};
   Id<SourceFile> file = registerModuleSource(state, path, path, std::move(*contents));
   if (!file) return {};

@@ -1,5 +1,8 @@
 #include "model/builtin_names.h"
 
+#include "model/builtins.h"
+#include "model/language_words.h"
+
 namespace rung {
 namespace {
 

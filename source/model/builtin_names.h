@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -11,87 +10,7 @@
 
 namespace rung {
 
-/// The built-in functions and methods. The name in front of a method is that of its receiver.
-enum class Builtin : uint8_t {
-  None = 0,
-  Print,
-  Length,
-  Range,
-  Min,
-  Max,
-  Abs,
-  Sqrt,
-  Sin,
-  Cos,
-  Tan,
-  Floor,
-  Ceil,
-  Round,
-  Exp,
-  Log,
-  Atan2,
-  Clamp,
-  Blend,
-  Success,
-  Failure,
-  Fail,
-  Exit,
-  ToText,
-  StringCharacters = 25,
-  StringSplit,
-  StringBytes,
-  StringFind,
-  StringSlice,
-  StringTrim,
-  StringUpper,
-  StringLower,
-  StringAppend,
-  StringInsert,
-  StringReplace,
-  StringTruncate,
-  StringClear,
-  StringStartsWith,
-  StringEndsWith,
-  StringToInt,
-  StringToFloat,
-  StringJoin,
-  ListPush,
-  ListPop,
-  ListInsert,
-  ListRemoveAt,
-  ListGet,
-  ListClear,
-  ListSort,
-  ListReverse,
-  ListContains,
-  ListCopy,
-  MapGet,
-  MapRemove,
-  MapHasKey,
-  MapKeys,
-  MapValues,
-  MapClear,
-  MapCopy,
-  PoolGet,
-  PoolDiscard,
-  ArrayFill,
-  ArrayGet,
-  ArrayContains,
-  NullableOrDefault,
-  NullableOrFail,
-  OutcomeValue,
-  OutcomeError,
-  OutcomeSucceeded,
-  Sleep,
-  ChannelSend,
-  ChannelGet,
-  ChannelReceive,
-  StringUtf16,
-  ListDecode,
-  FloatBits,
-  FloatFromBits,
-  Last = FloatFromBits
-};
+enum class Builtin : uint8_t;  // model/builtins.h
 
 /// Finds what a name means among the built-in types, functions and methods.
 struct BuiltinNames {
@@ -102,89 +21,7 @@ struct BuiltinNames {
   Map<std::pair<TypeKind, Text>, Builtin> methods;  // by the kind of the receiver
 };
 
-/// The name of a built-in function or method, for messages.
-std::string_view builtinName(Builtin builtin);
-
 /// The word for one of the kinds that have a name of their own, `Bool` to `String`.
 std::string_view builtinTypeWord(TypeKind kind);
-
-// Names that mean something in types and calls.
-inline constexpr std::string_view nullableWord = "null";
-inline constexpr std::string_view poolWord = "pool";
-inline constexpr std::string_view channelWord = "channel";
-inline constexpr std::string_view sharedWord = "shared";
-inline constexpr std::string_view outcomeWord = "outcome";
-inline constexpr std::string_view outputWord = "out";
-inline constexpr std::string_view inputOutputWord = "inout";
-inline constexpr std::string_view pointerWord = "pointer";
-inline constexpr std::string_view registrationWord = "registration";
-inline constexpr std::string_view anyReferenceName = "Any";
-inline constexpr std::string_view boolWord = "bool";
-inline constexpr std::string_view stringWord = "string";
-inline constexpr std::string_view fromBitsName = "from_bits";
-
-// Functions of foreign blocks themselves: C.available(), C.resolve().
-inline constexpr std::string_view availableName = "available";
-inline constexpr std::string_view resolveName = "resolve";
-
-// Functions of records that the language calls.
-inline constexpr std::string_view constructorName = "init";
-inline constexpr std::string_view destructorName = "destroy";
-inline constexpr std::string_view addName = "add";
-inline constexpr std::string_view subtractName = "subtract";
-inline constexpr std::string_view multiplyName = "multiply";
-inline constexpr std::string_view divideName = "divide";
-inline constexpr std::string_view negateName = "negate";
-inline constexpr std::string_view equalsName = "equals";
-inline constexpr std::string_view lessThanName = "less_than";
-inline constexpr std::string_view toTextName = "to_text";
-inline constexpr std::string_view portableName = "Portable";
-inline constexpr std::string_view saveName = "save";
-inline constexpr std::string_view loadName = "load";
-
-// Names known in loops.
-inline constexpr std::string_view rangeName = "range";
-inline constexpr std::string_view indexedName = "indexed";
-inline constexpr std::string_view entriesName = "entries";
-inline constexpr std::string_view chunksName = "chunks";
-inline constexpr std::string_view groupsName = "groups";
-
-// Tags of foreign blocks; every other tag names a library.
-inline constexpr std::string_view hostTag = "host";
-inline constexpr std::string_view intrinsicTag = "intrinsic";
-inline constexpr std::string_view runtimeTag = "runtime";
-inline constexpr std::string_view virtualMachineTag = "vm";
-inline constexpr std::string_view systemTag = "system";
-/// The declaration of the library whose functions a "runtime" block may name.
-inline constexpr std::string_view runtimeServicesName = "RuntimeServices";
-
-// Modules and the entry of the program.
-inline constexpr std::string_view entryName = "Main";
-inline constexpr std::string_view entryParameterName = "args";
-inline constexpr std::string_view coreModuleName = "core";
-inline constexpr std::string_view corePrefix = "core.";
-inline constexpr std::string_view libraryPrefix = "std.";
-inline constexpr std::string_view systemPackageName = "system";
-inline constexpr std::string_view memberSeparator = ".";
-
-// Generated names. Programs cannot type "$".
-inline constexpr std::string_view unusedPrefix = "_";     // such locals may stay unused
-inline constexpr std::string_view generatedPrefix = "$";  // no naming rule, no unused check
-inline constexpr std::string_view valueMemberName = "$value";
-inline constexpr std::string_view homeMemberName = "$home";
-inline constexpr std::string_view originMemberName = "$origin";
-inline constexpr std::string_view numberMemberName = "$number";
-inline constexpr std::string_view stampMemberName = "$stamp";
-inline constexpr std::string_view handlerPrefix = "$handler";
-inline constexpr std::string_view tuplePrefix = "$tuple";
-inline constexpr std::string_view targetsPrefix = "$targets";
-/// Behind "$" and the name of an event: its hidden members, in this order.
-inline constexpr std::string_view eventMemberSuffixes[] = {"_receiver", "_function", "_entry",
-                                                           "_pool"};
-
-// The record of a foreign function with several results.
-inline constexpr std::string_view registrationMemberName = "registration";
-inline constexpr std::string_view resultMemberName = "result";
-inline constexpr std::string_view resultRecordSuffix = "Result";
 
 }  // namespace rung

@@ -29,6 +29,21 @@ struct FileNames {
   Set<Text> missingNames;  // that an import could not bind, which has been reported
 };
 
+/// What the build cache keeps of a pass, and what it knows from earlier builds.
+struct BuildRecords {
+  // Summaries of the analyses.
+  Map<Id<Function>, std::string> accessSummaryTexts;
+  Map<Id<Function>, std::string> savedAccessSummaryTexts;  // from the build cache
+  Map<Text, std::string> unitSettingTexts;
+  Map<Text, int64_t> unitSettingNumbers;
+  Map<Text, std::string> effectSummaryTexts;
+
+  Map<Id<Declaration>, std::string> referenceReasonTexts;           // why it is a reference record
+  Map<Id<SourceFile>, uint64_t> fileContentHashes;                  // hashFnv1a of the file's bytes
+  Map<Id<Module>, std::vector<std::string>> importResolutionTexts;  // paths where nothing was found
+  Set<Id<Module>> dependentModules;  // what they are allowed to do depends on the whole program
+};
+
 /// The program as all phases of a pass know it. The loader fills the tables of declarations and
 /// modules, the checker those of types, locals and facts about nodes; the later phases read them.
 /// Rows are only added.
@@ -80,16 +95,7 @@ struct CompilationContext {
   VirtualFileSystem vfs = newVirtualFileSystem();
   BuiltinNames builtinNames;
 
-  // Summaries of the analyses, kept by the build cache.
-  Map<Id<Function>, std::string> accessSummaryTexts;
-  Map<Id<Function>, std::string> savedAccessSummaryTexts;  // from the build cache
-  Map<Text, std::string> unitSettingTexts;
-  Map<Text, int64_t> unitSettingNumbers;
-  Map<Text, std::string> effectSummaryTexts;
-
-  Map<Id<Declaration>, std::string> referenceReasonTexts;           // why it is a reference record
-  Map<Id<SourceFile>, uint64_t> fileContentHashes;                  // hashFnv1a of the file's bytes
-  Map<Id<Module>, std::vector<std::string>> importResolutionTexts;  // paths where nothing was found
+  BuildRecords records;
 };
 
 // The facts of one node or type. No node or type is a fault of the caller.

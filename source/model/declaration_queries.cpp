@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "model/language_words.h"
 #include "support/product.h"
 
 namespace rung {

@@ -60,7 +60,9 @@ struct Function {
   std::vector<Id<Function>> receiverCalls;  // what it calls on its receiver
   bool leaksReceiver = false;               // directly or through calls
   bool leaksReceiverDirectly = false;
-  bool maySuspend = false;  // reaches a construct that lets other tasks run
+  bool maySuspend = false;   // reaches a construct that lets other tasks run
+  bool runsTasks = false;    // the same as `checkIr` sees it; only for units that are kept
+  bool startsTasks = false;  // of a function whose body is in a cached unit
 };
 
 struct Parameter {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "frontend/syntax_tree.h"
-#include "model/builtin_names.h"
 #include "support/map.h"
 #include "support/run_pool.h"
 #include "support/table.h"
@@ -13,6 +12,7 @@
 
 namespace rung {
 
+enum class Builtin : uint8_t;  // model/builtins.h
 struct Declaration;
 struct Function;
 struct Local;
@@ -98,7 +98,7 @@ enum class NodeFact : uint8_t {
 struct NodeInfo {
   NodeResolution resolution = NodeResolution::None;
   uint8_t facts = 0;  // NodeFact bits, read with hasNodeFact
-  Builtin builtin = Builtin::None;
+  Builtin builtin{};
   uint8_t iteration = 0;  // IterationKind of a "for", ParallelSource of a parallel loop
   Id<Type> type{};
   Id<Type> otherType{};  // see NodeResolution; element type of a "for", subject type of a "match"

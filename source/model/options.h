@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/console_sink.h"
@@ -39,5 +40,8 @@ struct Options {
   bool noUnitCache = false;    // compile the program as a whole
   std::string signingKeyPath;  // empty: the key of this user
 };
+
+/// Whether the environment variable with this name behind the program's prefix is exactly "off".
+bool isSwitchedOff(std::string_view name);
 
 }  // namespace rung

@@ -94,4 +94,45 @@ bool isSupportedTarget(TargetPair pair) {
   failCheck("unknown platform");
 }
 
+TargetAbi targetAbi(TargetPair pair) {
+  bool isWindows = pair.platform == Platform::Windows;
+  switch (pair.architecture) {
+    case Architecture::Arm64: return TargetAbi::Arm64;
+    case Architecture::X86: return isWindows ? TargetAbi::X86Windows : TargetAbi::X86SystemV;
+    case Architecture::X64:
+    case Architecture::Wasm32: return isWindows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
+  }
+  failCheck("unknown architecture");
+}
+
+bool runsOnThreads(TargetPair pair) {
+  switch (pair.platform) {
+    case Platform::Web: return true;
+    case Platform::Windows: return pair.architecture == Architecture::X64;
+    case Platform::Linux:
+    case Platform::MacOs:
+    case Platform::Android:
+      return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
+  }
+  failCheck("unknown platform");
+}
+
+bool canHaveNameTable(TargetPair pair) {
+  return pair.platform != Platform::Android && pair.platform != Platform::Web;
+}
+
+bool guardsStack(TargetPair pair) { return pair.platform == Platform::Linux; }
+
+bool gainsFromRotatedLoops(TargetPair pair) {
+  return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
+}
+
+bool hasJumpTables(TargetPair pair) {
+  return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
+}
+
+std::string_view programSuffix(TargetPair pair) {
+  return pair.platform == Platform::Windows ? ".exe" : "";
+}
+
 }  // namespace rung

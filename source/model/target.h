@@ -41,6 +41,8 @@ constexpr TargetPair virtualMachineTarget{Platform::Linux, Architecture::X64};
 struct TargetRecord {
   Platform platform = Platform::Linux;
   Architecture architecture = Architecture::X64;
+  TargetPair pair() const { return {platform, architecture}; }
+
   bool optimize = false;
   bool debugNames = false;
   bool useVirtualMachine = false;
@@ -48,7 +50,8 @@ struct TargetRecord {
   bool usesWorkers = false;      // the same for the web
   Map<Text, Text> defineValues;  // empty for a define without "="
   Map<Text, bool> definedWithValue;  // whether the define had a "="
-  Map<Text, bool> definesRead;       // every name that compile-time code asked for
+  /// The names that the compile-time code of each source file asked for.
+  Map<Text, Set<Text>> definesRead;
   /// For each source file that reads files at compile time: a running `hashFnv1a` over what the
   /// reads returned, and the keys of the calls, both in the order of the calls.
   Map<Text, uint64_t> comptimeFileHashes;
@@ -63,7 +66,26 @@ Platform hostPlatform();
 /// platform-architecture
 std::string targetText(TargetPair pair);
 int targetPointerBits(const TargetRecord& target);
-/// Whether programs can be built for the pair.
+
+/// How foreign functions take their arguments.
+enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
+
+// What can be done for a pair.
+
+/// Whether programs can be built for it.
 bool isSupportedTarget(TargetPair pair);
+TargetAbi targetAbi(TargetPair pair);
+/// Whether parallel code runs at the same time: on threads, or on workers of a page.
+bool runsOnThreads(TargetPair pair);
+/// Whether a program can read a table of its own names.
+bool canHaveNameTable(TargetPair pair);
+/// Whether the end of a program's stack is guarded, so that an overflow is reported without checks.
+bool guardsStack(TargetPair pair);
+/// Whether loops gain from a test at their end: it takes registers.
+bool gainsFromRotatedLoops(TargetPair pair);
+/// Whether the back end jumps through tables.
+bool hasJumpTables(TargetPair pair);
+/// What the name of a program ends with.
+std::string_view programSuffix(TargetPair pair);
 
 }  // namespace rung

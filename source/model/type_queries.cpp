@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "model/language_words.h"
+
 namespace rung {
 namespace {
 

@@ -1,3 +1,5 @@
+#include "model/builtin_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 #include "support/hash.h"
 

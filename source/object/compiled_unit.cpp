@@ -64,7 +64,9 @@ struct UnitReader {
   void text(std::string& value) { value = textOf(in.readRaw(count())); }
   template <typename Row, typename Transfer>
   void each(std::vector<Row>& rows, Transfer transferRow) {
-    for (size_t left = count(); left > 0 && !in.failed; left--) transferRow(rows.emplace_back());
+    size_t total = count();
+    rows.reserve(total);
+    for (size_t left = total; left > 0 && !in.failed; left--) transferRow(rows.emplace_back());
   }
 };
 

@@ -16,6 +16,14 @@ constexpr uint64_t hashFnv1a(uint64_t running, std::string_view text) {
   return running;
 }
 
+/// The same over the eight bytes of a number, least significant first.
+constexpr uint64_t hashNumber(uint64_t running, uint64_t number) {
+  for (int i = 0; i < 8; i++, number >>= 8) {
+    running = (running ^ (number & 0xff)) * 0x100000001b3;
+  }
+  return running;
+}
+
 using Sha256Digest = std::array<uint8_t, 32>;
 
 /// SHA-256 of FIPS 180-4.

@@ -1,5 +1,6 @@
 #include "support/names.h"
 
+#include "support/hash.h"
 #include "support/utf8.h"
 
 namespace rung {
@@ -14,6 +15,14 @@ std::string sanitizeIdentifier(std::string_view text) {
     at += size_t(next.length);
   }
   return result;
+}
+
+std::string identifierWithHash(std::string_view text) {
+  constexpr std::string_view digits = "0123456789abcdef";
+  uint64_t hash = hashFnv1a(hashOffsetBasis, text);
+  std::string name = sanitizeIdentifier(text) + '_';
+  for (int shift = 60; shift >= 0; shift -= 4) name += digits[hash >> shift & 15];
+  return name;
 }
 
 std::string toLowerCase(std::string_view text) {

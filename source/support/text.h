@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace rung {
 
@@ -46,5 +47,8 @@ std::string joinTexts(const Parts&... parts) {
   (appendText(result, parts), ...);
   return result;
 }
+
+/// The parts between the separators: one more than there are separators.
+std::vector<std::string_view> splitText(std::string_view text, char separator);
 
 }  // namespace rung

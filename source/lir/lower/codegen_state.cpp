@@ -17,17 +17,7 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
   return state;
 }
 
-TargetAbi targetAbi(const CodegenState& state) {
-  const TargetRecord& target = state.context.target;
-  bool windows = target.platform == Platform::Windows;
-  switch (target.architecture) {
-    case Architecture::Arm64: return TargetAbi::Arm64;
-    case Architecture::X86: return windows ? TargetAbi::X86Windows : TargetAbi::X86SystemV;
-    case Architecture::X64:
-    case Architecture::Wasm32: break;
-  }
-  return windows ? TargetAbi::X64Windows : TargetAbi::X64SystemV;
-}
+TargetAbi targetAbi(const CodegenState& state) { return targetAbi(state.context.target.pair()); }
 
 bool packsStackArguments(const CodegenState& state) {
   return targetAbi(state) == TargetAbi::Arm64 && state.context.target.platform == Platform::MacOs;

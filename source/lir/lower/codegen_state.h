@@ -11,6 +11,7 @@
 namespace rung {
 
 struct CompilationContext;
+enum class TargetAbi : uint8_t;
 
 /// What `type_layout.h` has worked out so far.
 struct TypeLayoutCache {
@@ -89,7 +90,7 @@ struct CodegenState {
 
 CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module);
 
-enum class TargetAbi : uint8_t { Arm64, X86Windows, X86SystemV, X64Windows, X64SystemV };
+/// How foreign functions of the target take their arguments.
 TargetAbi targetAbi(const CodegenState& state);
 /// Whether arguments on the stack take no more room than they need.
 bool packsStackArguments(const CodegenState& state);

@@ -16,6 +16,7 @@
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "lir/symbol_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 

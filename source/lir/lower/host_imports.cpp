@@ -7,6 +7,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/lower/web_values.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 
 // Calls of functions of the web page. Each import carries its glue: the text of a script function
 // that turns the arguments into values of the script, runs the host code and turns its result back.

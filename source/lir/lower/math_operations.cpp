@@ -7,6 +7,7 @@
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
 #include "model/builtin_names.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {

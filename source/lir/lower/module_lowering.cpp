@@ -33,8 +33,7 @@ Id<LirFunction> newRoutine(LowIrModule& module, std::string_view name) {
 /// program.
 bool needsStackChecks(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
-  bool isGuarded =
-      target.useVirtualMachine || (target.optimize && target.platform == Platform::Linux);
+  bool isGuarded = target.useVirtualMachine || (target.optimize && guardsStack(target.pair()));
   if (!isGuarded || state.moduleIndex >= 0 || target.usesThreads || state.context.hasNameTable) {
     return true;
   }

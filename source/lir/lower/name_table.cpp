@@ -7,6 +7,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -68,11 +69,6 @@ void rememberLayoutHash(CodegenState& state, Text name, uint64_t hash) {
 uint64_t recordLayoutHash(CodegenState& state, Id<Type> type) {
   const CompilationContext& context = state.context;
   const Type& row = context.types[type];
-  auto hashNumber = [](uint64_t running, int64_t number) {
-    Bytes bytes;
-    appendRecord(bytes, number);
-    return hashFnv1a(running, textOf(bytes));
-  };
   uint64_t hash = hashFnv1a(hashOffsetBasis, typeSymbolText(context, type));
   int64_t i = 0;
   for (Id<Member> id : context.declarations[row.declaration].members) {
@@ -81,10 +77,11 @@ uint64_t recordLayoutHash(CodegenState& state, Id<Type> type) {
     bool isGenerated = member.name.view().starts_with(generatedPrefix);
     hash = hashFnv1a(hash, isGenerated ? generatedPrefix : member.name.view());
     hash = hashFnv1a(hash, typeSymbolText(context, member.type));
-    hash = hashNumber(hash, fieldOffset(state, type, i++));
+    hash = hashNumber(hash, uint64_t(fieldOffset(state, type, i++)));
   }
   bool isObject = row.kind == TypeKind::Reference && !isBoxedRecordType(state, type);
-  hash = hashNumber(hash, isObject ? extendedObjectSize(state, type) : typeSizeOf(state, type));
+  hash = hashNumber(hash,
+                    uint64_t(isObject ? extendedObjectSize(state, type) : typeSizeOf(state, type)));
   Id<IrRecord> record = recordOf(state, type);
   hash = hashNumber(hash, record && state.program.records[record].destroy ? 1 : 0);
   std::vector<std::string> interfaces;

@@ -74,17 +74,18 @@ int64_t fieldLocationKey(const ReachabilityState& state, Id<IrFunction> function
   return int64_t(owner->declaration.index) << 16 | field;
 }
 
-/// Whether the node, behind the others of its block, is a test that is never true.
-bool isTestDecided(const ReachabilityState& state, Id<IrFunction> function, EarlierNodes nodes,
-                   Id<IrNode> test) {
+/// When the node, behind the others of its block, is a test that is never true: what loads the
+/// field that is always empty.
+Id<IrNode> findEmptyLoad(const ReachabilityState& state, Id<IrFunction> function,
+                         EarlierNodes nodes, Id<IrNode> test) {
   const IrProgram& program = state.program;
-  if (!test || program.nodes[test].kind != IrNodeKind::HasValue) return false;
+  if (!test || program.nodes[test].kind != IrNodeKind::HasValue) return {};
   Id<IrNode> load = takeValueSource(state, nodes, irOperand(program, test, 0));
-  if (!load || program.nodes[load].kind != IrNodeKind::Load) return false;
+  if (!load || program.nodes[load].kind != IrNodeKind::Load) return {};
   Id<IrNode> address = takeDefinition(state, nodes, irOperand(program, load, 0));
-  if (!address || program.nodes[address].kind != IrNodeKind::FieldAddress) return false;
+  if (!address || program.nodes[address].kind != IrNodeKind::FieldAddress) return {};
   int64_t key = fieldLocationKey(state, function, address);
-  return key >= 0 && !state.filledFieldLocations.contains(key);
+  return key >= 0 && !state.filledFieldLocations.contains(key) ? load : Id<IrNode>{};
 }
 
 /// A load, or a store of null, leaves the field at the address empty.
@@ -158,7 +159,7 @@ void walkReachableFunction(ReachabilityState& state, Id<IrFunction> function) {
         case IrNodeKind::Branch: {
           EarlierNodes earlier = nodes.first(i);
           Id<IrNode> test = takeDefinition(state, earlier, irOperand(state.program, nodes[i], 0));
-          if (!isTestDecided(state, function, earlier, test)) reachBlock(node.thenBlock);
+          if (!findEmptyLoad(state, function, earlier, test)) reachBlock(node.thenBlock);
           reachBlock(node.elseBlock);
           break;
         }
@@ -212,12 +213,16 @@ void foldDecidedBranches(const CompilationContext& context, IrProgram& program) 
     for (int32_t block = 0; block < blockCount; block++) {
       EarlierNodes nodes = blockNodes(state, function, block);
       for (size_t i = 0; i < nodes.size(); i++) {
-        if (!isTestDecided(state, function, nodes.first(i), nodes[i])) continue;
-        IrNode& node = program.nodes[nodes[i]];
-        node.kind = IrNodeKind::Constant;
-        node.type = boolType;
-        node.integer = 0;
-        node.operands = {};
+        Id<IrNode> load = findEmptyLoad(state, function, nodes.first(i), nodes[i]);
+        if (!load) continue;
+        for (Id<IrNode> id : {load, nodes[i]}) {
+          IrNode& node = program.nodes[id];
+          node.kind = IrNodeKind::Constant;
+          node.type = irLocalType(program, function, node.destination);
+          node.integer = 0;
+          node.isZero = id == load;
+          node.operands = {};
+        }
       }
     }
   }

@@ -45,7 +45,7 @@ Id<LirFunction> getStartTrampoline(CodegenState& state, Id<IrFunction> function,
                                    LirList<Id<Type>> argumentTypes, LirList<int64_t> offsets) {
   LowIrModule& module = state.module;
   const IrFunction& row = state.program.functions[function];
-  std::string text = joinTexts(taskPrefix, row.name);
+  std::string text = joinTexts(taskPrefix, row.displayName);
   for (Id<Type> type : argumentTypes) text += joinTexts(".", typeSymbolText(state.context, type));
   return getHelperFunction(state, Text(text), {Pointer}, None, [&] {
     Id<LirNode> block = lirParam(module, 0, Pointer);

@@ -13,6 +13,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {

@@ -1,0 +1,218 @@
+#include "cache/cache_state.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "frontend/file_reads.h"
+#include "model/compilation_context.h"
+#include "model/options.h"
+#include "platform/identity.h"
+#include "support/paths.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view baseDirectoryName = "/.rung-cache";
+constexpr std::string_view temporarySuffix = ".tmp";
+constexpr int64_t abandonedMillis = 3'600'000;  // no build writes one file for an hour
+constexpr char keySeparator = '\0';
+
+uint64_t compilerKeyOf() {
+  std::string identity = platform::buildIdentity();
+  if (identity.empty()) {
+    identity = platform::readWholeFile(platform::executablePath()).value_or("");
+  }
+  return identity.empty() ? 0 : hashFnv1a(hashOffsetBasis, identity);
+}
+
+std::string keyTextOf(const TargetRecord& target) {
+  std::vector<std::string> defines;
+  for (const auto& [name, value] : target.defineValues) {
+    bool hasValue = target.definedWithValue.valueOr(name, false);
+    defines.push_back(joinTexts(name, hasValue ? "=" : "", value));
+  }
+  std::sort(defines.begin(), defines.end());
+  std::string text = targetText(target.pair());
+  for (const std::string& define : defines) text += joinTexts(keySeparator, define);
+  if (target.usesThreads) text += "+extra";
+  if (target.usesWorkers) text += "+extra-web";
+  if (target.debugNames) text += "+debug-names";
+  if (isSwitchedOff("EXTRA_PASS")) text += "+no-extra";
+  return text;
+}
+
+/// What builds left behind that were killed while they wrote.
+void deleteAbandonedFiles(const std::string& directory) {
+  std::optional<platform::Words> entries = platform::listDirectory(directory);
+  if (!entries) return;
+  int64_t now = int64_t(platform::wallClockSeconds() * 1000);
+  for (const std::string& entry : *entries) {
+    if (!entry.ends_with(temporarySuffix)) continue;
+    std::string path = joinTexts(directory, '/', entry);
+    platform::FileInformation information;
+    platform::informationOf(path, information);
+    if (now - information.modifiedMillis > abandonedMillis) platform::deleteFile(path);
+  }
+}
+
+/// The hash of what a source file read while it was compiled, taken anew. 0 when a file is gone.
+uint64_t hashOfReads(CacheState& state, std::string_view name) {
+  VirtualFileSystem& files = state.context.vfs;
+  std::vector<std::string_view> parts = splitText(name.substr(readsDependencyPrefix.size()), '\n');
+  uint64_t hash = hashOffsetBasis;
+  for (size_t i = 0; i < parts.size(); i++) {
+    if (parts[i].empty()) continue;
+    std::string path = pathOfStored(state, parts[i].substr(1));
+    if (parts[i].front() == fileReadMarker) {
+      std::optional<std::string> contents = readRegularFile(files, path);
+      if (!contents) return 0;
+      hash = hashFileRead(hash, {}, *contents);
+    } else if (parts[i].front() == directoryReadMarker && i + 1 < parts.size()) {
+      std::string_view number = parts[++i];
+      size_t count = 0;
+      std::from_chars(number.data(), number.data() + number.size(), count);
+      std::vector<std::string> patterns;
+      while (count-- > 0 && i + 1 < parts.size()) patterns.emplace_back(parts[++i]);
+      for (const std::string& match : listMatchingFiles(files, path, patterns)) {
+        std::optional<std::string> contents = readRegularFile(files, joinTexts(path, '/', match));
+        if (!contents) return 0;
+        hash = hashFileRead(hash, match, *contents);
+      }
+    }
+  }
+  return hash;
+}
+
+std::string readsName(const CacheState& state, const std::vector<Text>& keys) {
+  std::string name(readsDependencyPrefix);
+  for (Text key : keys) {
+    std::vector<std::string_view> lines = splitText(key.view(), '\n');
+    if (name.size() > readsDependencyPrefix.size()) name += '\n';
+    name += joinTexts(lines[0].front(), storedPath(state, lines[0].substr(1)));
+    if (lines[0].front() == fileReadMarker) continue;
+    name += joinTexts('\n', lines.size() - 1);
+    for (size_t i = 1; i < lines.size(); i++) name += joinTexts('\n', lines[i]);
+  }
+  return name;
+}
+
+uint64_t hashOfFile(CacheState& state, const std::string& name) {
+  if (const uint64_t* known = state.fileHashes.find(name)) return *known;
+  std::optional<std::string> contents = readVfsFile(state.context.vfs, pathOfStored(state, name));
+  uint64_t hash = contents ? hashFnv1a(hashOffsetBasis, *contents) : 0;
+  state.fileHashes.add(name, hash);
+  return hash;
+}
+
+uint64_t hashOfDependency(CacheState& state, const std::string& name) {
+  if (name.starts_with(readsDependencyPrefix)) return hashOfReads(state, name);
+  if (!name.starts_with(absentDependencyPrefix)) return hashOfFile(state, name);
+  std::string path = pathOfStored(state, name.substr(absentDependencyPrefix.size()));
+  if (!path.ends_with('/')) return isVfsFile(state.context.vfs, path);
+  path.pop_back();
+  return isVfsDirectory(state.context.vfs, path);
+}
+
+}  // namespace
+
+CacheState newCacheState(CompilationContext& context, std::string_view projectDirectory,
+                         bool isEnabled) {
+  CacheState state{.context = context, .projectDirectory = std::string(projectDirectory)};
+  if (!isEnabled || !context.vfs.builtinRoot.empty()) return state;
+  platform::FileInformation project;
+  platform::informationOf(state.projectDirectory, project);
+  if (project.kind != platform::PathKind::Directory) return state;
+  state.baseDirectory = state.projectDirectory + std::string(baseDirectoryName);
+  platform::FileInformation base;
+  platform::informationOf(state.baseDirectory, base);
+  bool isUsable =
+      base.kind == platform::PathKind::Missing
+          ? platform::informationOf(state.baseDirectory, base) == platform::FileCode::NotFound
+          : platform::isOwnDirectory(state.baseDirectory);
+  if (!isUsable) return state;
+  state.compilerKey = compilerKeyOf();
+  state.keyText = keyTextOf(context.target);
+  state.projectKey =
+      hashNumber(hashNumber(hashOffsetBasis, state.compilerKey), project.identity.second);
+  state.fullKey = hashFnv1a(state.projectKey, state.keyText);
+  return state;
+}
+
+bool makeCacheDirectory(const CacheState& state, const std::string& directory) {
+  if (state.compilerKey == 0) return false;
+  platform::createDirectories(directory, true);
+  if (!platform::isOwnDirectory(state.baseDirectory) || !platform::isOwnDirectory(directory)) {
+    return false;
+  }
+  deleteAbandonedFiles(directory);
+  return true;
+}
+
+bool writeCacheFile(const std::string& path, const Bytes& bytes) {
+  return platform::writeWholeFile(path, textOf(bytes), platform::WriteMode::Secret) ==
+         platform::FileCode::Ok;
+}
+
+uint64_t checksumOf(std::span<const uint8_t> bytes) {
+  uint64_t sum = hashOffsetBasis;
+  size_t at = 0;
+  for (; at + 8 <= bytes.size(); at += 8) sum = mixBits(sum ^ readRecord<uint64_t>(bytes, at));
+  return hashNumber(hashFnv1a(sum, textOf(bytes.subspan(at))), bytes.size());
+}
+
+std::string storedPath(const CacheState& state, std::string_view path) {
+  if (path.starts_with(builtinPrefix)) return std::string(path);
+  bool isDirectory = path.ends_with('/');
+  std::string normal = normalizePath(path) + (isDirectory ? "/" : "");
+  if (normal.starts_with('/') && state.projectDirectory == currentDirectory) return normal;
+  if (state.projectDirectory == currentDirectory) return "./" + normal;
+  std::string start = state.projectDirectory + "/";
+  if (normal.starts_with(start)) return "./" + normal.substr(start.size());
+  if (normal.starts_with('/')) return normal;
+  return joinAndNormalize(platform::currentDirectory(), normal) + (isDirectory ? "/" : "");
+}
+
+std::string pathOfStored(const CacheState& state, std::string_view stored) {
+  if (!stored.starts_with("./")) return std::string(stored);
+  if (state.projectDirectory == currentDirectory) return std::string(stored.substr(2));
+  return joinTexts(state.projectDirectory, stored.substr(1));
+}
+
+uint64_t fileContentHash(const CompilationContext& context, Id<SourceFile> file) {
+  if (const uint64_t* known = context.records.fileContentHashes.find(file)) return *known;
+  return hashFnv1a(hashOffsetBasis, context.diagnostics.files[file].contents);
+}
+
+std::vector<Dependency> collectDependencies(const CacheState& state,
+                                            const Set<Id<SourceFile>>& files) {
+  const CompilationContext& context = state.context;
+  std::vector<Dependency> result;
+  for (Id<SourceFile> file : files) {
+    const std::string& path = context.diagnostics.files[file].path;
+    if (path.starts_with(builtinPrefix)) continue;
+    result.push_back({storedPath(state, path), fileContentHash(context, file)});
+    Text key = findText(path);
+    const std::vector<Text>* reads = context.target.comptimeFilePaths.find(key);
+    if (reads == nullptr || reads->empty()) continue;
+    result.push_back({readsName(state, *reads), context.target.comptimeFileHashes.valueOr(key, 0)});
+  }
+  Set<std::string> absent;
+  for (const auto& [module, paths] : context.records.importResolutionTexts) {
+    if (!files.contains(context.modules[module].file)) continue;
+    for (const std::string& path : paths) {
+      std::string name = joinTexts(absentDependencyPrefix, storedPath(state, path));
+      if (absent.add(name)) result.push_back({name, 0});
+    }
+  }
+  return result;
+}
+
+bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies) {
+  return std::ranges::all_of(dependencies, [&](const Dependency& dependency) {
+    return dependency.name.starts_with(unitDependencyPrefix) ||
+           dependency.name.starts_with(tasksDependencyPrefix) ||
+           hashOfDependency(state, dependency.name) == dependency.hash;
+  });
+}
+
+}  // namespace rung

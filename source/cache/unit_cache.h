@@ -1,0 +1,69 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "cache/cache_state.h"
+#include "cache/unit_interface.h"
+#include "cache/unit_partition.h"
+#include "frontend/source_override.h"
+
+namespace rung {
+
+/// What an earlier build kept of a unit.
+struct UnitCacheRecord {
+  std::vector<Dependency> dependencies;
+  std::vector<std::string> definesRead;  // by its compile-time code
+  UnitInterface interface;               // paths as `storedPath` writes them
+  /// What parallel calls of its functions touch, as "function=summary". Only builds of parallel
+  /// programs find that out.
+  std::vector<std::string> flowSummaries;
+  bool hasFlowSummaries = false;
+
+  uint64_t checksum = 0;  // of the whole entry, the object code included
+};
+
+/// A unit whose code can be used if another one, which is being compiled, looks as it did.
+struct UnitCondition {
+  std::string dependent;
+  std::string dependency;
+  uint64_t hash = 0;
+};
+
+enum class Validity : uint8_t { Unknown, InProgress, Valid, Invalid };
+
+/// The units that a pass takes from the build cache.
+struct UnitCache {
+  CacheState state;
+  Set<std::string> staleUnits{};  // found by earlier passes
+  bool isAllStale = false;        // of the program's packages
+
+  Map<std::string, UnitCacheRecord> loaded{};
+  Map<std::string, Validity> validity{};
+  std::vector<UnitCondition> interfaceConditions{};
+  std::vector<UnitCondition> taskConditions{};
+  UnitPartition partition{};                     // once the program is loaded
+  Map<std::string, UnitInterface> interfaces{};  // of units that are compiled in this pass
+
+  const UnitCacheRecord* find(const std::string& unit) const;  // none when it must be compiled
+};
+
+/// Reads the records that hold for this build. With `wantTexts` the result has the texts that stand
+/// for source files, by path.
+Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts);
+/// The object code of a unit that the cache has; none when its file has changed meanwhile.
+std::optional<std::string> readObjectCode(const UnitCache& cache, const std::string& unit);
+/// Gives functions without a body what earlier builds found out about them.
+void applyCachedUnitRecords(UnitCache& cache);
+/// The units whose kept code does not fit the program that was loaded, after all analyses.
+std::vector<std::string> findStaleUnits(UnitCache& cache);
+/// The same for what only the check of the mid-level IR tells.
+std::vector<std::string> findStaleTaskUsers(UnitCache& cache);
+/// Keeps a unit that was compiled.
+void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes);
+/// Adds to a record what only a parallel program shows.
+void completeRecord(UnitCache& cache, int32_t unit, std::span<const uint8_t> objectBytes);
+
+}  // namespace rung

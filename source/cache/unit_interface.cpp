@@ -1,0 +1,377 @@
+#include "cache/unit_interface.h"
+
+#include <algorithm>
+
+#include "frontend/lexer.h"
+#include "model/compilation_context.h"
+#include "model/declaration_queries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr std::string_view resultMarker = " -> ";
+constexpr int flagsOfParameters = 16;  // first bit
+constexpr size_t countedParameters = 47;
+
+// --- Types as a source file writes them ---
+
+/// Where the text of a type has to mean the type.
+struct Place {
+  const CompilationContext& context;
+  Id<Module> module{};
+  Id<SourceFile> file{};
+};
+
+using TypeText = std::optional<std::string>;
+
+/// None when the name means something else at the place.
+TypeText declarationNameText(const Place& place, Id<Declaration> id) {
+  if (!id) return {};
+  const Declaration& row = place.context.declarations[id];
+  if (!row.node) return {};
+  if (row.parent) {
+    TypeText parent = declarationNameText(place, row.parent);
+    if (!parent) return {};
+    return joinTexts(*parent, '.', row.name);
+  }
+  bool isOwn = place.context.modules[place.module].names.valueOr(row.name, {}) == id;
+  bool isImported = place.context.fileNames[place.file].importedNames.valueOr(row.name, {}) == id;
+  if (!isOwn && !isImported) return {};
+  return row.name.string();
+}
+
+TypeText interfaceTypeText(const Place& place, Id<Type> type) {
+  if (!type) return {};
+  const CompilationContext& context = place.context;
+  const Type& row = context.types[type];
+  auto wrap = [](std::string_view open, const TypeText& inner, std::string_view close) -> TypeText {
+    if (!inner) return {};
+    return joinTexts(open, *inner, close);
+  };
+  auto part = [&](Id<Type> inner) { return interfaceTypeText(place, inner); };
+  auto declared = [&](Id<Type> inner) {
+    return declarationNameText(place, context.types[inner].declaration);
+  };
+  switch (row.kind) {
+    case TypeKind::List: return wrap("[", part(row.first), "]");
+    case TypeKind::Map: {
+      TypeText value = part(row.second);
+      return value ? wrap("[", part(row.first), joinTexts(": ", *value, "]")) : TypeText();
+    }
+    case TypeKind::Array: return wrap("[", part(row.first), joinTexts("; ", row.count, "]"));
+    case TypeKind::Nullable: return wrap("null(", part(row.first), ")");
+    case TypeKind::Outcome: return wrap("outcome(", part(row.first), ")");
+    case TypeKind::Channel: return wrap("channel(", part(row.first), ")");
+    case TypeKind::Weak: return wrap("@", declared(row.first), "");
+    case TypeKind::Pool: return wrap("pool(", declared(row.first), ")");
+    case TypeKind::Struct:
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Handle: break;
+    case TypeKind::Invalid:
+    case TypeKind::Registration:
+    case TypeKind::Null:
+    case TypeKind::Address: return {};
+    default: return typeName(context, type);
+  }
+  if (isTupleType(context, type)) {
+    std::string text = "(";
+    std::vector<Id<Type>> members = memberTypesOf(context, type);
+    for (size_t i = 0; i < members.size(); i++) {
+      TypeText member = part(members[i]);
+      if (!member) return {};
+      text += joinTexts(i > 0 ? ", " : "", *member);
+    }
+    return text + (members.size() == 1 ? ",)" : ")");
+  }
+  if (isAnyReferenceType(context, type)) return "&Any";
+  if (isParallelObjectType(context, type)) {
+    return wrap("parallel ", declared(firstMemberType(context, type)), "");
+  }
+  if (isSharedCellType(context, type)) {
+    return wrap("shared(", part(firstMemberType(context, type)), ")");
+  }
+  return wrap(row.kind == TypeKind::Reference ? "&" : "", declared(type), "");
+}
+
+// --- Source files without bodies ---
+
+/// A function whose body stands in the file, by the line on which it begins.
+struct FunctionLine {
+  int64_t line = 0;
+  std::string result;  // to be written behind the header
+};
+
+struct InterfaceBuilder {
+  const CompilationContext& context;
+  Map<Id<SyntaxNode>, Id<Function>> functionOfNode{};
+  uint64_t hash = hashOffsetBasis;
+};
+
+/// The defaults of parameters are evaluated where the function is called, and name their own line
+/// when they fail.
+bool mayFailInDefault(const CompilationContext& context, Id<Function> function) {
+  if (!function) return false;
+  return std::ranges::any_of(context.functions[function].parameters, [&](Id<Parameter> id) {
+    const Parameter& parameter = context.parameters[id];
+    if (parameter.isRequired || !parameter.typeNode) return false;
+    switch (nodeKind(context, parameter.typeNode)) {
+      case NodeKind::BinaryExpr:
+      case NodeKind::IndexExpr:
+      case NodeKind::ConditionalExpr: return true;
+      case NodeKind::CallExpr:
+        return nodeResolution(context, parameter.typeNode) == NodeResolution::FunctionCall ||
+               nodeResolution(context, parameter.typeNode) == NodeResolution::ConstructorCall;
+      default: return false;
+    }
+  });
+}
+
+/// False when the type of a result cannot be written in the file.
+bool collectFunctionLines(InterfaceBuilder& builder, const Place& place, Id<SyntaxNode> item,
+                          std::vector<FunctionLine>& lines) {
+  const CompilationContext& context = builder.context;
+  for (Id<SyntaxNode> child : childList(context.tree, item)) {
+    const SyntaxNode& node = context.tree.nodes[child];
+    if (node.kind == NodeKind::TypeDecl && !collectFunctionLines(builder, place, child, lines)) {
+      return false;
+    }
+    if (node.kind != NodeKind::FunctionDecl || fileOf(node.location) != place.file) continue;
+    Id<Function> function = builder.functionOfNode.valueOr(child, {});
+    std::string result;
+    if (function && !hasNodeFlag(node, NodeFlag::HasResult) &&
+        context.functions[function].resultType &&
+        context.functions[function].resultType != nothingType) {
+      TypeText text = interfaceTypeText(place, context.functions[function].resultType);
+      // The body of an announced function stands elsewhere, and with it what the result is.
+      if (!text || !node.childB) return false;
+      result = joinTexts(resultMarker, *text);
+    }
+    if (!node.childB) continue;
+    if (mayFailInDefault(context, function)) {
+      builder.hash = hashNumber(builder.hash, uint64_t(lineOf(node.location)));
+    }
+    lines.push_back({lineOf(node.location), std::move(result)});
+  }
+  return true;
+}
+
+/// Where a function's header ends, and the line on which the code goes on behind its body.
+struct BodyPlace {
+  int64_t headerLine = 0;
+  int64_t colonColumn = 0;  // from 1
+  int64_t nextLine = 0;
+};
+
+BodyPlace findBody(const TokenTable& tokens, Id<Token>& at) {
+  BodyPlace place;
+  auto token = [&]() -> const Token& { return tokens.tokens[at]; };
+  int depth = 0;
+  for (; token().kind != TokenKind::EndOfInput; at.index++) {
+    TokenKind kind = token().kind;
+    if (kind == TokenKind::Colon && depth == 0) break;
+    if (kind == TokenKind::LeftParen || kind == TokenKind::LeftBracket ||
+        kind == TokenKind::LeftBrace) {
+      depth++;
+    }
+    if (kind == TokenKind::RightParen || kind == TokenKind::RightBracket ||
+        kind == TokenKind::RightBrace) {
+      depth--;
+    }
+  }
+  place.headerLine = lineOf(token().location);
+  place.colonColumn = columnOf(token().location);
+  for (; token().kind != TokenKind::EndOfInput; at.index++) {
+    if (token().kind == TokenKind::Indent) depth++;
+    if (token().kind == TokenKind::Dedent && --depth == 0) break;
+  }
+  while (token().kind == TokenKind::Dedent || token().kind == TokenKind::Newline) at.index++;
+  place.nextLine = token().kind == TokenKind::EndOfInput ? 0 : lineOf(token().location);
+  return place;
+}
+
+/// Every line keeps its number: the lines of bodies are empty. They do not count for the hash.
+std::string declarationText(InterfaceBuilder& builder, const SourceFile& source,
+                            const std::vector<FunctionLine>& functions) {
+  DiagnosticStore scratch;
+  TokenTable tokens;
+  scanTokens(scratch, {.file = {}, .text = source.contents}, tokens);
+  std::vector<std::string_view> lines = splitText(source.contents, '\n');
+  std::string text;
+  auto keep = [&](std::string_view line) {
+    text += line;
+    builder.hash = hashFnv1a(hashFnv1a(builder.hash, line), "\n");
+  };
+  size_t next = 0;
+  auto keepUntil = [&](size_t end) {
+    for (; next < end; next++) {
+      keep(lines[next]);
+      text += '\n';
+    }
+  };
+  Id<Token> at{0};
+  for (const FunctionLine& function : functions) {
+    while (lineOf(tokens.tokens[at].location) < function.line ||
+           tokens.tokens[at].kind == TokenKind::Newline ||
+           tokens.tokens[at].kind == TokenKind::Dedent ||
+           tokens.tokens[at].kind == TokenKind::Indent) {
+      if (tokens.tokens[at].kind == TokenKind::EndOfInput) break;
+      at.index++;
+    }
+    BodyPlace body = findBody(tokens, at);
+    keepUntil(size_t(body.headerLine) - 1);
+    keep(joinTexts(lines[next].substr(0, size_t(body.colonColumn) - 1), function.result));
+    size_t end = body.nextLine > 0 ? size_t(body.nextLine) - 1 : lines.size();
+    text.append(end - next, '\n');
+    next = end;
+  }
+  keepUntil(lines.size());
+  return text;
+}
+
+/// The files of a unit, each with a module that it belongs to.
+std::vector<std::pair<Id<SourceFile>, Id<Module>>> filesOf(const CompilationContext& context,
+                                                           const std::vector<Id<Module>>& modules) {
+  std::vector<std::pair<Id<SourceFile>, Id<Module>>> files;
+  for (Id<Module> module : modules) {
+    for (Id<SourceFile> file : context.modules[module].files) files.emplace_back(file, module);
+  }
+  return files;
+}
+
+/// Blocks behind "on" give their record hidden fields, which a text without bodies would lose.
+bool hasHiddenFields(const CompilationContext& context, const std::vector<Id<Module>>& modules) {
+  return std::ranges::any_of(context.nestedBodies, [&](const NestedBody& body) {
+    Id<Module> module = context.declarations[body.declaration].module;
+    return body.hiddenMember && std::ranges::find(modules, module) != modules.end();
+  });
+}
+
+bool addSources(InterfaceBuilder& builder, const std::vector<Id<Module>>& modules,
+                UnitInterface& unit) {
+  const CompilationContext& context = builder.context;
+  if (hasHiddenFields(context, modules)) return false;
+  for (auto [file, module] : filesOf(context, modules)) {
+    const SourceFile& source = context.diagnostics.files[file];
+    builder.hash = hashFnv1a(builder.hash, source.name);
+    std::vector<FunctionLine> lines;
+    for (Id<SyntaxNode> item : childList(context.tree, context.modules[module].rootNode)) {
+      NodeKind kind = nodeKind(context, item);
+      if (kind != NodeKind::TypeDecl && kind != NodeKind::ExtendDecl) continue;
+      if (!collectFunctionLines(builder, {context, module, file}, item, lines)) return false;
+    }
+    std::ranges::sort(lines, {}, &FunctionLine::line);
+    unit.sources.push_back({source.path, declarationText(builder, source, lines)});
+  }
+  return true;
+}
+
+/// What `containsRestrictedForm` and `containsNestedBody` tell, and one more, in one walk.
+struct BodyForms {
+  bool usesReceiver = false;
+  bool hasNestedBody = false;
+  bool startsTasks = false;
+};
+
+BodyForms findForms(const CompilationContext& context, Id<SyntaxNode> body) {
+  BodyForms forms;
+  anyNode(context, body, [&](const SyntaxNode& node) {
+    bool isBlock = node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::OnStmt;
+    forms.usesReceiver |= isBlock || node.kind == NodeKind::SelfExpr ||
+                          node.kind == NodeKind::EventTestExpr || node.kind == NodeKind::EmitStmt;
+    forms.hasNestedBody |=
+        isBlock || (node.kind == NodeKind::UnaryExpr && node.operation == TokenKind::Ampersand &&
+                    nodeKind(context, node.childA) == NodeKind::SelfExpr);
+    forms.startsTasks |=
+        node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::StartCallStmt;
+    return false;
+  });
+  return forms;
+}
+
+}  // namespace
+
+UnitInterface describeUnit(const CompilationContext& context,
+                           const std::vector<Id<Module>>& modules) {
+  UnitInterface unit;
+  InterfaceBuilder builder{context};
+  std::vector<Id<Function>> functions;
+  for (Id<Function> id : context.functions.ids()) {
+    const Function& row = context.functions[id];
+    if (!row.owner) continue;
+    Id<Module> module = context.declarations[row.owner].module;
+    if (std::ranges::find(modules, module) == modules.end()) continue;
+    functions.push_back(id);
+    if (row.node) builder.functionOfNode.add(row.node, id);
+  }
+  if (!addSources(builder, modules, unit)) {
+    unit.sources.clear();
+    builder.hash = hashOffsetBasis;
+    for (auto [file, module] : filesOf(context, modules)) {
+      builder.hash = hashFnv1a(builder.hash, context.diagnostics.files[file].name);
+      builder.hash = hashNumber(builder.hash, context.records.fileContentHashes.valueOr(file, 0));
+    }
+  }
+  for (Id<Function> id : functions) {
+    UnitInterface::FunctionFacts facts{
+        .key = {}, .flags = functionFlags(context, id), .accessSummary = {}};
+    if (const std::string* summary = context.records.accessSummaryTexts.find(id)) {
+      facts.accessSummary = *summary;
+    }
+    if (facts.flags == 0 && facts.accessSummary.empty()) continue;
+    facts.key = functionCacheKey(context, id);
+    facts.function = id;
+    builder.hash = hashNumber(hashFnv1a(builder.hash, facts.key), facts.flags);
+    builder.hash = hashFnv1a(builder.hash, facts.accessSummary);
+    unit.functions.push_back(std::move(facts));
+  }
+  unit.hash = builder.hash;
+  return unit;
+}
+
+uint64_t hashOfTasks(const CompilationContext& context, const UnitInterface& unit) {
+  uint64_t hash = hashOffsetBasis;
+  for (const UnitInterface::FunctionFacts& row : unit.functions) {
+    bool runsTasks =
+        row.function ? context.functions[row.function].runsTasks : (row.flags & runsTasksFlag) != 0;
+    if (runsTasks) hash = hashFnv1a(hash, row.key);
+  }
+  return hash;
+}
+
+std::string functionCacheKey(const CompilationContext& context, Id<Function> function) {
+  const Function& row = context.functions[function];
+  return joinTexts(describeDeclaration(context, row.owner), '.', row.name);
+}
+
+uint64_t functionFlags(const CompilationContext& context, Id<Function> function) {
+  const Function& row = context.functions[function];
+  BodyForms forms;
+  if (row.bodyNode) forms = findForms(context, row.bodyNode);
+  uint64_t flags = uint64_t(row.writesReceiver) | uint64_t(row.leaksReceiver) << 1 |
+                   uint64_t(row.bodyNode && !forms.usesReceiver) << 2 |
+                   uint64_t(forms.hasNestedBody) << 3 | uint64_t(row.maySuspend) << 4 |
+                   uint64_t(forms.startsTasks) << 6;
+  for (size_t i = 0; i < std::min(row.parameters.size(), countedParameters); i++) {
+    bool isReadOnly = context.parameters[row.parameters[i]].isReadOnly;
+    flags |= uint64_t(isReadOnly) << (flagsOfParameters + i);
+  }
+  return flags;
+}
+
+void restoreFunctionFlags(CompilationContext& context, Id<Function> function, uint64_t flags) {
+  Function& row = context.functions[function];
+  row.writesReceiver = (flags & 1) != 0;
+  row.leaksReceiver = (flags & 2) != 0;
+  row.usesNoReceiver = (flags & 4) != 0;
+  row.hasNestedBody = (flags & 8) != 0;
+  row.maySuspend = (flags & 16) != 0;
+  row.runsTasks = (flags & runsTasksFlag) != 0;
+  row.startsTasks = (flags & 64) != 0;
+  for (size_t i = 0; i < std::min(row.parameters.size(), countedParameters); i++) {
+    context.parameters[row.parameters[i]].isReadOnly = (flags >> (flagsOfParameters + i) & 1) != 0;
+  }
+}
+
+}  // namespace rung

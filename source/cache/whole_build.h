@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cache/cache_state.h"
+
+namespace rung {
+
+/// What a build made, so that the next one that is asked for the same has nothing to do.
+struct WholeBuildResult {
+  struct Output {
+    std::string path;  // empty: a program that was run
+    bool isExecutable = false;
+    std::string contents;
+  };
+  std::vector<Dependency> dependencies;
+  std::vector<Output> outputs;
+  std::string message;
+};
+
+/// None when there is no result for the key, or when something has changed since.
+std::optional<WholeBuildResult> readWholeBuildResult(CacheState& state, const std::string& keyText);
+void writeWholeBuildResult(const CacheState& state, const std::string& keyText,
+                           const WholeBuildResult& result);
+
+}  // namespace rung

@@ -1,0 +1,155 @@
+#include "driver/unit_build.h"
+
+#include <algorithm>
+
+#include "driver/native_build.h"
+#include "driver/output_files.h"
+#include "driver/target_build.h"
+#include "link/unit_linking.h"
+#include "lir/lower/function_lowering.h"
+#include "lir/lower/module_lowering.h"
+#include "lir/symbol_names.h"
+#include "liropt/lir_optimizer.h"
+#include "support/paths.h"
+#include "support/product.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumPartialReruns = 2;  // beyond them, all packages are compiled
+constexpr std::string_view unitCopySuffix = ".unit";
+
+bool usesCachedTexts(const TargetBuild& build) {
+  return std::ranges::any_of(build.context->modules,
+                             [](const Module& module) { return module.isCached; });
+}
+
+bool isParallel(const CompilationContext& context) {
+  return !context.parallelObjectRecords.empty() || !context.parallelCalls.empty() ||
+         !context.parallelLoops.empty() || !context.sharedCellRecords.empty();
+}
+
+bool askForWholeSources(TargetBuild& build) {
+  build.noUnitFiles = build.runAgain = true;
+  return true;
+}
+
+struct UnitCompiler {
+  TargetBuild& build;
+  IrProgram& program;
+  UnitCache& cache;
+  LinkJob job{};
+  std::vector<Text> initializers{};  // of all units but the main one
+
+  Bytes compile(int32_t unit, bool serialize) {
+    bool isMain = unit == cache.partition.mainUnit;
+    LowIrModule module;
+    CodegenState state = newCodegenState(*build.context, program, module);
+    setCodegenModule(state, unit, cache.partition.unitOfModule,
+                     Text(cache.partition.names[size_t(unit)]), isMain,
+                     isMain ? initializers : std::vector<Text>{});
+    generateLirModule(state);
+    promoteLocals(module);
+    return compileUnitToObject(job, module, build.context->diagnostics.files,
+                               isMain ? state.entryFunction : Id<LirFunction>{}, serialize);
+  }
+};
+
+/// For whoever wants to look at them.
+void copyUnit(const std::string& name, const Bytes& bytes) {
+  std::optional<std::string> directory =
+      platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
+  if (!directory) return;
+  platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
+                           platform::WriteMode::Plain);
+}
+
+/// The texts of the unit do not show what its bodies read when they were compiled.
+void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
+  if (!build.wholeBuild) return;
+  for (const Dependency& dependency : record.dependencies) {
+    if (dependency.name.starts_with(readsDependencyPrefix)) {
+      build.wholeBuild->result.dependencies.push_back(dependency);
+    }
+  }
+}
+
+/// False when the kept code is damaged.
+bool addUnit(UnitCompiler& compiler, int32_t unit) {
+  UnitCache& cache = compiler.cache;
+  const std::string& name = cache.partition.names[size_t(unit)];
+  compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, name)));
+  if (const UnitCacheRecord* record = cache.find(name)) {
+    keepReads(compiler.build, *record);
+    std::optional<std::string> code = readObjectCode(cache, name);
+    if (!code || !addCompiledUnit(compiler.job, bytesOf(*code), 0)) return false;
+    completeRecord(cache, unit, bytesOf(*code));
+    return true;
+  }
+  Bytes bytes = compiler.compile(unit, true);
+  copyUnit(name, bytes);
+  storeCompiledUnit(cache, unit, bytes);
+  return true;
+}
+
+}  // namespace
+
+bool compilesInUnits(const TargetBuild& build) {
+  const Options& options = build.options;
+  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  return isBuild && !options.noUnitCache && !options.optimize && !options.useVirtualMachine &&
+         !options.buildLibrary && build.pair.platform == Platform::Linux;
+}
+
+Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
+                                               std::optional<UnitCache>& cache) {
+  build.context->separateCompilation = true;
+  std::string directory = directoryOf(normalizePath(build.options.inputPath));
+  bool isEnabled = !isSwitchedOff("CACHE");
+  cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
+                          .isAllStale = build.reruns > maximumPartialReruns});
+  for (const std::string& unit : build.staleUnits) cache->staleUnits.add(unit);
+  Map<std::string, SourceOverride> texts;
+  if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, !build.noUnitFiles);
+  markPhase(build.timer, "unit files");
+  return texts;
+}
+
+bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
+  cache.partition = partitionUnits(*build.context);
+  if (isParallel(*build.context) && usesCachedTexts(build)) {
+    for (const std::string& name : cache.partition.names) {
+      const UnitCacheRecord* record = cache.find(name);
+      if (record != nullptr && !record->hasFlowSummaries) return askForWholeSources(build);
+    }
+  }
+  build.newStaleUnits = findStaleUnits(cache);
+  return !build.newStaleUnits.empty();
+}
+
+bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
+  if (build.diagnostics->errorCount > 0) return usesCachedTexts(build) && askForWholeSources(build);
+  build.newStaleUnits = findStaleTaskUsers(cache);
+  return !build.newStaleUnits.empty();
+}
+
+int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache) {
+  UnitCompiler compiler{build, program, cache};
+  LinkJob& job = compiler.job;
+  job.target = build.pair;
+  job.debugNames = build.options.debugNames;
+  job.nameTable = build.context->hasNameTable;
+  job.usesThreads = build.context->target.usesThreads;
+  for (size_t unit = 0; unit < cache.partition.names.size(); unit++) {
+    if (int32_t(unit) == cache.partition.mainUnit || addUnit(compiler, int32_t(unit))) continue;
+    build.newStaleUnits.push_back(cache.partition.names[unit]);
+    return 1;
+  }
+  compiler.compile(cache.partition.mainUnit, false);
+  markPhase(build.timer, "units");
+  Bytes image = linkCompiledUnits(job);
+  markPhase(build.timer, "link");
+  return finishProgram(build, job.errors, textOf(image), job.symbolMap);
+}
+
+}  // namespace rung

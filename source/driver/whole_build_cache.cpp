@@ -1,0 +1,113 @@
+#include "driver/whole_build_cache.h"
+
+#include <algorithm>
+
+#include "driver/application_bundle.h"
+#include "driver/native_build.h"
+#include "driver/options.h"
+#include "driver/output_files.h"
+#include "driver/program_run.h"
+#include "driver/target_build.h"
+#include "support/paths.h"
+#include "support/product.h"
+
+namespace rung {
+namespace {
+
+constexpr char separator = '\0';
+/// Switches that change the generated code.
+constexpr std::string_view passSwitches[] = {"REACHABILITY", "OPTIMIZE_IR", "FIELD_UPDATES",
+                                             "EXTRA_PASS"};
+
+bool isKept(const TargetBuild& build) {
+  const Options& options = build.options;
+  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
+  return isBuild && !options.useVirtualMachine && !options.buildLibrary && !options.skipOptimizer &&
+         !options.reportTimes && options.symbolMapPath.empty() &&
+         build.pair.platform != Platform::Android && build.pair.platform != Platform::Web &&
+         !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
+         !isSwitchedOff("CACHE");
+}
+
+std::string keyTextOf(const TargetBuild& build) {
+  const Options& options = build.options;
+  std::string text =
+      joinTexts(normalizePath(options.inputPath), separator, targetText(build.pair), separator,
+                int(options.mode), separator, options.outputPath, separator, int(options.optimize),
+                separator, int(options.debugNames), separator, int(options.noUnitCache), separator);
+  std::vector<std::string> defines = options.defines;
+  std::ranges::sort(defines);
+  for (const std::string& define : defines) text += joinTexts(define, separator);
+  for (std::string_view name : passSwitches) {
+    std::optional<std::string> value =
+        platform::environmentVariable(joinTexts(variablePrefix, name));
+    text += joinTexts(separator, value.value_or(""));
+  }
+  return text;
+}
+
+CacheState openCache(TargetBuild& build) {
+  return newCacheState(*build.context, directoryOf(normalizePath(build.options.inputPath)), true);
+}
+
+bool isSameFile(const std::string& a, const std::string& b) {
+  platform::FileInformation first, second;
+  platform::informationOf(a, first);
+  platform::informationOf(b, second);
+  return first.kind == platform::PathKind::File && second.kind == platform::PathKind::File &&
+         first.identity == second.identity;
+}
+
+/// Whether the kept files are those that this build would write, and none of them is a source.
+bool mayWrite(const TargetBuild& build, const CacheState& state, const WholeBuildResult& result) {
+  bool isRun = build.options.mode == BuildMode::BuildAndRun;
+  if (result.outputs.size() != 1 || result.outputs[0].path != (isRun ? "" : programPath(build))) {
+    return false;
+  }
+  return std::ranges::none_of(result.dependencies, [&](const Dependency& dependency) {
+    return !dependency.name.starts_with('?') &&
+           isSameFile(pathOfStored(state, dependency.name), result.outputs[0].path);
+  });
+}
+
+}  // namespace
+
+std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
+  if (!isKept(build)) return {};
+  build.rootDirectory = directoryOf(normalizePath(build.options.inputPath));
+  std::string keyText = keyTextOf(build);
+  CacheState state = openCache(build);
+  std::optional<WholeBuildResult> result = readWholeBuildResult(state, keyText);
+  if (result && mayWrite(build, state, *result)) {
+    const WholeBuildResult::Output& output = result->outputs[0];
+    if (output.path.empty()) return runExecutable(build, output.contents);
+    if (writeOutputFile(build, output.contents, output.path)) {
+      printOutputLine(*build.options.sink, result->message);
+      return 0;
+    }
+  }
+  build.wholeBuild = {.keyText = std::move(keyText), .result = {}};
+  return {};
+}
+
+void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
+                      platform::WriteMode mode) {
+  record.result.outputs.push_back(
+      {path, mode == platform::WriteMode::Executable, std::string(contents)});
+}
+
+void storeWholeBuild(TargetBuild& build, std::string_view message) {
+  WholeBuildRecord& record = *build.wholeBuild;
+  if (build.diagnostics->warningCount > 0 || record.result.outputs.empty()) return;
+  CacheState state = openCache(build);
+  Set<Id<SourceFile>> files;
+  for (Id<SourceFile> file : build.diagnostics->files.ids()) files.add(file);
+  for (Dependency& dependency : collectDependencies(state, files)) {
+    record.result.dependencies.push_back(std::move(dependency));
+  }
+  record.result.message = message;
+  writeWholeBuildResult(state, record.keyText, record.result);
+  build.wholeBuild.reset();
+}
+
+}  // namespace rung

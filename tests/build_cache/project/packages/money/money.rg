@@ -1,0 +1,10 @@
+Money:
+    currency = "EUR"
+
+    sum(values=[int], start=0) -> int:
+        for value in values:
+            start += value
+        return start
+
+    price(count=int) -> string:
+        return f"{count * 2}.50"

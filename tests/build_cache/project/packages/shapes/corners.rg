@@ -1,0 +1,3 @@
+Corners:
+    most() -> int:
+        return 12
