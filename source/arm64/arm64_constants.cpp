@@ -60,7 +60,7 @@ bool isCheapFor(const LirNode& user, const LirNode& constant, bool isAddress) {
     case LirOpKind::Offset:
     case LirOpKind::Add:
     case LirOpKind::Subtract:
-      return isAddImmediate(value) || (isAddress && std::abs(value) <= 32760);
+      return isAddImmediate(value) || (isAddress && value >= -32760 && value <= 32760);
     case LirOpKind::IntCompare: return isAddImmediate(value);
     case LirOpKind::And:
     case LirOpKind::Or:

@@ -29,7 +29,8 @@ bool emitSumWithConstant(Arm64Generator& generator, Arm64Operation operation, in
                          int64_t constant, bool wide) {
   Arm64Emitter& emitter = generator.emitter;
   if (operation == Arm64Operation::Add || operation == Arm64Operation::Subtract) {
-    if (std::abs(constant) >= 1 << 24) return false;
+    constexpr int64_t limit = 1 << 24;
+    if (constant <= -limit || constant >= limit) return false;
     emitAddImmediate(emitter, to, a, operation == Arm64Operation::Add ? constant : -constant);
     return true;
   }

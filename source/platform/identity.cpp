@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <bit>
 #include <cstring>
 
 namespace rung::platform {
@@ -32,7 +33,7 @@ int visitProgram(dl_phdr_info* program, size_t, void* result) {
   for (int i = 0; i < program->dlpi_phnum; i++) {
     const ElfW(Phdr)& segment = program->dlpi_phdr[i];
     if (segment.p_type != PT_NOTE) continue;
-    const char* notes = reinterpret_cast<const char*>(program->dlpi_addr + segment.p_vaddr);
+    const char* notes = std::bit_cast<const char*>(program->dlpi_addr + segment.p_vaddr);
     std::string found = findIdentity(notes, segment.p_memsz);
     if (!found.empty()) *static_cast<std::string*>(result) = found;
   }
