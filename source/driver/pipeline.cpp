@@ -79,6 +79,7 @@ constexpr TargetPair programTargets[] = {
     {Platform::Linux, Architecture::X86},
     {Platform::Windows, Architecture::X64},
     {Platform::Windows, Architecture::Arm64},
+    {Platform::Windows, Architecture::X86},
     {Platform::MacOs, Architecture::X64},
     {Platform::MacOs, Architecture::Arm64},
     {Platform::Android, Architecture::X64},
