@@ -41,6 +41,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
+  if (convertBranchesToSelects(optimizer)) simplifyToFixpoint(optimizer);
   if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);

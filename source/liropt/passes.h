@@ -59,6 +59,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 // --- Branches and loops ---
 
 bool mergeRangeChecks(LirOptimizer& optimizer);
+/// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
+bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
