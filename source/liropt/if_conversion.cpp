@@ -5,9 +5,9 @@
 namespace rung {
 namespace {
 
-constexpr int maximumArmCost = 4;       // of both arms together
-constexpr size_t maximumPhis = 3;       // each becomes a select
-constexpr size_t maximumEntries = 64;   // of the block where the arms meet
+constexpr int maximumArmCost = 4;      // of both arms together
+constexpr size_t maximumPhis = 3;      // each becomes a select
+constexpr size_t maximumEntries = 64;  // of the block where the arms meet
 
 /// A conditional branch whose ways do nothing but compute values before they meet again.
 struct Choice {

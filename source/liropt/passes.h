@@ -80,6 +80,8 @@ void layoutBlocks(LirOptimizer& optimizer);
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
+/// Lets loops append short texts and list elements without a call while the buffer has room.
+bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 /// All passes over a function, after calls were inlined.
