@@ -28,6 +28,7 @@ struct FunctionFacts {
   ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
   Text countedType{};                        // the same for a retain and its release
   std::vector<ParameterFacts> parameters{};  // empty when nothing is known
+  int returnedParameter = -1;                // its result is always this one
 };
 
 /// Functions of the library whose calls the optimiser knows how to replace; none when the program

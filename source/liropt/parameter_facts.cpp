@@ -17,11 +17,12 @@ struct ParameterState {
     path.clear();
     while (optimizer.mark[value] < firstMark) {
       const LirNode& node = nodeAt(optimizer, value);
-      if (node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
+      Id<LirNode> argument = returnedArgument(optimizer, value);
+      if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
         optimizer.mark[value] = firstMark;
       } else {
         path.push_back(value);
-        value = node.a;
+        value = argument ? argument : node.a;
       }
     }
     for (Id<LirNode> node : path) optimizer.mark[node] = optimizer.mark[value];
@@ -41,6 +42,21 @@ void markParameters(ParameterState& state, const LirFunction& function) {
       optimizer.mark[id] = state.firstMark + 1 + int32_t(node.immediate);
     }
   }
+}
+
+/// The parameter that every return gives back; -1 when there is none.
+int findReturnedParameter(const LowIrModule& module, const LirFunction& function) {
+  int found = -1;
+  for (Id<LirBlock> block : function.blocks) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    if (nodes.empty() || module.nodes[nodes.back()].kind != LirOpKind::Return) continue;
+    Id<LirNode> value = module.nodes[nodes.back()].a;
+    if (!value || module.nodes[value].kind != LirOpKind::Parameter) return -1;
+    int index = int(module.nodes[value].immediate);
+    if (found >= 0 && found != index) return -1;
+    found = index;
+  }
+  return found;
 }
 
 /// Whether the function turned out to do more with a parameter than was known.
@@ -71,6 +87,9 @@ bool updateFacts(ParameterState& state, Id<LirFunction> id) {
       case LirOpKind::Load:
       case LirOpKind::IntCompare:
       case LirOpKind::ConditionalBranch: return;
+      case LirOpKind::Return:
+        if (optimizer.facts[id].returnedParameter < 0) share(node.a);
+        return;
       case LirOpKind::Offset:
       case LirOpKind::Add: return share(node.b);
       case LirOpKind::Store: share(node.a); return write(node.b);
@@ -157,6 +176,12 @@ void findCountingFunctions(LirOptimizer& optimizer) {
 
 }  // namespace
 
+Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call) {
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  int index = callee ? optimizer.facts[callee].returnedParameter : -1;
+  return index < 0 ? Id<LirNode>{} : lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index) {
   Id<LirFunction> callee = calleeFunction(optimizer, call);
   if (!callee || lirCallSignature(nodeAt(optimizer, call))) return {};
@@ -174,6 +199,7 @@ void findParameterFacts(LirOptimizer& optimizer) {
     // As good as can be, until something speaks against it.
     optimizer.facts[id].parameters.assign(function.parameterTypes.size(),
                                           {.isOnlyRead = true, .escapes = false});
+    optimizer.facts[id].returnedParameter = findReturnedParameter(module, function);
     work.push_back(id);
     for (Id<LirBlock> block : function.blocks) {
       for (Id<LirNode> node : module.blocks[block].nodes) {

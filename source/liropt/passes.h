@@ -46,6 +46,8 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// The argument that a direct call gives back as its value; none when it gives anything else.
+Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Of an argument of a direct call.
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.

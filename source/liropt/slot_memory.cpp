@@ -39,18 +39,19 @@ struct SlotState {
     Id<LirNode> base = value;
     while (optimizer.mark[base] < firstMark) {
       const LirNode& node = nodeAt(optimizer, base);
-      if (node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
+      Id<LirNode> argument = returnedArgument(optimizer, base);
+      if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
         optimizer.mark[base] = firstMark;
       } else {
         path.push_back(base);
-        base = node.a;
+        base = argument ? argument : node.a;
       }
     }
     for (; !path.empty(); path.pop_back()) {
       int32_t known = optimizer.mark[base];
       base = path.back();
       optimizer.mark[base] = known;
-      if (known == firstMark) continue;
+      if (known == firstMark || nodeAt(optimizer, base).kind == LirOpKind::Call) continue;
       SlotPlace place = places[size_t(known - firstMark)];
       Id<LirNode> distance = nodeAt(optimizer, base).b;
       place.isFixed &= isIntConstant(optimizer, distance);
