@@ -6,6 +6,13 @@
 namespace rung {
 
 /// The built-in functions and methods. The name in front of a method is that of its receiver.
+///
+/// A new method needs a name (`model/builtin_names.cpp`), a check of its arguments
+/// (`check/builtin_methods.cpp`) and an operation (`ir/builtin_operation.h`,
+/// `ir/builtin_calls.cpp`), whose code (`lir/lower/builtin_operations.cpp`) calls a function of
+/// `library/core`
+/// (`lir/runtime_functions.h`). What is forgotten is named by the compiler, by the first program
+/// that calls the method, or by the test `library_contract`.
 enum class Builtin : uint8_t {
   None = 0,
   Print,
@@ -31,7 +38,7 @@ enum class Builtin : uint8_t {
   Fail,
   Exit,
   ToText,
-  StringCharacters = 25,
+  StringCharacters,
   StringSplit,
   StringBytes,
   StringFind,
