@@ -43,6 +43,9 @@ bool addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
   }
   return false;
 }
+/// Says where `what` is declared, seen from the diagnostic's place; nothing for what has no place.
+void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
+                  SourceLocation location);
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "a, b, c", each between two quotes.
 std::string joinNames(std::span<const Text> names, std::string_view quote = "");
