@@ -41,6 +41,7 @@ constexpr uint32_t invalidSection = 0xffffffff;
 /// Sections for stack traces and for tools, which programs do without.
 constexpr std::string_view droppedPrefixes[] = {".eh_frame", ".gcc_except_table", ".note",
                                                 ".sframe"};
+constexpr std::string_view threadLocalProblem = " is thread-local data";
 constexpr std::string_view exceptionReferences = ".DW.ref.";  // only `.eh_frame` needs them
 constexpr std::string_view constructorSections[] = {".ctors", ".dtors", ".init", ".fini"};
 
@@ -291,7 +292,7 @@ bool chooseSections(ElfLinker& linker, LoadedObject& object) {
                              " would have to run before or after the program"));
     } else if (section.size > 0 && (section.flags & threadLocalFlag) != 0) {
       reportMember(linker.libraries, object.member,
-                   joinTexts(" cannot be linked: ", textAt(object, i, 0), " is thread-local data"));
+                   joinTexts(" cannot be linked: ", textAt(object, i, 0), threadLocalProblem));
     } else if (isProgram) {
       if (section.size >= uint64_t(maximumSize) || section.alignment > maximumAlignment ||
           (section.alignment & (section.alignment - 1)) != 0) {
@@ -321,9 +322,13 @@ bool findUses(ElfLinker& linker, LoadedObject& object, std::vector<uint8_t>& use
         uses[row.symbol] |= uint8_t(type->use);
         return int64_t(row.offset) + type->size <= room;
       }
-      if (row.type != 0) {
+      std::string_view symbol = symbolText(object, row.symbol);
+      if (object.file.symbolAt(*object.symbols, row.symbol).type() == ElfSymbolType::ThreadLocal) {
         reportMember(linker.libraries, object.member,
-                     joinTexts(" cannot be linked: it refers to ", symbolText(object, row.symbol),
+                     joinTexts(" cannot be linked: ", symbol, threadLocalProblem));
+      } else if (row.type != 0) {
+        reportMember(linker.libraries, object.member,
+                     joinTexts(" cannot be linked: it refers to ", symbol,
                                " in a way that is not supported (relocation ", row.type, ')'));
       }
       return true;
