@@ -15,6 +15,15 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  int8_t pushedBytes = 0;     // the library appends an element of this size to a list
+};
+
+/// Functions of the library whose calls the optimiser knows how to replace; none when the program
+/// has no use for them.
+struct KnownFunctions {
+  Id<LirFunction> stringAppend{};
+  Id<LirFunction> listNew{};
+  Id<LirFunction> listReserve{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -52,6 +61,7 @@ struct LirOptimizer {
   LowIrModule& module;
   LirOptimizerOptions options;
   Column<LirFunction, FunctionFacts> facts{};
+  KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
   BlockGraph graph{};
