@@ -78,12 +78,17 @@ bool storeAddend(Bytes& bytes, const ObjectRelocation& relocation, CoffFieldType
          (!isPage || (addend >= -0x100000 && addend < 0x100000));
 }
 
-/// The symbols of the program, by their number there; -1: none.
+/// The symbols of the program, by their number there; -1: none. Linkers want a definition of all
+/// that stand there, so what nothing refers to is left out.
 std::vector<int64_t> addSymbols(CoffObject& object, const LowIrModule& lir,
                                 const ObjectModule& module,
                                 const std::vector<ImageExport>& exports) {
   std::vector<int64_t> indexes(size_t(lir.symbols.size()), -1);
+  Set<Id<LirSymbol>> needed;
+  for (const ImageExport& entry : exports) needed.add(entry.symbol);
+  for (const ObjectRelocation& relocation : module.relocations) needed.add(relocation.target);
   for (Id<LirSymbol> id : lir.symbols.ids()) {
+    if (!needed.contains(id)) continue;
     const LirSymbol& symbol = lir.symbols[id];
     int64_t& index = indexes[size_t(id.index)];
     if (symbol.kind == LirSymbolKind::External) {
