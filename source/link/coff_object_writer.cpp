@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "lir/symbol_names.h"
 #include "support/text.h"
 
 namespace rung {
@@ -94,7 +95,7 @@ std::vector<int64_t> addSymbols(CoffObject& object, const LowIrModule& lir,
     if (symbol.kind == LirSymbolKind::External) {
       index = object.addSymbol(lir.externals[Id<LirExternal>{symbol.row}].linkName, {});
     } else if (symbol.kind == LirSymbolKind::Library) {
-      index = object.addSymbol(symbol.name, {});
+      index = object.addSymbol(symbol.name.view().substr(cNamePrefix.size()), {});
     } else if (const ObjectSymbol& place = module.symbols[size_t(id.index)];
                place.section != SectionKind::Undefined) {
       bool isFunction = symbol.kind == LirSymbolKind::Function;

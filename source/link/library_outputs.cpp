@@ -24,6 +24,8 @@ std::string sharedLibraryName(const CodegenUnit& unit, std::string_view name) {
 
 LibraryFile writeSharedLibrary(CodegenUnit& unit, std::string_view name,
                                const std::vector<ImageExport>& exports) {
+  linkLibraries(unit, true);
+  if (!unit.errors.empty()) return {};
   std::string fileName = sharedLibraryName(unit, name);
   Architecture architecture = unit.target.architecture;
   ImageLayout image{.lir = unit.lir, .module = unit.module};
@@ -37,7 +39,8 @@ LibraryFile writeSharedLibrary(CodegenUnit& unit, std::string_view name,
                      .architecture = architecture,
                      .isSharedObject = true,
                      .sharedName = fileName,
-                     .exports = exports};
+                     .exports = exports,
+                     .imports = std::move(unit.imports)};
     library = writeElfImage(writer);
   }
   unit.errors.insert(unit.errors.end(), image.errors.begin(), image.errors.end());
@@ -75,7 +78,8 @@ std::vector<LibraryFile> buildLibraryOutputs(CodegenUnit& unit, std::string_view
                                              const std::vector<ImageExport>& exports) {
   compileLibrary(unit, exports);
   if (!unit.errors.empty()) return {};
-  // The static library comes first: the shared one changes the module.
+  // The static library comes first: the shared one changes the module and takes in the code of
+  // other static libraries, which the users of ours link themselves.
   LibraryFile staticLibrary = writeStaticLibrary(unit, name, exports);
   std::vector<LibraryFile> files{writeSharedLibrary(unit, name, exports)};
   if (unit.target.platform == Platform::Windows) {
