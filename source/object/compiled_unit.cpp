@@ -107,7 +107,7 @@ void transfer(auto& stream, RowOf<ObjectSymbol> auto& symbol) {
 void transfer(auto& stream, RowOf<ObjectRelocation> auto& relocation) {
   stream.within(relocation.section, SectionKind::Code, SectionKind::Data);
   stream.number(relocation.offset);
-  stream.within(relocation.kind, RelocationKind{}, RelocationKind::GotRelative32);
+  stream.within(relocation.kind, RelocationKind{}, RelocationKind::Arm64TableLoad);
   stream.within(relocation.target.index, 0, INT32_MAX);
   stream.number(relocation.addend);
 }
