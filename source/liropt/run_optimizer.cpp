@@ -3,6 +3,7 @@
 #include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
 #include "liropt/passes.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -52,7 +53,7 @@ std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
     size_t next = 0;
   };
   const LowIrModule& module = optimizer.module;
-  Column<LirFunction, bool> visited(module.functions.size(), false);
+  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
   std::vector<Id<LirFunction>> order;
   std::vector<Visit> stack;
   auto enter = [&](Id<LirFunction> function) {
@@ -146,6 +147,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   findLibraryFunctions(optimizer);
   // New calls of this one may come.
   removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
+  makeDispatchedCallsDirect(optimizer);
+  findParameterFacts(optimizer);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
@@ -155,6 +158,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
     runFunctionPasses(optimizer);
     learnFacts(optimizer);
   }
+  mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
