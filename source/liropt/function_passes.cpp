@@ -52,6 +52,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     applyReplacements(optimizer);
     again = true;
   }
+  if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
   again |= hoistLoopInvariants(optimizer);
   again |= optimizer.options.rotateLoops && rotateLoops(optimizer);
   if (again) simplifyToFixpoint(optimizer);
