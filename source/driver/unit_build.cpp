@@ -119,7 +119,7 @@ void compileForThisProgram(UnitCompiler& compiler) {
       const UnitSymbol& symbol = unit.symbols[i];
       bool isDefined = unit.module.symbols[i].section != SectionKind::Undefined;
       if (isDefined || symbol.kind != LirSymbolKind::Function) continue;
-      if (!leftOut[number].contains(symbol.name)) needed.add(symbol.name);
+      if (!leftOut[number].contains(symbol.name)) needed.add(std::string(symbol.name));
     }
   };
   auto mainUnit = size_t(partition.mainUnit);
