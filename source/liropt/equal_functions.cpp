@@ -13,7 +13,7 @@ struct MergeState {
   LirOptimizer& optimizer;
   LowIrModule& module;
   Set<Id<LirFunction>> exported{};
-  Column<LirBlock, int32_t> place;  // of a block in the functions that are compared
+  SideColumn<LirBlock, int32_t> place;  // of a block in the functions that are compared
 
   /// Numbers the nodes and blocks of a function. Equal functions get equal numbers.
   void number(const LirFunction& function, int32_t firstMark) {
@@ -71,7 +71,7 @@ bool areEqual(MergeState& state, Id<LirFunction> x, Id<LirFunction> y) {
   }
   state.number(a, firstMark);
   state.number(b, firstMark);
-  const Column<LirNode, int32_t>& mark = state.optimizer.mark;
+  const auto& mark = state.optimizer.mark;
   auto sameValue = [&](Id<LirNode> v, Id<LirNode> w) {
     return v == w || (v && w && mark[v] >= firstMark && mark[v] == mark[w]);
   };

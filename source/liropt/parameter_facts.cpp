@@ -8,7 +8,7 @@ namespace {
 
 struct ParameterState {
   LirOptimizer& optimizer;
-  Column<LirFunction, std::vector<Id<LirFunction>>> callers;
+  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers;
   std::vector<Id<LirNode>> path{};  // work space
   int32_t firstMark = 0;            // of a value that has nothing to do with a parameter
 
@@ -210,7 +210,7 @@ void findParameterFacts(LirOptimizer& optimizer) {
       }
     }
   }
-  Column<LirFunction, bool> isListed(module.functions.size(), true);
+  SideColumn<LirFunction, bool> isListed(module.functions.size(), true);
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();

@@ -3,6 +3,7 @@
 #include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
 #include "liropt/passes.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -54,7 +55,7 @@ std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
     size_t next = 0;
   };
   const LowIrModule& module = optimizer.module;
-  Column<LirFunction, bool> visited(module.functions.size(), false);
+  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
   std::vector<Id<LirFunction>> order;
   std::vector<Visit> stack;
   auto enter = [&](Id<LirFunction> function) {
