@@ -277,7 +277,8 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
                              .rotateLoops = gainsFromRotatedLoops(build.pair),
                              .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
                              .keepLoopHeaders = isWeb,
-                             .thresholds = inlineThresholds(isWeb ? 4 : 6)});
+                             .thresholds = inlineThresholds(isWeb ? 4 : 6)},
+                    keptFunctions(build));
   } else {
     promoteLocals(module);
   }
@@ -293,6 +294,18 @@ int64_t finishListing(TargetBuild& build, const std::string& listing) {
   }
   printOutputLine(*options.sink, joinTexts(listing, "\n"));
   return 0;
+}
+
+/// The back end of the target makes the program, which is then written or run.
+int64_t finishBuild(TargetBuild& build, CodegenState& lowering) {
+  LowIrModule& module = lowering.module;
+  if (build.options.useVirtualMachine) {
+    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
+  }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
+  if (build.options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
+  return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
 }  // namespace
@@ -347,17 +360,13 @@ int64_t runPipeline(TargetBuild& build) {
   if (reportOversizedFrame(build, lowering)) return 1;
   if (units) return finishUnitBuild(build, program, *units);
   lowerToLowLevelIr(build, lowering);
+  loadKeptFunctions(build);
   optimizeLowLevelIr(build, module);
   if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
 
-  // The back end of the target makes the program, which is then written or run.
-  if (options.useVirtualMachine) {
-    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
-  }
-  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
-  if (options.buildLibrary) return finishLibraryBuild(build, lowering);
-  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
-  return finishNativeBuild(build, module, lowering.entryFunction);
+  int64_t code = finishBuild(build, lowering);
+  saveKeptFunctions(build);
+  return code;
 }
 
 }  // namespace rung

@@ -7,6 +7,8 @@
 
 namespace rung {
 
+struct CodeCache;
+
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
@@ -62,8 +64,10 @@ struct LirOptimizer {
   std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
 };
 
-/// Rewrites the module so that it does the same in less time.
-void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options);
+/// Rewrites the module so that it does the same in less time. With a cache, functions that an earlier
+/// build optimised come from there.
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options,
+                     CodeCache* cache = nullptr);
 /// For ordinary builds: makes values of local variables, which also leaves less to compile. Each
 /// function stays the same from the outside.
 void promoteLocals(LowIrModule& module);

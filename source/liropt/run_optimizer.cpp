@@ -2,6 +2,7 @@
 
 #include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
+#include "liropt/optimized_functions.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -114,7 +115,7 @@ void makeSwitches(LirOptimizer& optimizer) {
 
 }  // namespace
 
-void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, CodeCache* cache) {
   LirOptimizer optimizer{module, options};
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
@@ -128,12 +129,18 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
       }
     }
   }
+  std::optional<OptimizedFunctions> kept;
+  if (cache != nullptr) kept.emplace(optimizer, *cache);
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    inlineCalls(optimizer);
-    runFunctionPasses(optimizer);
+    if (!kept || !restoreOptimizedFunction(*kept)) {
+      inlineCalls(optimizer);
+      runFunctionPasses(optimizer);
+      if (kept) storeOptimizedFunction(*kept);
+    }
     learnFacts(optimizer);
+    if (kept) finishOptimizedFunction(*kept);
   }
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
