@@ -52,10 +52,10 @@ struct Arm64Access {
 };
 
 struct Arm64Generator : FunctionPlan {
-  Platform platform = Platform::Linux;
   Arm64Emitter emitter;
 
   // For the whole module.
+  static constexpr int64_t functionAlignment = 16;
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};

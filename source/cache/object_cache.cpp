@@ -61,7 +61,8 @@ struct Compaction {
     const CodeCache::LoadedEntry* entry = cache.loaded.find(key);
     if (entry == nullptr || !written.add(key)) return;
     std::span<const uint8_t> blob = cache.blobs[size_t(entry->blob)];
-    appendEntry(file, key, entry->check, entry->checksum, blob.subspan(entry->offset, entry->length));
+    appendEntry(file, key, entry->check, entry->checksum,
+                blob.subspan(entry->offset, entry->length));
   }
 };
 

@@ -1,38 +1,42 @@
 #include "cache/structural_hash.h"
 
+#include "lir/low_ir_builder.h"
+
 namespace rung {
 namespace {
 
-// Whatever shapes the code of a function has to be hashed. New fields must be added below.
-static_assert(sizeof(LirNode) == 64 && sizeof(LirFunction) == 104 && sizeof(LirExternal) == 40 &&
-              sizeof(LirSignature) == 80 && sizeof(LirGlobal) == 88 && sizeof(LirSymbol) == 12);
+// Whatever shapes the code of a function has to be hashed. The bindings below name every field of
+// their structs, so that a new one does not compile until somebody has thought about it here.
 
 constexpr int64_t none = -1;
 
 /// Several small numbers in one.
-constexpr int64_t packed(uint64_t high, uint64_t low) { return int64_t(high << 32 | uint32_t(low)); }
+constexpr int64_t packed(uint64_t high, uint64_t low) {
+  return int64_t(high << 32 | uint32_t(low));
+}
 
 void hashSignature(const LowIrModule& module, StructuralHasher& hasher, Id<LirSignature> id) {
   if (!id) return mixValue(hasher, none);
-  const LirSignature& signature = module.signatures[id];
-  hashBytesInto(hasher, signature.inMemory);
-  mixValue(hasher, int64_t(signature.pieceTypes.size()));
-  for (LirValueType type : signature.pieceTypes) mixValue(hasher, int64_t(type));
-  for (int64_t offset : signature.pieceOffsets) mixValue(hasher, offset);
-  mixValue(hasher, int64_t(signature.resultClass));
+  const auto& [inMemory, pieceTypes, pieceOffsets, resultClass] = module.signatures[id];
+  hashBytesInto(hasher, inMemory);
+  mixValue(hasher, int64_t(pieceTypes.size()));
+  for (LirValueType type : pieceTypes) mixValue(hasher, int64_t(type));
+  for (int64_t offset : pieceOffsets) mixValue(hasher, offset);
+  mixValue(hasher, int64_t(resultClass));
 }
 
 void hashFunctionSignature(const LowIrModule& module, StructuralHasher& hasher,
                            Id<LirFunction> id) {
-  const LirFunction& function = module.functions[id];
-  mixValue(hasher, int64_t(function.parameterTypes.size()));
-  for (LirValueType type : function.parameterTypes) mixValue(hasher, int64_t(type));
-  mixValue(hasher, int64_t(function.resultType));
-  mixValue(hasher, int64_t(function.convention));
-  mixValue(hasher, int64_t(function.keep) | int64_t(function.keepInUnit) << 1 |
-                       int64_t(!function.blocks.empty()) << 2 |
+  [[maybe_unused]] const auto& [linkName, text, parameterTypes, resultType, blocks, symbol,
+                                location, keep, keepInUnit, convention, signature] =
+      module.functions[id];
+  mixValue(hasher, int64_t(parameterTypes.size()));
+  for (LirValueType type : parameterTypes) mixValue(hasher, int64_t(type));
+  mixValue(hasher, int64_t(resultType));
+  mixValue(hasher, int64_t(convention));
+  mixValue(hasher, int64_t(keep) | int64_t(keepInUnit) << 1 | int64_t(!blocks.empty()) << 2 |
                        int64_t(module.noStackCheck.contains(id)) << 3);
-  hashSignature(module, hasher, function.signature);
+  hashSignature(module, hasher, signature);
 }
 
 void hashGlobal(StructuralHashContext& context, StructuralHasher& hasher, Id<LirSymbol> id) {
@@ -41,15 +45,16 @@ void hashGlobal(StructuralHashContext& context, StructuralHasher& hasher, Id<Lir
                  symbol.row >= 0 && !context.symbols[size_t(id.index)].isInProgress;
   if (symbol.linkage != LirLinkage::Internal || !isWhole) hashStringInto(hasher, symbol.name);
   if (symbol.row < 0) return;
-  const LirGlobal& global = context.module.globals[{symbol.row}];
-  mixValue(hasher, int64_t(global.readOnly));
-  mixValue(hasher, global.alignment);
+  [[maybe_unused]] const auto& [name, bytes, zeroFill, alignment, readOnly, ownSymbol,
+                                relocations] = context.module.globals[{symbol.row}];
+  mixValue(hasher, int64_t(readOnly));
+  mixValue(hasher, alignment);
   if (!isWhole) return;
   context.symbols[size_t(id.index)].isInProgress = true;
-  hashBytesInto(hasher, global.bytes);
-  mixValue(hasher, global.zeroFill);
-  mixValue(hasher, int64_t(global.relocations.size()));
-  for (const LirRelocation& relocation : global.relocations) {
+  hashBytesInto(hasher, bytes);
+  mixValue(hasher, zeroFill);
+  mixValue(hasher, int64_t(relocations.size()));
+  for (const LirRelocation& relocation : relocations) {
     mixValue(hasher, relocation.offset);
     mixValue(hasher, relocation.addend);
     hashSymbolInto(context, hasher, relocation.target);
@@ -71,13 +76,11 @@ void hashSymbol(StructuralHashContext& context, StructuralHasher& hasher, Id<Lir
       return hashFunctionSignature(module, hasher, {symbol.row});
     case LirSymbolKind::Global: return hashGlobal(context, hasher, id);
     case LirSymbolKind::External: {
-      const LirExternal& external = module.externals[{symbol.row}];
-      for (Text text : {symbol.name, external.library, external.name, external.linkName,
-                        external.glue}) {
-        hashStringInto(hasher, text);
-      }
-      mixValue(hasher, int64_t(external.weak) | int64_t(external.maySuspend) << 1);
-      return mixValue(hasher, external.importIndex);
+      [[maybe_unused]] const auto& [library, name, linkName, ownSymbol, weak, importIndex, glue,
+                                    maySuspend] = module.externals[{symbol.row}];
+      for (Text text : {symbol.name, library, name, linkName, glue}) hashStringInto(hasher, text);
+      mixValue(hasher, int64_t(weak) | int64_t(maySuspend) << 1);
+      return mixValue(hasher, importIndex);
     }
     case LirSymbolKind::Library: return hashStringInto(hasher, symbol.name);
   }
@@ -105,34 +108,36 @@ bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const Li
   auto blockPlace = [&](Id<LirBlock> id, int32_t& position) {
     return findPlace(context.blocks, context.generation, id.index, position);
   };
-  int32_t a, b, c, target, falseTarget;
-  if (!nodePlace(node.a, a) || !nodePlace(node.b, b) || !nodePlace(node.c, c) ||
-      !blockPlace(node.target, target) || !blockPlace(node.falseTarget, falseTarget)) {
+  [[maybe_unused]] const auto& [kind, type, maySuspend, isSlowPath, code, a, b, c, symbol,
+                                immediate, target, falseTarget, operands, blocks, location] = node;
+  int32_t places[5];
+  if (!nodePlace(a, places[0]) || !nodePlace(b, places[1]) || !nodePlace(c, places[2]) ||
+      !blockPlace(target, places[3]) || !blockPlace(falseTarget, places[4])) {
     return false;
   }
-  mixValue(hasher, packed(uint64_t(node.kind) | uint64_t(node.type) << 8 |
-                              uint64_t(node.maySuspend) << 16 | uint64_t(node.isSlowPath) << 17,
-                          uint64_t(node.code)));
-  mixValue(hasher, packed(uint64_t(a), uint64_t(b)));
-  mixValue(hasher, packed(uint64_t(c), uint64_t(node.operands.count)));
-  mixValue(hasher, packed(uint64_t(target), uint64_t(falseTarget)));
-  if (isCall(node.kind)) {
+  mixValue(hasher, packed(uint64_t(kind) | uint64_t(type) << 8 | uint64_t(maySuspend) << 16 |
+                              uint64_t(isSlowPath) << 17,
+                          uint64_t(code)));
+  mixValue(hasher, packed(uint64_t(places[0]), uint64_t(places[1])));
+  mixValue(hasher, packed(uint64_t(places[2]), uint64_t(operands.count)));
+  mixValue(hasher, packed(uint64_t(places[3]), uint64_t(places[4])));
+  if (isCall(kind)) {
     hashSignature(module, hasher, lirCallSignature(node));
   } else {
-    mixValue(hasher, node.immediate);
+    mixValue(hasher, immediate);
   }
-  if (node.symbol) {
-    hashSymbolInto(context, hasher, node.symbol);
+  if (symbol) {
+    hashSymbolInto(context, hasher, symbol);
   } else {
     mixValue(hasher, none);
   }
-  for (Id<LirNode> operand : module.operandPool[node.operands]) {
+  for (Id<LirNode> operand : module.operandPool[operands]) {
     int32_t position;
     if (!nodePlace(operand, position)) return false;
     mixValue(hasher, position);
   }
-  mixValue(hasher, node.blocks.count);
-  for (Id<LirBlock> block : module.blockPool[node.blocks]) {
+  mixValue(hasher, blocks.count);
+  for (Id<LirBlock> block : module.blockPool[blocks]) {
     int32_t position;
     if (!blockPlace(block, position)) return false;
     mixValue(hasher, position);
@@ -169,23 +174,34 @@ void hashBytesInto(StructuralHasher& hasher, std::span<const uint8_t> bytes) {
 }
 
 void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
-  for (bool flag : {module.compactCalls, module.stackChecks, module.usesThreads,
-                    module.platformThreadPointer, module.x64PlatformThreadPointer,
-                    module.fixedDataExports}) {
+  // Tables, settings, functions that generated code relies on, and where builders append.
+  [[maybe_unused]] const auto& [nodes, nodeScopes, operandPool, blockPool, blocks, locationRecords,
+                                signatures, functions, globals, externals, symbols, symbolOfName,
+                                stringObjects, libraries, exports, namePairs, fixedDataExports,
+                                dispatches, dispatchTables, compactCalls, compactCallTarget,
+                                stackChecks, noStackCheck, runtimeBlock, usesThreads,
+                                mainRuntimeBlock, threadLookup, platformThreadPointer,
+                                x64PlatformThreadPointer, threadEntryFunction, fiberMainFunction,
+                                segmentAllocFunction, stackOverflowFunction, cloneStartRoutine,
+                                threadTrampoline, fiberSwitchRoutine, fiberEntryRoutine,
+                                growthRoutine, growthReturnRoutine, toSystemStackRoutine,
+                                fromSystemStackRoutine, suspendFunction, unwindBlock,
+                                unwindPushFunction, unwindPopFunction, unwindPeekFunction,
+                                currentFunction, currentBlock] = module;
+  for (bool flag : {compactCalls, stackChecks, usesThreads, platformThreadPointer,
+                    x64PlatformThreadPointer, fixedDataExports}) {
     mixValue(hasher, flag);
   }
-  for (Id<LirSymbol> symbol :
-       {module.runtimeBlock, module.mainRuntimeBlock, module.threadLookup, module.unwindBlock}) {
-    hashStringInto(hasher, symbol ? module.symbols[symbol].name.view() : "");
+  for (Id<LirSymbol> symbol : {runtimeBlock, mainRuntimeBlock, threadLookup, unwindBlock}) {
+    hashStringInto(hasher, symbol ? symbols[symbol].name.view() : "");
   }
   for (Id<LirFunction> function :
-       {module.compactCallTarget, module.threadEntryFunction, module.fiberMainFunction,
-        module.segmentAllocFunction, module.stackOverflowFunction, module.cloneStartRoutine,
-        module.threadTrampoline, module.fiberSwitchRoutine, module.fiberEntryRoutine,
-        module.growthRoutine, module.growthReturnRoutine, module.toSystemStackRoutine,
-        module.fromSystemStackRoutine, module.suspendFunction, module.unwindPushFunction,
-        module.unwindPopFunction, module.unwindPeekFunction}) {
-    hashStringInto(hasher, function ? module.functions[function].linkName.view() : "");
+       {compactCallTarget, threadEntryFunction, fiberMainFunction, segmentAllocFunction,
+        stackOverflowFunction, cloneStartRoutine, threadTrampoline, fiberSwitchRoutine,
+        fiberEntryRoutine, growthRoutine, growthReturnRoutine, toSystemStackRoutine,
+        fromSystemStackRoutine, suspendFunction, unwindPushFunction, unwindPopFunction,
+        unwindPeekFunction}) {
+    hashStringInto(hasher, function ? functions[function].linkName.view() : "");
   }
 }
 

@@ -39,6 +39,9 @@ void addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
     return addCheckNote(state, diagnostic, joinTexts("did you mean '", name, "'?"));
   }
 }
+/// Says where `what` is declared, seen from the diagnostic's place; nothing for what has no place.
+void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
+                  SourceLocation location);
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "a, b, c", each between two quotes.
 std::string joinNames(std::span<const Text> names, std::string_view quote = "");

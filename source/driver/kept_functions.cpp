@@ -12,7 +12,8 @@ void loadKeptFunctions(TargetBuild& build) {
       isSwitchedOff("CACHE")) {
     return;
   }
-  CacheState state = newCacheState(*build.context, directoryOf(normalizePath(options.inputPath)), true);
+  CacheState state =
+      newCacheState(*build.context, directoryOf(normalizePath(options.inputPath)), true);
   if (state.compilerKey == 0) return;
   ObjectCache cache = loadObjectCache(state, targetText(build.pair));
   build.keptFunctions.emplace(KeptFunctions{std::move(state), std::move(cache)});

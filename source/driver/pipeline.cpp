@@ -74,23 +74,16 @@ bool generatesCode(const Options& options) {
 
 /// Targets whose back ends and run-time layers exist. The others are still to come.
 constexpr TargetPair programTargets[] = {
-    {Platform::Linux, Architecture::X64},
-    {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},
-    {Platform::Windows, Architecture::X64},
-    {Platform::Windows, Architecture::Arm64},
-    {Platform::Windows, Architecture::X86},
-    {Platform::MacOs, Architecture::X64},
-    {Platform::MacOs, Architecture::Arm64},
-    {Platform::Android, Architecture::X64},
-    {Platform::Android, Architecture::Arm64},
+    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},     {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64}, {Platform::Windows, Architecture::X86},
+    {Platform::MacOs, Architecture::X64},     {Platform::MacOs, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},   {Platform::Android, Architecture::Arm64},
     {Platform::Web, Architecture::Wasm32},
 };
 constexpr TargetPair libraryTargets[] = {
-    {Platform::Linux, Architecture::X64},
-    {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},
-    {Platform::Android, Architecture::X64},
+    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };
 
@@ -273,11 +266,12 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = gainsFromRotatedLoops(build.pair),
-                             .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
-                             .keepLoopHeaders = isWeb,
-                             .thresholds = inlineThresholds(isWeb ? 4 : 6)},
+    runLirOptimizer(module,
+                    {.inlineCallers = !isWeb,
+                     .rotateLoops = gainsFromRotatedLoops(build.pair),
+                     .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
+                     .keepLoopHeaders = isWeb,
+                     .thresholds = inlineThresholds(isWeb ? 4 : 6)},
                     keptFunctions(build));
   } else {
     promoteLocals(module);

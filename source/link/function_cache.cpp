@@ -5,6 +5,7 @@
 #include "cache/code_cache.h"
 #include "cache/structural_hash.h"
 #include "link/codegen_unit.h"
+#include "lir/low_ir_builder.h"
 
 namespace rung {
 namespace {
@@ -54,7 +55,9 @@ void writeText(ByteWriter& out, std::string_view text) {
   out.writeRaw(bytesOf(text));
 }
 
-std::string_view readText(ByteReader& in) { return textOf(in.readRaw(size_t(in.readUnsignedLeb()))); }
+std::string_view readText(ByteReader& in) {
+  return textOf(in.readRaw(size_t(in.readUnsignedLeb())));
+}
 
 /// Where the parts of the object module ended before the function was compiled.
 struct Mark {

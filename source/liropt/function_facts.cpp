@@ -62,7 +62,7 @@ bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
          isUnwindFunction(module, function);
 }
 
-void removeUnreachableFunctions(LirOptimizer& optimizer) {
+void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept) {
   LowIrModule& module = optimizer.module;
   Column<LirFunction, bool> reached(module.functions.size(), false);
   std::vector<Id<LirFunction>> work;
@@ -73,6 +73,7 @@ void removeUnreachableFunctions(LirOptimizer& optimizer) {
     if (isRoot(module, function)) reach(function);
   }
   forEachOutsideReference(module, reach);
+  reach(kept);
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();

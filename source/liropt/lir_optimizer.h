@@ -17,6 +17,15 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  int8_t pushedBytes = 0;     // the library appends an element of this size to a list
+};
+
+/// Functions of the library whose calls the optimiser knows how to replace; none when the program
+/// has no use for them.
+struct KnownFunctions {
+  Id<LirFunction> stringAppend{};
+  Id<LirFunction> listNew{};
+  Id<LirFunction> listReserve{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -54,6 +63,7 @@ struct LirOptimizer {
   LowIrModule& module;
   LirOptimizerOptions options;
   Column<LirFunction, FunctionFacts> facts{};
+  KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
   BlockGraph graph{};
@@ -64,8 +74,8 @@ struct LirOptimizer {
   std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
 };
 
-/// Rewrites the module so that it does the same in less time. With a cache, functions that an earlier
-/// build optimised come from there.
+/// Rewrites the module so that it does the same in less time. With a cache, functions that an
+/// earlier build optimised come from there.
 void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options,
                      CodeCache* cache = nullptr);
 /// For ordinary builds: makes values of local variables, which also leaves less to compile. Each

@@ -1,40 +1,47 @@
 #include "liropt/optimized_functions.h"
 
-#include "liropt/editing.h"
+#include "liropt/module_passes.h"
 
 namespace rung {
 namespace {
 
 constexpr std::string_view formatText = "optimised functions 1";
 
-// A new field can change what the passes do: it must be hashed below.
-static_assert(sizeof(FunctionFacts) == 24 && sizeof(LirOptimizerOptions) == 40);
+// The bindings below name every field, so that a new one does not compile until it is hashed, too.
 
-StructuralHasher hashOptions(const LirOptimizer& optimizer) {
-  const LirOptimizerOptions& options = optimizer.options;
+StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   StructuralHasher hasher;
   hashStringInto(hasher, formatText);
-  for (bool flag : {options.inlineCallers, options.rotateLoops, options.makeSwitches,
-                    options.keepLoopHeaders}) {
+  // Everything from the current function on is work space.
+  [[maybe_unused]] const auto& [module, options, allFacts, known, function, graph, blockPosition,
+                                replacement, mark, lastMark, newConstants] = optimizer;
+  const auto& [inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
+  for (bool flag : {inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders}) {
     mixValue(hasher, flag);
   }
-  for (int64_t threshold : {options.thresholds.any, options.thresholds.loop,
-                            options.thresholds.leafLoop, options.thresholds.leaf}) {
-    mixValue(hasher, threshold);
+  const auto& [any, loop, leafLoop, leaf] = thresholds;
+  for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
+  const auto& [stringAppend, listNew, listReserve] = known;
+  for (Id<LirFunction> id : {stringAppend, listNew, listReserve}) {
+    hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
-  hashModuleSettings(optimizer.module, hasher);
+  hashModuleSettings(module, hasher);
   return hasher;
 }
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
-  const FunctionFacts& facts = functions.optimizer.facts[id];
-  mixValue(hasher, facts.cost);
+  const LirOptimizer& optimizer = functions.optimizer;
+  const auto& [cost, callSites, isLeaf, isPure, noReturn, addressTaken, isOpaque, pushedBytes] =
+      optimizer.facts[id];
+  mixValue(hasher, cost);
   // Passes only ask whether there is one call. Otherwise a new call anywhere would change the keys
   // of all that it calls.
-  mixValue(hasher, facts.callSites == 1);
+  mixValue(hasher, callSites == 1);
+  mixValue(hasher, pushedBytes);
   int64_t flags = 0;
-  for (bool flag : {facts.isLeaf, facts.isPure, facts.noReturn, facts.addressTaken, facts.isOpaque,
-                    isSpecialFunction(functions.optimizer.module, id)}) {
+  for (bool flag :
+       {isLeaf, isPure, noReturn, addressTaken, isOpaque, isSpecialFunction(optimizer.module, id),
+        optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }
   mixValue(hasher, flags);
@@ -72,7 +79,7 @@ void enterNames(OptimizedFunctions& functions, const OptimizedFunctions::Done& n
   }
 }
 
-std::vector<Id<LirFunction>> calleesOf(const LirOptimizer& optimizer) {
+std::vector<Id<LirFunction>> calleesOf(LirOptimizer& optimizer) {
   Set<Id<LirFunction>> known;
   std::vector<Id<LirFunction>> callees;
   forEachNode(optimizer, [&](Id<LirNode> node) {
@@ -116,25 +123,25 @@ bool findKey(OptimizedFunctions& functions) {
 
 // --- Bodies in bytes ---
 
-/// Nodes and blocks count from the first of the function.
-struct BodyPlaces {
-  Map<Id<LirNode>, int32_t> nodes{};
-  Map<Id<LirBlock>, int32_t> blocks{};
-};
-
 enum class NameForm : uint8_t { None, Position, Text };
 
+/// Nodes and blocks count from the first of the function.
 struct BodyWriter {
   const OptimizedFunctions& functions;
-  BodyPlaces places{};
+  int32_t firstMark = 0;  // `mark` of the first node
+  Map<Id<LirBlock>, int32_t> blockPlaces{};
   ByteWriter out{};
   bool failed = false;
 
   /// 0 for none, else the position and 1.
-  void node(Id<LirNode> id) { place(id ? places.nodes.valueOr(id, -1) + 1 : 0, bool(id)); }
-  void block(Id<LirBlock> id) { place(id ? places.blocks.valueOr(id, -1) + 1 : 0, bool(id)); }
-  void place(int32_t number, bool isThere) {
-    failed |= isThere && number == 0;
+  void node(Id<LirNode> id) {
+    int32_t number = id ? functions.optimizer.mark[id] - firstMark + 1 : 0;
+    failed |= id && number <= 0;
+    out.writeUnsignedLeb(uint64_t(number));
+  }
+  void block(Id<LirBlock> id) {
+    int32_t number = id ? blockPlaces.valueOr(id, -1) + 1 : 0;
+    failed |= id && number == 0;
     out.writeUnsignedLeb(uint64_t(number));
   }
   void symbol(Id<LirSymbol> id) {
@@ -155,8 +162,8 @@ void writeNode(BodyWriter& writer, const LirNode& node) {
   const LowIrModule& module = writer.functions.optimizer.module;
   ByteWriter& out = writer.out;
   out.writeU8(uint8_t(node.kind));
-  out.writeU8(uint8_t(uint8_t(node.type) << 2 | uint8_t(node.maySuspend) << 1 |
-                      uint8_t(node.isSlowPath)));
+  out.writeU8(
+      uint8_t(uint8_t(node.type) << 2 | uint8_t(node.maySuspend) << 1 | uint8_t(node.isSlowPath)));
   out.writeSignedLeb(node.code);
   writer.node(node.a);
   writer.node(node.b);
@@ -177,17 +184,16 @@ void writeNode(BodyWriter& writer, const LirNode& node) {
   for (Id<LirBlock> block : module.blockPool[node.blocks]) writer.block(block);
 }
 
-std::optional<Bytes> writeBody(const OptimizedFunctions& functions) {
-  const LowIrModule& module = functions.optimizer.module;
-  const std::vector<Id<LirBlock>>& blocks = module.functions[functions.optimizer.function].blocks;
-  BodyWriter writer{functions};
-  size_t nodeCount = 0;
+std::optional<Bytes> writeBody(OptimizedFunctions& functions) {
+  LirOptimizer& optimizer = functions.optimizer;
+  const LowIrModule& module = optimizer.module;
+  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
+  BodyWriter writer{functions, optimizer.lastMark + 1};
   for (Id<LirBlock> block : blocks) {
-    writer.places.blocks.add(block, int32_t(writer.places.blocks.size()));
-    for (Id<LirNode> node : module.blocks[block].nodes) {
-      writer.places.nodes.add(node, int32_t(nodeCount++));
-    }
+    writer.blockPlaces.add(block, int32_t(writer.blockPlaces.size()));
+    for (Id<LirNode> node : module.blocks[block].nodes) optimizer.mark[node] = ++optimizer.lastMark;
   }
+  auto nodeCount = size_t(optimizer.lastMark + 1 - writer.firstMark);
   writer.out.bytes.reserve(nodeCount * 16);
   writer.out.writeUnsignedLeb(nodeCount);
   writer.out.writeUnsignedLeb(blocks.size());
@@ -231,7 +237,8 @@ struct BodyReader {
     if (form == uint8_t(NameForm::Position) && value < functions.symbols.size()) {
       found = functions.symbols[size_t(value)];
     } else if (form == uint8_t(NameForm::Text)) {
-      found = lirFindSymbol(functions.optimizer.module, findText(textOf(in.readRaw(size_t(value)))));
+      found =
+          lirFindSymbol(functions.optimizer.module, findText(textOf(in.readRaw(size_t(value)))));
     }
     if (!found) in.failed = true;
     return found;
@@ -322,7 +329,7 @@ OptimizedFunctions::OptimizedFunctions(LirOptimizer& run, CodeCache& kept)
     : optimizer(run),
       cache(kept),
       hashes{.module = run.module, .hashesAllData = true},
-      base(hashOptions(run)),
+      base(hashOptimizer(run)),
       done(size_t(run.module.functions.size())) {}
 
 bool restoreOptimizedFunction(OptimizedFunctions& functions) {

@@ -12,8 +12,10 @@ void* reserveMemory(size_t length) {
 
 bool commitMemory(void* address, size_t length) {
   if (mprotect(address, length, PROT_READ | PROT_WRITE) != 0) return false;
-  // Large steps come in large pages, which are much cheaper to touch one by one.
-  if (length >= (size_t(4) << 20)) madvise(address, length, MADV_HUGEPAGE);
+  // Large steps come in large pages, which are cheap to touch one by one. The pages of small steps
+  // come all at once; where the system cannot do that, they come one by one.
+  bool isLarge = length >= (size_t(4) << 20);
+  madvise(address, length, isLarge ? MADV_HUGEPAGE : MADV_POPULATE_WRITE);
   return true;
 }
 

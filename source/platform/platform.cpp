@@ -11,6 +11,7 @@
 #include <sched.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -408,6 +409,34 @@ std::optional<std::string> readWholeFile(const std::string& path, FileCode* code
   }
   close(handle);
   return bytes;
+}
+
+FileView::FileView(const std::string& path, FileCode* code) {
+  FileCode ignored;
+  FileCode& result = code != nullptr ? *code : ignored;
+  result = FileCode::InvalidName;
+  if (!isPathText(path)) return;
+  int handle = openRetrying(path, O_RDONLY);
+  struct stat information {};
+  if (handle < 0 || fstat(handle, &information) != 0) {
+    result = fileCodeOf(errno);
+  } else if (!S_ISREG(information.st_mode)) {
+    result = FileCode::Other;
+  } else {
+    result = FileCode::Ok;
+    auto size = size_t(information.st_size);
+    void* start = size == 0 ? nullptr : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, handle, 0);
+    if (start == MAP_FAILED) {
+      result = FileCode::Other;
+    } else {
+      bytes_ = {static_cast<const uint8_t*>(start), size};
+    }
+  }
+  if (handle >= 0) close(handle);
+}
+
+FileView::~FileView() {
+  if (!bytes_.empty()) munmap(const_cast<uint8_t*>(bytes_.data()), bytes_.size());
 }
 
 FileCode writeWholeFile(const std::string& path, std::string_view bytes, WriteMode mode) {

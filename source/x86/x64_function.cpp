@@ -104,7 +104,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   bool hasStub = needsStackCheck(generator);
   generator.functionAlignment = hasLoops ? loopAlignment : 16;
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
-    emitByte(emitter, 0xcc);
+    emitPadding(emitter);
   }
   int64_t start = emitter.position();
   int64_t resumeJump = -1;

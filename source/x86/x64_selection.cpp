@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "codegen/constant_division.h"
 #include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
@@ -95,7 +96,10 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
 /// Loads the value with all 64 bits in order.
 void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
   int size = sizeOf(generator.at(value).type);
-  if (size == 8) return loadInteger(generator, reg, value);
+  bool isLoaded = generator.at(value).kind == LirOpKind::Load &&
+                  generator.locations[value].kind == LocationKind::Register;
+  // Loads into registers clear the bits above.
+  if (size == 8 || (isLoaded && !isSigned)) return loadInteger(generator, reg, value);
   emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
@@ -119,26 +123,6 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
     emitShiftCl(emitter, shift, place, true);
   }
   storeResult(generator, id, place);
-}
-
-/// Numbers that divide by multiplication: q = (n * factor >> 64) >> shift, plus 1 for negative n.
-struct DivisionFactor {
-  int64_t factor = 0;
-  int shift = 0;
-};
-
-DivisionFactor divisionFactor(int64_t divisor) {
-  // The smallest power of two p for which rounding 2^p / divisor up is exact for all 64-bit n.
-  using Wide = unsigned __int128;
-  auto d = uint64_t(divisor);
-  uint64_t limit = (uint64_t(1) << 63) - 1 - (uint64_t(1) << 63) % d;
-  int power = 63;
-  Wide value;
-  do {
-    power++;
-    value = Wide(1) << power;
-  } while (value <= Wide(limit) * (d - uint64_t(value % d)));
-  return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
 }
 
 /// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.

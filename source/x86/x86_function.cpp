@@ -105,7 +105,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   emitter.alignmentPoints.clear();
 
   generator.functionAlignment = hasLoops ? loopAlignment : 1;
-  while (emitter.position() % generator.functionAlignment != 0) emitByte(emitter, 0xcc);
+  while (emitter.position() % generator.functionAlignment != 0) emitPadding(emitter);
   int64_t start = emitter.position();
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
   emitPrologue(generator);

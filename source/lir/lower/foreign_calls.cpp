@@ -303,8 +303,9 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
         module.libraries.end()) {
       module.libraries.push_back(file);
     }
-    Id<LirSymbol> symbol = lirFindSymbol(module, Text(name));
-    if (!symbol) symbol = lirAddSymbol(module, Text(name), LirSymbolKind::Library, -1);
+    Text symbolName(joinTexts(cNamePrefix, name));
+    Id<LirSymbol> symbol = lirFindSymbol(module, symbolName);
+    if (!symbol) symbol = lirAddSymbol(module, symbolName, LirSymbolKind::Library, -1);
     return lirCallSymbol(module, symbol, resultType, arguments, location);
   }
   return lirCallIndirect(module, loadImportedFunction(call), resultType, arguments, location);

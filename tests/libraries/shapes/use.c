@@ -18,6 +18,12 @@ int main(void) {
   shapes_Vector vector = shapes_turn((shapes_Vector){1, 2, 3});
   printf("%g %g %g\n", vector.x, vector.y, vector.z);
   fflush(stdout);
+  shapes_Mark mark = {{0}};
+  shapes_Mixed mixed = shapes_swap(mark, (shapes_Mixed){1.5, 2.5});
+  shapes_Point_object *kept = shapes_keep(point);
+  printf("%g %g %g\n", mixed.part, mixed.whole, shapes_kept(kept).y);
+  shapes_Point_release(kept);
+  fflush(stdout);
   double sum = shapes_many(1, 2, 3, 4, 5, 1, 7, 8, -9, big, 0.25);
   printf("%g\n", sum);
   // The registers are used up in the middle of the structure.
