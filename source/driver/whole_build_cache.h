@@ -21,6 +21,8 @@ struct WholeBuildRecord {
 /// and gives the exit code. Otherwise the build is remembered, if it is one to keep.
 std::optional<int64_t> repeatWholeBuild(TargetBuild& build);
 
+/// Before the linker reads this file.
+void recordLinkedFile(TargetBuild& build, std::string_view path);
 /// The contents have to live until the build is stored.
 void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
                       platform::WriteMode mode);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "cache/code_cache.h"
 #include "lir/control_flow.h"
 #include "lir/low_ir_listing.h"
@@ -145,6 +147,7 @@ TEST(LowLevelOptimizer, KeepsFunctionsOfRandomPrograms) {
         program.write();
         for (LirGlobal& global : module.globals) {
           module.symbols[global.symbol].linkage = LirLinkage::Internal;
+          std::ranges::fill(global.bytes, 0);
         }
         if (change > 0) exchangeData(module, number * 7 + change);
         return program.callees.back().function;

@@ -4,6 +4,7 @@
 #include "liropt/module_passes.h"
 #include "liropt/optimized_functions.h"
 #include "liropt/passes.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -53,7 +54,7 @@ std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
     size_t next = 0;
   };
   const LowIrModule& module = optimizer.module;
-  Column<LirFunction, bool> visited(module.functions.size(), false);
+  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
   std::vector<Id<LirFunction>> order;
   std::vector<Visit> stack;
   auto enter = [&](Id<LirFunction> function) {
