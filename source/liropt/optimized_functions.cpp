@@ -31,13 +31,21 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isPure, noReturn, addressTaken, isOpaque, pushedBytes] =
-      optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isPure, noReturn, addressTaken, isOpaque, pushedBytes, role,
+               countedType, parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call. Otherwise a new call anywhere would change the keys
   // of all that it calls.
   mixValue(hasher, callSites == 1);
   mixValue(hasher, pushedBytes);
+  mixValue(hasher, int64_t(role));
+  hashStringInto(hasher, countedType);
+  mixValue(hasher, int64_t(parameters.size()));
+  for (const auto& [isOnlyRead, escapes, writtenBytes] : parameters) {
+    mixValue(hasher, int64_t(isOnlyRead) | int64_t(escapes) << 1);
+    mixValue(hasher, writtenBytes);
+  }
+  mixValue(hasher, returnedParameter);
   int64_t flags = 0;
   for (bool flag :
        {isLeaf, isPure, noReturn, addressTaken, isOpaque, isSpecialFunction(optimizer.module, id),
@@ -200,8 +208,6 @@ std::optional<Bytes> writeBody(OptimizedFunctions& functions) {
   for (Id<LirBlock> block : blocks) {
     writer.out.writeUnsignedLeb(module.blocks[block].nodes.size());
     for (Id<LirNode> id : module.blocks[block].nodes) {
-      // Such a call may still become a direct one in a caller; the copy would not.
-      if (module.dispatches.contains(id)) return {};
       writeNode(writer, module.nodes[id]);
     }
   }

@@ -148,6 +148,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findLibraryFunctions(optimizer);
   // New calls of this one may come.
   removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
+  makeDispatchedCallsDirect(optimizer);
+  findParameterFacts(optimizer);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   std::optional<OptimizedFunctions> kept;
@@ -163,6 +165,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     learnFacts(optimizer);
     if (kept) finishOptimizedFunction(*kept);
   }
+  mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
