@@ -1,6 +1,7 @@
 #include "cache/object_cache.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "platform/identity.h"
 #include "platform/platform.h"
@@ -83,17 +84,18 @@ void appendOldEntries(const ObjectCache& cache, ByteWriter& file) {
   }
 }
 
-/// A name behind those of all files that are there.
+/// A name that comes after those of all files that are there.
 std::string newPath(const std::string& directory) {
   auto number = int64_t(platform::wallClockSeconds() * 1000);
-  for (;; number++) {
-    std::string digits = std::to_string(number);
-    digits.insert(0, numberDigits - std::min(numberDigits, digits.size()), '0');
-    std::string path = joinTexts(directory, '/', digits, fileSuffix);
-    platform::FileInformation information;
-    platform::informationOf(path, information);
-    if (information.kind == platform::PathKind::Missing) return path;
+  std::vector<std::string> names = cacheFiles(directory);
+  if (!names.empty()) {
+    int64_t last = 0;
+    std::from_chars(names.back().data(), names.back().data() + names.back().size(), last);
+    number = std::max(number, last + 1);
   }
+  std::string digits = std::to_string(number);
+  digits.insert(0, numberDigits - std::min(numberDigits, digits.size()), '0');
+  return joinTexts(directory, '/', digits, fileSuffix);
 }
 
 }  // namespace
