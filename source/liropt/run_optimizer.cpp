@@ -9,6 +9,8 @@
 namespace rung {
 namespace {
 
+constexpr int recursiveRounds = 2;
+
 /// Functions of the library that end the program.
 constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Fail,
@@ -139,6 +141,18 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+void optimizeFunction(LirOptimizer& optimizer) {
+  inlineCalls(optimizer);
+  runFunctionPasses(optimizer);
+  learnFacts(optimizer);
+  std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
+  for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
+    inlineRecursiveCalls(optimizer, body);
+    runFunctionPasses(optimizer);
+    learnFacts(optimizer);
+  }
+}
+
 }  // namespace
 
 void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, CodeCache* cache) {
@@ -158,8 +172,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
     if (!kept || !restoreOptimizedFunction(*kept)) {
-      inlineCalls(optimizer);
-      runFunctionPasses(optimizer);
+      optimizeFunction(optimizer);
       if (kept) storeOptimizedFunction(*kept);
     }
     learnFacts(optimizer);
