@@ -363,6 +363,8 @@ void checkStores(StoreState& state) {
       for (const StoreTarget& target : *group) addUnsafe(target);
     }
     sortRecords(records);
+    auto written = std::ranges::find(records, check.writtenRecord);
+    if (written != records.end()) std::rotate(records.begin(), written, written + 1);
     checkStore(state, check, records);
   }
 }
