@@ -88,6 +88,10 @@ void layoutBlocks(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
+/// A copy of the body of a small function that calls itself; empty for all others.
+std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
+/// Puts the body in place of the calls that the function makes to itself.
+void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Lets loops append short texts and list elements without a call while the buffer has room.
 bool shortenAppends(LirOptimizer& optimizer);
