@@ -91,6 +91,8 @@ TextObject:
     data = 40
     frozen = 48
     inline_text = 56
+    first_buffer = 64  # its capacity stands before it
+    first_capacity = 63
 
 ListObject:
     element = 16
@@ -128,6 +130,8 @@ PoolObject:
     plain = 32
     first_chunk = 40
     last_chunk = 48
+    next_object = 56  # where the next one goes, and the end of the last chunk
+    limit = 64
     count = 72
     description = 80
     size = 88

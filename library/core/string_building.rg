@@ -46,7 +46,7 @@ extend Runtime:
         used = Memory.load_i64(object + TextObject.size)
         capacity = max(size + (size >> 1), 55)
         data = 0
-        if old == object + TextObject.inline_text:
+        if self.has_text_inside(object):
             data = self.new_text_buffer(capacity)
             Memory.copy_memory(data, old, used + 1)
         else:
@@ -59,10 +59,9 @@ extend Runtime:
     copy_to_buffer(place=int, object=int, size=int) -> int:
         old = Memory.load_i64(object + TextObject.data)
         used = Memory.load_i64(object + TextObject.size)
-        text = self.new_text(0)
-        data = self.new_text_buffer(max(size + (size >> 1), 55))
+        text = self.new_growing_text(size)
+        data = Memory.load_i64(text + TextObject.data)
         Memory.copy_memory(data, old, min(used, size))
-        Memory.store_64(text + TextObject.data, data)
         Memory.store_64(text + TextObject.size, used)
         Memory.store_64(text + TextObject.count, Memory.load_i64(object + TextObject.count))
         Memory.store_64(place, text)

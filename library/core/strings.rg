@@ -1,6 +1,6 @@
 # Strings are UTF-8 with both lengths beside them, and a zero byte behind them. A short text lies in
-# its object; one that has grown lies in a buffer with its capacity in the 8 bytes before it. A
-# string is changed in place only while nobody else holds it.
+# its object; one that has grown lies in a buffer with its capacity in the 8 bytes before it. The
+# first buffer lies in the object, too. A string is changed in place only while nobody else holds it.
 
 extend Runtime:
     # A string of `size` bytes that the caller fills in and finishes.
@@ -18,6 +18,26 @@ extend Runtime:
         Memory.store_64(text + TextObject.hash, 0)
         Memory.store_64(text + TextObject.frozen, 0)
         return text
+
+    # An empty string with room to grow.
+    new_growing_text(capacity=int) -> int:
+        text = 0
+        if capacity <= TextObject.first_capacity:
+            text = self.take_block(TextObject.first_buffer + 1 + TextObject.first_capacity)
+            Memory.store_64(text + TextObject.data, text + TextObject.first_buffer)
+            Memory.store_64(text + TextObject.first_buffer - 8, TextObject.first_capacity)
+        else:
+            text = self.take_block(TextObject.inline_text)
+            Memory.store_64(text + TextObject.data, self.new_text_buffer(capacity + (capacity >> 1)))
+        Memory.store_64(text, 1)
+        Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
+        Memory.store_64(text + TextObject.hash, 0)
+        Memory.store_64(text + TextObject.frozen, 0)
+        return text
+
+    has_text_inside(text=int) -> bool:
+        data = Memory.load_i64(text + TextObject.data)
+        return data == text + TextObject.inline_text or data == text + TextObject.first_buffer
 
     new_text_buffer(capacity=int) -> int:
         buffer = self.rt_memory_alloc(capacity + 9) + 8
@@ -64,9 +84,8 @@ extend Runtime:
         return at - start
 
     rt_string_destroy(text=int):
-        data = Memory.load_i64(text + TextObject.data)
-        if data != text + TextObject.inline_text:
-            self.rt_memory_free(data - 8)
+        if not self.has_text_inside(text):
+            self.rt_memory_free(Memory.load_i64(text + TextObject.data) - 8)
         self.give_block_back(text)
 
     rt_string_empty() -> string:

@@ -207,6 +207,12 @@ std::vector<Dependency> collectDependencies(const CacheState& state,
   return result;
 }
 
+Dependency fileDependency(CacheState& state, std::string_view path) {
+  std::string name = storedPath(state, path);
+  uint64_t hash = hashOfFile(state, name);
+  return {std::move(name), hash};
+}
+
 bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies) {
   return std::ranges::all_of(dependencies, [&](const Dependency& dependency) {
     return dependency.name.starts_with(unitDependencyPrefix) ||

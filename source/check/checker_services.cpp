@@ -48,11 +48,12 @@ Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Tex
   return error;
 }
 
-void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
-                       Text name, std::string_view rule) {
+Id<Diagnostic> reportNamingError(CheckerState& state, SourceLocation location,
+                                 std::string_view kind, Text name, std::string_view rule) {
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts(kind, " '", name, "' must be written ", rule));
   addCheckNote(state, error, "declarations are written UpperCamelCase, all other names snake_case");
+  return error;
 }
 
 void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node) {

@@ -7,6 +7,7 @@
 #include "codegen/register_allocator.h"
 #include "model/target.h"
 #include "object/object_module.h"
+#include "support/side_column.h"
 
 // What a native back end decides about a function before it writes the code: the order of the
 // blocks, where each value lives, which values their users compute themselves, and the frame.
@@ -126,12 +127,12 @@ struct FunctionPlan {
   FunctionShape shape{};
   FunctionFrame frame{};
   std::vector<ArgumentPlace> parameterPlaces{};
-  Column<LirNode, ValueLocation> locations{};
-  Column<LirNode, ValueUses> uses{};
-  Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
-  Column<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
-  Column<LirBlock, int32_t> loopDepth{};
-  Column<LirBlock, bool> isInnermostHeader{};
+  SideColumn<LirNode, ValueLocation> locations{};
+  SideColumn<LirNode, ValueUses> uses{};
+  SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
+  SideColumn<LirBlock, int32_t> loopDepth{};
+  SideColumn<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block

@@ -257,16 +257,48 @@ void markCrossings(AllocationState& state) {
   }
 }
 
-/// The ranges of both in order; empty when they overlap.
-std::vector<LiveRange> joinRanges(const std::vector<LiveRange>& a,
-                                  const std::vector<LiveRange>& b) {
+/// Puts a few ranges into a long list. False, and nothing changes, when they overlap. `isBefore`
+/// says which come first where both start at the same position.
+bool insertRanges(std::vector<LiveRange>& ranges, const std::vector<LiveRange>& few,
+                  bool isBefore) {
+  std::vector<size_t> places;
+  for (const LiveRange& range : few) {
+    auto next = std::partition_point(
+        ranges.begin(), ranges.end(), [&range, isBefore](const LiveRange& other) {
+          return isBefore ? other.start < range.start : other.start <= range.start;
+        });
+    if (next != ranges.begin() && range.start < std::prev(next)->end) return false;
+    if (next != ranges.end() && next->start < range.end) return false;
+    places.push_back(size_t(next - ranges.begin()));
+  }
+  auto end = ptrdiff_t(ranges.size());
+  ranges.resize(ranges.size() + few.size());
+  for (auto i = ptrdiff_t(few.size()) - 1; i >= 0; i--) {
+    auto place = ptrdiff_t(places[size_t(i)]);
+    std::move_backward(ranges.begin() + place, ranges.begin() + end, ranges.begin() + end + i + 1);
+    ranges[size_t(place + i)] = few[size_t(i)];
+    end = place;
+  }
+  return true;
+}
+
+/// Adds the ranges of `b` to those of `a`. False, and nothing changes, when they overlap.
+bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
+  constexpr size_t muchLonger = 8;
+  if (b.size() * muchLonger < a.size()) return insertRanges(a, b, false);
+  if (a.size() * muchLonger < b.size()) {
+    if (!insertRanges(b, a, true)) return false;
+    a.swap(b);
+    return true;
+  }
   std::vector<LiveRange> joined(a.size() + b.size());
   std::merge(a.begin(), a.end(), b.begin(), b.end(), joined.begin(),
              [](const LiveRange& x, const LiveRange& y) { return x.start < y.start; });
   for (size_t i = 1; i < joined.size(); i++) {
-    if (joined[i].start < joined[i - 1].end) return {};
+    if (joined[i].start < joined[i - 1].end) return false;
   }
-  return joined;
+  a = std::move(joined);
+  return true;
 }
 
 /// Joins phis with the values that come in, so that no move is needed on the way.
@@ -282,9 +314,7 @@ void joinPhis(AllocationState& state) {
         Candidate& first = state.candidates[size_t(std::min(a, b))];
         Candidate& second = state.candidates[size_t(std::max(a, b))];
         if (first.isFloat != second.isFloat) continue;
-        std::vector<LiveRange> joined = joinRanges(first.ranges, second.ranges);
-        if (joined.empty()) continue;
-        first.ranges = std::move(joined);
+        if (!joinRanges(first.ranges, second.ranges)) continue;
         second.ranges.clear();
         first.weight += second.weight;
         first.crossesCall |= second.crossesCall;

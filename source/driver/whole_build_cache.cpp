@@ -90,6 +90,12 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
   return {};
 }
 
+void recordLinkedFile(TargetBuild& build, std::string_view path) {
+  if (!build.wholeBuild) return;
+  CacheState state = openCache(build);
+  build.wholeBuild->result.dependencies.push_back(fileDependency(state, path));
+}
+
 void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
                       platform::WriteMode mode) {
   record.result.outputs.push_back(

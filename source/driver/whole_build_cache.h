@@ -20,6 +20,8 @@ struct WholeBuildRecord {
 /// and gives the exit code. Otherwise the build is remembered, if it is one to keep.
 std::optional<int64_t> repeatWholeBuild(TargetBuild& build);
 
+/// Before the linker reads this file.
+void recordLinkedFile(TargetBuild& build, std::string_view path);
 void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
                       platform::WriteMode mode);
 /// After the last output, or before the program runs. Nothing is kept of a build with warnings, so

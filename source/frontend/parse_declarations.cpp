@@ -767,6 +767,9 @@ Id<SyntaxNode> parseTopLevelItem(ParserState& state) {
     case TokenKind::WhileKeyword:
     case TokenKind::ForKeyword:
     case TokenKind::ReturnKeyword: return parseNamedItem(state);
+    case TokenKind::SlashSlash:
+      reportParseError(state, "a comment begins with '#', not with '//'");
+      return {};
     default:
       reportParseError(state,
                        joinTexts("expected a declaration, but found ", describeToken(state)));

@@ -2,6 +2,7 @@
 
 #include "ir/calls.h"
 #include "ir/emit.h"
+#include "ir/foreign_libraries.h"
 #include "ir/function_bodies.h"
 #include "ir/ir_functions.h"
 #include "ir/parallel_loops.h"
@@ -56,6 +57,11 @@ void collectDeclaration(LoweringState& state, Id<Declaration> id) {
     case DeclarationKind::Callback: return addCallback(state, id);
     case DeclarationKind::ForeignBlock:
       for (Id<Declaration> nested : declaration.nested) collectDeclaration(state, nested);
+      // Other static libraries may need this one, even when the program does not call it.
+      if (classifyLibrary(state.context.target.platform, declaration.options.tag) ==
+          ForeignLibraryClass::StaticFile) {
+        foreignLibraryRow(state, id);
+      }
       return;
     default: return;
   }

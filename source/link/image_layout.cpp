@@ -31,6 +31,10 @@ bool applyRelocation(ImageLayout& layout, const ObjectRelocation& relocation) {
 std::vector<AddressField> addressFields(const ObjectModule& module) {
   std::vector<AddressField> fields;
   for (const ObjectRelocation& relocation : module.relocations) {
+    auto target = size_t(relocation.target.index);
+    if (target < module.symbols.size() && module.symbols[target].section == SectionKind::Absolute) {
+      continue;
+    }
     if (relocation.kind == RelocationKind::Absolute64) {
       fields.push_back({relocation.section, relocation.offset, 8});
     } else if (relocation.kind == RelocationKind::Absolute32) {
@@ -51,6 +55,7 @@ void appendImportSlots(ImageLayout& layout, int64_t wordSize) {
 
 int64_t sectionAddress(const ImageLayout& layout, SectionKind section) {
   check(section != SectionKind::Undefined, "a place has a section");
+  if (section == SectionKind::Absolute) return 0;
   return layout.sectionAddresses[size_t(section)];
 }
 

@@ -16,12 +16,15 @@ void compileLibrary(CodegenUnit& unit, const std::vector<ImageExport>& exports) 
 
 Bytes writeSharedLibrary(CodegenUnit& unit, std::string_view name,
                          const std::vector<ImageExport>& exports) {
+  linkLibraries(unit, true);
+  if (!unit.errors.empty()) return {};
   ImageLayout image{.lir = unit.lir, .module = unit.module};
   ElfWriter writer{.image = image,
                    .architecture = unit.target.architecture,
                    .isSharedObject = true,
                    .sharedName = joinTexts(elfLibraryPrefix, name, elfSharedSuffix),
-                   .exports = exports};
+                   .exports = exports,
+                   .imports = std::move(unit.imports)};
   Bytes library = writeElfImage(writer);
   unit.errors.insert(unit.errors.end(), image.errors.begin(), image.errors.end());
   return library;
@@ -40,7 +43,8 @@ LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
   compileLibrary(unit, exports);
   if (!unit.errors.empty()) return {};
 
-  // The object file comes first: the shared library changes the module.
+  // The object file comes first: the shared library changes the module and takes in the code of
+  // static libraries, which the users of the object link themselves.
   ElfObjectWriter objectWriter{
       .lir = unit.lir, .module = unit.module, .architecture = unit.target.architecture};
   Bytes object = writeElfObject(objectWriter, exports);

@@ -305,7 +305,7 @@ TEST(Link, SharedObjectsHaveSectionHeaders) {
   Bytes image = writeElfImage(writer);
   EXPECT_EQ(layout.errors, std::vector<std::string>{});
   ImageFile file(image);
-  EXPECT_EQ(writer.tables.movingAddresses.size(), 1U);
+  EXPECT_EQ(writer.tables.relocations.size(), 1U);
 }
 
 TEST(Link, WritesWindowsImages) {

@@ -134,6 +134,12 @@ void readArchive(ArchiveReader& reader, Text path) {
   if (code != platform::FileCode::Ok) return reader.report(": cannot read this library");
   if (!reader.text.starts_with(archiveMagic)) return reader.report(" is no static library");
   if (!readMembers(reader)) return reader.report(" is damaged");
+  bool hasObjects =
+      std::any_of(libraries.members.begin() + reader.firstMember, libraries.members.end(),
+                  [](const LibraryMember& member) { return member.isObject; });
+  if (!hasObjects && libraries.members.size() > reader.firstMember) {
+    return reader.report(joinTexts(" has no objects for ", architectureWord(reader.architecture)));
+  }
   if (reader.indexWord != 0 && readIndex(reader)) return;
   for (Id<LibraryMember> member : libraries.members.idsFrom(reader.firstMember)) {
     if (!libraries.members[member].isObject) continue;
@@ -226,7 +232,10 @@ std::string memberText(const StaticLibraries& libraries, Id<LibraryMember> membe
 }
 
 void reportMember(StaticLibraries& libraries, Id<LibraryMember> member, std::string_view text) {
-  libraries.errors.push_back(joinTexts(memberText(libraries, member), text));
+  std::string error = joinTexts(memberText(libraries, member), text);
+  if (libraries.errors.empty() || libraries.errors.back() != error) {
+    libraries.errors.push_back(std::move(error));
+  }
 }
 
 void reportUndefined(StaticLibraries& libraries, const LibraryName& name, std::string_view hint) {

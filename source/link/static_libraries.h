@@ -115,7 +115,8 @@ Id<LirSymbol> sectionStart(StaticLibraries& libraries, LowIrModule& lir, ObjectM
 
 /// "libx.a(y.o)"
 std::string memberText(const StaticLibraries& libraries, Id<LibraryMember> member);
-/// An error about a member: its text follows the member's name.
+/// An error about a member: its text follows the member's name. Given twice in a row, it counts
+/// once.
 void reportMember(StaticLibraries& libraries, Id<LibraryMember> member, std::string_view text);
 /// For names that nobody defines. `hint` may say what the user can do.
 void reportUndefined(StaticLibraries& libraries, const LibraryName& name,

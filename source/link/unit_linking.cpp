@@ -8,6 +8,7 @@
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
 #include "support/arithmetic.h"
+#include "support/side_column.h"
 #include "support/text.h"
 
 namespace rung {
@@ -22,7 +23,7 @@ constexpr int64_t pieceAlignment = 32;
 /// Gives the files that a unit names numbers of its own.
 struct UnitFiles {
   const Table<SourceFile>& files;
-  Column<SourceFile, int32_t> numbers{files.size(), -1};
+  SideColumn<SourceFile, int32_t> numbers{files.size(), -1};
   std::vector<std::string> names{};
 
   uint64_t renumber(uint64_t location) {

@@ -41,7 +41,9 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
+  if (convertBranchesToSelects(optimizer)) simplifyToFixpoint(optimizer);
   if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
+  if (shortenAppends(optimizer)) simplifyToFixpoint(optimizer);
   bool again = numberValues(optimizer);
   applyReplacements(optimizer);
   if (removeRedundantLoads(optimizer)) {

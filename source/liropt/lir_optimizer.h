@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "lir/low_ir_builder.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -15,6 +16,15 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  int8_t pushedBytes = 0;     // the library appends an element of this size to a list
+};
+
+/// Functions of the library whose calls the optimiser knows how to replace; none when the program
+/// has no use for them.
+struct KnownFunctions {
+  Id<LirFunction> stringAppend{};
+  Id<LirFunction> listNew{};
+  Id<LirFunction> listReserve{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -51,15 +61,16 @@ struct BlockGraph {
 struct LirOptimizer {
   LowIrModule& module;
   LirOptimizerOptions options;
-  Column<LirFunction, FunctionFacts> facts{};
+  SideColumn<LirFunction, FunctionFacts> facts{};
+  KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
   BlockGraph graph{};
-  Column<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
-  Column<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
-  Column<LirNode, int32_t> mark{};             // work space of one pass at a time
-  int32_t lastMark = 0;                        // so that `mark` need not be cleared
-  std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
+  SideColumn<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
+  SideColumn<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
+  SideColumn<LirNode, int32_t> mark{};             // work space of one pass at a time
+  int32_t lastMark = 0;                            // so that `mark` need not be cleared
+  std::vector<Id<LirNode>> newConstants{};         // stand in no block yet
 };
 
 /// Rewrites the module so that it does the same in less time.

@@ -5,8 +5,8 @@
 // The passes that look at all functions of the module.
 namespace rung {
 
-/// Takes the bodies of functions that nothing refers to.
-void removeUnreachableFunctions(LirOptimizer& optimizer);
+/// Takes the bodies of functions that nothing refers to, but for `kept`.
+void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept = {});
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
 /// Fills `isOpaque`.

@@ -59,6 +59,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 // --- Branches and loops ---
 
 bool mergeRangeChecks(LirOptimizer& optimizer);
+/// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
+bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
@@ -78,6 +80,8 @@ void layoutBlocks(LirOptimizer& optimizer);
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
+/// Lets loops append short texts and list elements without a call while the buffer has room.
+bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 /// All passes over a function, after calls were inlined.

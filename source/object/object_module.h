@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -19,6 +20,7 @@ enum class SectionKind : int32_t {
   ReadOnlyData = 1,
   Data = 2,
   ZeroInit = 3,  // has a size but no bytes
+  Absolute = 4,  // no section: the offset is the address
 };
 
 /// How a field is computed: S is the address of the target symbol, A the addend, T = S + A, and P
@@ -84,6 +86,7 @@ struct ObjectModule {
   Bytes readOnlyData;
   Bytes data;
   int64_t zeroInitSize = 0;
+  std::array<int64_t, 4> alignments{16, 16, 16, 16};  // at least, by `SectionKind`
   std::vector<ObjectSymbol> symbols;
   std::vector<ObjectRelocation> relocations;
   std::vector<EmittedFunction> functions;
@@ -97,6 +100,8 @@ ObjectModule newObjectModule(int64_t symbolCount);
 /// Makes room for the symbol when there are fewer. The last definition counts.
 void defineSymbol(ObjectModule& module, Id<LirSymbol> symbol, SectionKind section, int64_t offset);
 void addRelocation(ObjectModule& module, ObjectRelocation relocation);
+/// From now on the section starts at a multiple of this, too.
+void raiseAlignment(ObjectModule& module, SectionKind section, int64_t alignment);
 /// Takes `size` bytes in the zero-initialised section and returns their offset.
 int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment);
 /// Appends zeros up to the next multiple of the alignment and returns the new length.

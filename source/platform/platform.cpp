@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <dirent.h>
 #include <fcntl.h>
-#include <malloc.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <pthread.h>
@@ -13,6 +12,7 @@
 #include <spawn.h>
 #include <sys/mman.h>
 #include <sys/random.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -29,6 +29,7 @@
 #include <filesystem>
 
 #include "platform/broken_pipe.h"
+#include "platform/memory.h"
 #include "platform/regular_files.h"
 
 extern char** environ;
@@ -187,11 +188,7 @@ bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || er
 // Process
 
 void prepareProcess() {
-  // Memory that was touched once is kept and used again: new pages are the dearest part of a build.
-  mallopt(M_ARENA_MAX, 1);
-  mallopt(M_MMAP_THRESHOLD, 1 << 30);
-  mallopt(M_TRIM_THRESHOLD, INT_MAX);
-  mallopt(M_TOP_PAD, 1 << 24);
+  prepareHeap();
   // A file opened later must not take the place of a closed output. These reject every write.
   for (int handle = 0; handle <= 2; handle++) {
     if (fcntl(handle, F_GETFD) < 0 && errno == EBADF && open("/dev/null", O_RDONLY) < 0) {
@@ -219,6 +216,9 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
     inner.result = inner.body();
     return nullptr;
   };
+  // Where address space is limited, most of it is for the heap and the tables.
+  rlimit space{};
+  if (getrlimit(RLIMIT_AS, &space) == 0) bytes = std::min(bytes, size_t(space.rlim_cur) / 4);
   for (; bytes >= size_t(PTHREAD_STACK_MIN); bytes /= 2) {
     pthread_attr_t attributes;
     pthread_t thread;

@@ -314,19 +314,52 @@ void emitPieces(Routine r, int32_t size, Step step) {
   r.land(done);
 }
 
+/// Copies a piece from each end, which may overlap. All loads come before the stores.
+void emitCopyOfEnds(Routine r, int size) {
+  emitLoad(r.emitter, rax, at(r11), size);
+  X86Memory last{.base = r11, .displacement = -size, .index = rcx};
+  emitLoad(r.emitter, r11, last, size);
+  emitStore(r.emitter, rax, at(r10), size);
+  last.base = r10;
+  emitStore(r.emitter, r11, last, size);
+  r.ret();
+}
+
+/// Up to 16 bytes, wherever they go.
+void emitShortCopy(Routine r) {
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, 16, true);
+  int64_t isLong = r.jumpIf(X86Condition::Above);
+  for (int size : {8, 4, 2}) {
+    emitAluImm(r.emitter, X86Alu::Compare, rcx, size, true);
+    int64_t less = r.jumpIf(X86Condition::Below);
+    emitCopyOfEnds(r, size);
+    r.land(less);
+  }
+  emitTestRegReg(r.emitter, rcx, rcx, true);
+  int64_t nothing = r.jumpIf(X86Condition::Equal);
+  emitLoad(r.emitter, rax, at(r11), 1);
+  emitStore(r.emitter, rax, at(r10), 1);
+  r.land(nothing);
+  r.ret();
+  r.land(isLong);
+}
+
+/// More than 16 bytes. The last piece reaches back over the one before it, and is read first.
 void emitForwardCopy(Routine r) {
   emitAluImm(r.emitter, X86Alu::Compare, rcx, largeBlock, true);
   int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
-  for (int32_t size : {8, 4, 1}) {
-    emitPieces(r, size, [&r](int32_t bytes) {
-      emitLoad(r.emitter, rax, at(r11), bytes);
-      emitStore(r.emitter, rax, at(r10), bytes);
-      r.add(r10, bytes);
-      r.add(r11, bytes);
-    });
-  }
+  emitMovupsLoad(r.emitter, 1, {.base = r11, .displacement = -16, .index = rcx});
+  emitLea(r.emitter, rcx, {.base = r10, .displacement = -16, .index = rcx});
+  int64_t loop = r.emitter.position();
+  emitMovupsLoad(r.emitter, 0, at(r11));
+  emitMovupsStore(r.emitter, 0, at(r10));
+  r.add(r11, 16);
+  r.add(r10, 16);
+  r.alu(X86Alu::Compare, r10, rcx);
+  r.jumpBack(r.jumpIf(X86Condition::Below), loop);
+  emitMovupsStore(r.emitter, 1, at(rcx));
   r.ret();
 }
 
@@ -344,16 +377,8 @@ void emitBackwardCopy(Routine r) {
   r.ret();
 }
 
-void emitSingleWordCopy(Routine r) {
-  emitAluImm(r.emitter, X86Alu::Compare, rcx, 8, true);
-  int64_t other = r.jumpIf(X86Condition::NotEqual);
-  r.copyWord(at(r10), at(r11), rax);
-  r.ret();
-  r.land(other);
-}
-
 void emitOverlappingCopy(Routine r) {
-  emitSingleWordCopy(r);
+  emitShortCopy(r);
   r.alu(X86Alu::Compare, r10, r11);
   int64_t backward = r.jumpIf(X86Condition::Above);
   emitForwardCopy(r);
@@ -402,7 +427,7 @@ void emitRuntimeRoutines(X64Generator& generator) {
   emitRoutine(generator, module.toSystemStackRoutine, emitToSystemStack);
   emitRoutine(generator, module.fromSystemStackRoutine, emitFromSystemStack);
   emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyForward], [](Routine r) {
-    emitSingleWordCopy(r);
+    emitShortCopy(r);
     emitForwardCopy(r);
   });
   emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyOverlap], emitOverlappingCopy);

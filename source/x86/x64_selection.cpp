@@ -96,7 +96,10 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
 /// Loads the value with all 64 bits in order.
 void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
   int size = sizeOf(generator.at(value).type);
-  if (size == 8) return loadInteger(generator, reg, value);
+  bool isLoaded = generator.at(value).kind == LirOpKind::Load &&
+                  generator.locations[value].kind == LocationKind::Register;
+  // Loads into registers clear the bits above.
+  if (size == 8 || (isLoaded && !isSigned)) return loadInteger(generator, reg, value);
   emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
