@@ -45,7 +45,7 @@ void lowerProgramOf(std::string_view name, LowIrModule& module) {
   CodegenState state = newCodegenState(test.context, test.program, module);
   generateLirModule(state);
   for (LirFunction& function : module.functions) {
-    function.keep |= function.linkName.view().starts_with("app_main_Main_");
+    function.keep |= function.linkName.view().starts_with("app_main_");
   }
 }
 
@@ -71,6 +71,16 @@ TEST(OptimizedListing, ShowsEachPass) {
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_doubled", "rt_list_reserve", 0, 0},
+       }},
+      {"optimised_code",
+       {
+           // Calls through an interface with one or two records behind it.
+           {"Main_areas", "call_value", 1, 0},
+           {"Main_legs", "call_value", 1, 0},
+           // Small choices, without a jump.
+           {"Main_limited", "branch", 4, 2},
+           {"Main_halves", "branch", 5, 2},
+           {"Vector_plus", "copy", 2, 1},
        }},
   };
   for (const auto& [program, cases] : programs) {

@@ -90,6 +90,9 @@ constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
     {Platform::Linux, Architecture::X86},
+    {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64},
+    {Platform::Windows, Architecture::X86},
     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };

@@ -76,13 +76,14 @@ int64_t symbolAddress(ImageLayout& layout, Id<LirSymbol> symbol) {
 
 void applyRelocations(ImageLayout& layout) {
   for (const ObjectRelocation& relocation : layout.module.relocations) {
-    std::string_view name = layout.lir.symbols[relocation.target].name;
     if (layout.isPlacedAnywhere && relocation.kind == RelocationKind::Absolute32) {
-      layout.errors.push_back(
-          joinTexts("an address of 32 bits cannot hold ", name, ": compile with -fPIC"));
+      layout.errors.push_back(joinTexts("an address of 32 bits cannot hold ",
+                                        layout.lir.symbols[relocation.target].name,
+                                        ": compile with -fPIC"));
     } else if (!applyRelocation(layout, relocation)) {
-      layout.errors.push_back(
-          joinTexts("cannot link a reference to ", name, ": unknown kind of relocation"));
+      layout.errors.push_back(joinTexts("cannot link a reference to ",
+                                        layout.lir.symbols[relocation.target].name,
+                                        ": unknown kind of relocation"));
     }
   }
 }

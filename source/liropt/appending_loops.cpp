@@ -437,7 +437,11 @@ KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> fro
   KeptState kept{writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(),
                  writer.slot()};
   if (canBeNull(optimizer, loop)) {
+    // Without a first value, each slot would seem to be in use from the start of the function on.
+    lirStore(module, Int64, writer.number(0), kept.size);
+    if (loop.isText) lirStore(module, Int64, writer.number(0), kept.characters);
     lirStore(module, Int64, writer.number(loop.isText ? -1 : 0), kept.capacity);
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept.data);
     Id<LirNode> object = loop.isText ? lirLoad(module, Pointer, loop.object) : loop.object;
     Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, object).type, 0);
     writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);

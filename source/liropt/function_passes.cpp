@@ -35,7 +35,10 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
-  for (int round = 1; round < maximumSlotRounds && promoteStackSlots(optimizer); round++) {
+  for (int round = 1; round < maximumSlotRounds; round++) {
+    bool changed = optimizeSlotMemory(optimizer);
+    changed |= promoteStackSlots(optimizer);
+    if (!changed) break;
     applyReplacements(optimizer);
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
@@ -53,6 +56,10 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     again = true;
   }
   again |= hoistLoopInvariants(optimizer);
+  if (applySignFacts(optimizer)) {
+    simplifyToFixpoint(optimizer);
+    again = true;
+  }
   again |= optimizer.options.rotateLoops && rotateLoops(optimizer);
   if (again) simplifyToFixpoint(optimizer);
   if (mergeNoReturnCallBlocks(optimizer)) simplifyToFixpoint(optimizer);

@@ -8,6 +8,15 @@
 
 namespace rung {
 
+/// What a function does with the memory behind a parameter.
+struct ParameterFacts {
+  bool isOnlyRead = false;
+  bool escapes = true;       // the address may be known to others afterwards
+  int64_t writtenBytes = 0;  // always written as a whole before anything is read
+};
+
+enum class ReferenceRole : uint8_t { None, Retain, Release };
+
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
@@ -17,6 +26,10 @@ struct FunctionFacts {
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
   int8_t pushedBytes = 0;     // the library appends an element of this size to a list
+  ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
+  Text countedType{};                        // the same for a retain and its release
+  std::vector<ParameterFacts> parameters{};  // empty when nothing is known
+  int returnedParameter = -1;                // its result is always this one
 };
 
 /// Functions of the library whose calls the optimiser knows how to replace; none when the program

@@ -147,6 +147,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   findLibraryFunctions(optimizer);
   // New calls of this one may come.
   removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
+  makeDispatchedCallsDirect(optimizer);
+  findParameterFacts(optimizer);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
@@ -156,6 +158,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
     runFunctionPasses(optimizer);
     learnFacts(optimizer);
   }
+  mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);

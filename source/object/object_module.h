@@ -2,7 +2,7 @@
 
 #include <array>
 #include <cstdint>
-#include <string>
+#include <string_view>
 #include <vector>
 
 #include "frontend/source_files.h"
@@ -14,7 +14,7 @@ namespace rung {
 struct LirSymbol;
 struct LirLocationRecord;
 
-enum class SectionKind : int32_t {
+enum class SectionKind : int8_t {
   Undefined = -1,
   Code = 0,
   ReadOnlyData = 1,
@@ -26,7 +26,7 @@ enum class SectionKind : int32_t {
 /// How a field is computed: S is the address of the target symbol, A the addend, T = S + A, and P
 /// the address of the field. From `Arm64Branch26` to `Arm64Adr21` the field is a part of an
 /// instruction, which `patchArm64Instruction` writes.
-enum class RelocationKind : int32_t {
+enum class RelocationKind : int8_t {
   PcRelative32 = 0,       // T - (P + 4)
   Absolute64 = 1,         // T
   ImageRelative32 = 2,    // T minus the image base
@@ -60,12 +60,13 @@ struct ObjectRelocation {
   friend bool operator==(const ObjectRelocation&, const ObjectRelocation&) = default;
 };
 
-/// A function in the code section, the stub of its stack check included.
+/// A function in the code section, the stub of its stack check included. Its texts belong to the
+/// text pool, or to the bytes of a stored unit.
 struct EmittedFunction {
   int64_t start = 0;
   int64_t end = 0;
-  std::string text;  // its name in the source
-  std::string linkName;
+  std::string_view text;  // its name in the source
+  std::string_view linkName;
 
   friend bool operator==(const EmittedFunction&, const EmittedFunction&) = default;
 };

@@ -27,8 +27,7 @@ void emitOverflowingFunction(X64Generator& generator, const LirFunction& functio
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
   emitUd2(emitter);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), function.text.string(), function.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
 }
 
 /// Stands before the function. When its frame does not fit on the stack, the function jumps here;
@@ -126,8 +125,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t entry = start;
   if (hasStub) entry += emitter.object.code[size_t(start + 6)] == 0xeb ? stubSize : stubSize + 3;
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, entry);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), row.text.string(), row.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), row.text, row.linkName});
 }
 
 }  // namespace rung

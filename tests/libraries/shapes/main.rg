@@ -62,8 +62,8 @@ Grid:
 public Shapes("shapes", prefix="shapes_"):
     setting(name=string) -> string:
         return Environment.variable(name).or_default("not set")
-    exit_code(command=string) -> int:
-        return Process.run("sh", ["-c", command]).value().or_default(-1)
+    exit_code(shell=string, option=string, command=string) -> int:
+        return Process.run(shell, [option, command]).value().or_default(-1)
     area(width=float, height=float) -> float:
         return width * height
 
