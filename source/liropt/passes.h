@@ -68,6 +68,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 // --- Branches and loops ---
 
 bool mergeRangeChecks(LirOptimizer& optimizer);
+/// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
+bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
