@@ -55,6 +55,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     applyReplacements(optimizer);
     again = true;
   }
+  if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
   again |= hoistLoopInvariants(optimizer);
   if (applySignFacts(optimizer)) {
     simplifyToFixpoint(optimizer);
