@@ -59,6 +59,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 // --- Branches and loops ---
 
 bool mergeRangeChecks(LirOptimizer& optimizer);
+/// Folds branches whose answer an earlier one on the way has given.
+bool decideKnownBranches(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
