@@ -70,8 +70,9 @@ extend Runtime:
     # A loop that will push so many elements asks first, and may push none: a size that cannot be had
     # is left to the pushes.
     rt_list_reserve(list=int, capacity=int):
-        if capacity > Memory.load_i64(list + ListObject.capacity) and capacity <= 0x1000000:
-            self.set_capacity(list, capacity)
+        old = Memory.load_i64(list + ListObject.capacity)
+        if capacity > old and capacity <= 0x1000000:
+            self.set_capacity(list, max(capacity, old * 2))
 
     rt_list_destroy(list=int):
         self.drop_elements(list)

@@ -30,6 +30,7 @@ struct StoreState {
   AccessState access;
   CompilationContext& context;
   bool keepsTexts = false;                        // only builds that keep units read them
+  std::vector<Id<Function>> savedWithRecords{};   // functions whose saved texts name records
   Map<Id<Parameter>, Set<StoreTarget>> groups{};  // where its value goes
   Implementors implementors{};
   Map<Obligation, Id<Declaration>> lateImplementors{};              // the first one, or none
@@ -116,13 +117,31 @@ void findHolders(AccessState& state) {
 
 // --- Where the values of parameters go ---
 
+bool namesRecords(std::string_view text) {
+  if (text.starts_with(opaqueMarker)) text.remove_prefix(opaqueMarker.size());
+  if (text.starts_with(knownMarker)) text.remove_prefix(knownMarker.size());
+  return text.find_first_not_of("0123456789:;|-") != std::string_view::npos;
+}
+
+void readSavedTexts(StoreState& state) {
+  for (const auto& [function, text] : state.context.records.savedAccessSummaryTexts) {
+    if (namesRecords(text)) state.savedWithRecords.push_back(function);
+  }
+  if (state.savedWithRecords.empty()) return;
+  AccessState& access = state.access;
+  for (Id<Declaration> record : access.trackedRecords) {
+    access.recordsByDescription[describeDeclaration(state.context, record)] = record;
+  }
+}
+
 void readSavedGroups(StoreState& state) {
   const AccessState& access = state.access;
-  for (const auto& entry : state.context.records.savedAccessSummaryTexts) {
-    std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
+  for (Id<Function> function : state.savedWithRecords) {
+    const std::string& text = *state.context.records.savedAccessSummaryTexts.find(function);
+    std::vector<std::string_view> sections = splitText(text, sectionSeparator);
     if (sections.size() < 2 || sections[1] == absentMarker) continue;
     std::vector<std::string_view> groups = splitText(sections[1], fieldSeparator);
-    const std::vector<Id<Parameter>>& parameters = state.context.functions[entry.key].parameters;
+    const std::vector<Id<Parameter>>& parameters = state.context.functions[function].parameters;
     for (size_t i = 0; i < std::min(groups.size(), parameters.size()); i++) {
       for (std::string_view name : splitText(groups[i], itemSeparator)) {
         Id<Declaration> record = access.recordsByDescription.valueOr(name, {});
@@ -349,7 +368,7 @@ void checkStores(StoreState& state) {
 /// Functions that an earlier build compiled rely on the records that an interface had then.
 void revalidateObligations(StoreState& state) {
   const CompilationContext& context = state.context;
-  if (context.records.savedAccessSummaryTexts.empty()) return;
+  if (state.savedWithRecords.empty()) return;
   Map<std::string, Id<Declaration>> declarations;
   for (const Module& module : context.modules) {
     for (Id<Declaration> id : module.declarations) {
@@ -360,8 +379,9 @@ void revalidateObligations(StoreState& state) {
     }
   }
   Set<std::string> handled;
-  for (const auto& entry : context.records.savedAccessSummaryTexts) {
-    std::vector<std::string_view> sections = splitText(entry.value, sectionSeparator);
+  for (Id<Function> function : state.savedWithRecords) {
+    const std::string& saved = *context.records.savedAccessSummaryTexts.find(function);
+    std::vector<std::string_view> sections = splitText(saved, sectionSeparator);
     if (sections.size() < 3 || sections[2] == absentMarker) continue;
     for (std::string_view text : splitText(sections[2], itemSeparator)) {
       if (!handled.add(std::string(text))) continue;
@@ -486,12 +506,8 @@ void computeAccessSummaries(CheckerState& checker) {
   AccessState& access = state.access;
   findHolders(access);
   state.implementors = findImplementors(context);
-  if (!context.records.savedAccessSummaryTexts.empty()) {
-    for (Id<Declaration> record : access.trackedRecords) {
-      access.recordsByDescription[describeDeclaration(context, record)] = record;
-    }
-    readSavedGroups(state);
-  }
+  readSavedTexts(state);
+  readSavedGroups(state);
   for (Id<Function> function : checker.checkedFunctions) walkFunctionBody(access, function);
   computeParameterGroups(state);
   checkStores(state);

@@ -354,7 +354,7 @@ void warnOverriddenDefault(const InitState& state, const Function& function) {
         joinTexts("the field '", field.name, "' of ", context.declarations[function.owner].name,
                   " has a default that init always replaces"));
     addNote(context.diagnostics, warning,
-            joinTexts("write ", field.name, " = ", made, ", without making a ", made, " in vain"));
+            joinTexts("write ", field.name, " = ", made, ", without making one in vain"));
   }
 }
 

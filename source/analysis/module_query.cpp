@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "model/declaration_queries.h"
+#include "support/side_column.h"
 #include "support/utf8.h"
 
 namespace rung {
@@ -15,8 +16,8 @@ constexpr int64_t longestLine = 100;
 struct QueryState {
   const CompilationContext& context;
   std::string output{};
-  Column<Declaration, bool> selected{};  // would be listed for some package
-  Column<Declaration, std::vector<Id<Declaration>>> references{};
+  SideColumn<Declaration, bool> selected{};  // would be listed for some package
+  SideColumn<Declaration, std::vector<Id<Declaration>>> references{};
   Map<Id<SourceFile>, Id<Module>> fileModules{};
   Map<Text, int64_t> nameCounts{};  // how many selected declarations have the name
 };
@@ -104,7 +105,7 @@ std::vector<Id<Declaration>> referencesOf(const QueryState& state, Id<Declaratio
 std::vector<Id<Declaration>> orderItems(const QueryState& state,
                                         const std::vector<Id<Declaration>>& items) {
   std::vector<Id<Declaration>> order;
-  Column<Declaration, bool> isWaiting(state.context.declarations.size(), false);
+  SideColumn<Declaration, bool> isWaiting(state.context.declarations.size(), false);
   for (Id<Declaration> item : items) isWaiting[item] = true;
   auto isReady = [&](Id<Declaration> item) {
     const std::vector<Id<Declaration>>& used = state.references[item];

@@ -2,6 +2,7 @@
 
 #include "model/builtins.h"
 #include "model/type_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -10,7 +11,7 @@ constexpr int maximumAncestors = 4096;
 
 struct FlagInferenceState {
   CompilationContext& context;
-  Column<SyntaxNode, Id<SyntaxNode>> parents{};
+  SideColumn<SyntaxNode, Id<SyntaxNode>> parents{};
   Map<Id<SyntaxNode>, Id<Parameter>> parameterOfArgument{};
   Map<Id<Local>, std::vector<Id<SyntaxNode>>> uses{};  // of the candidates
 };

@@ -1,6 +1,5 @@
 #include "arm64/arm64_generator.h"
 #include "codegen/phi_moves.h"
-#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
@@ -28,24 +27,12 @@ Arm64Condition conditionOf(LirCompareCode code) {
   failCheck("unknown compare");
 }
 
-bool isSignedCompare(LirCompareCode code) {
-  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
-}
-
-/// The constant as a number of the width of its type.
-int64_t constantOf(const Arm64Generator& generator, Id<LirNode> value, bool isSigned) {
-  const LirNode& node = generator.at(value);
-  int width = sizeOf(node.type) * 8;
-  return isSigned ? truncateSigned(node.immediate, width)
-                  : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
-}
-
 void emitBitTest(Arm64Generator& generator, const IntegerCompare& compare) {
   Arm64Emitter& emitter = generator.emitter;
   Arm64Scratch scratch;
   bool wide = sizeOf(generator.at(compare.a).type) == 8;
   int a = integerIn(generator, compare.a, scratch);
-  int64_t mask = constantOf(generator, compare.b, false);
+  int64_t mask = integerConstant(generator, compare.b, false);
   if (isLogicalImmediate(mask, wide)) {
     return emitLogicalImmediate(emitter, Arm64Operation::Test, xzr, a, mask, wide);
   }
@@ -78,13 +65,13 @@ void emitNarrowCompare(Arm64Generator& generator, const IntegerCompare& compare)
   bool isConstant = generator.at(b).kind == LirOpKind::IntConstant;
   int reg = integerIn(generator, a, scratch);
   if (!isSigned && hasZerosAbove(generator, a) && (isConstant || hasZerosAbove(generator, b))) {
-    return emitPlainCompare(generator, reg, b, isConstant ? constantOf(generator, b, false) : 0,
-                            false, scratch);
+    return emitPlainCompare(generator, reg, b,
+                            isConstant ? integerConstant(generator, b, false) : 0, false, scratch);
   }
   int widened = scratch.taken > 0 ? reg : scratch.take();
   if (isConstant) {
     emitExtend(emitter, widened, reg, size, isSigned);
-    return emitPlainCompare(generator, widened, b, constantOf(generator, b, isSigned), false,
+    return emitPlainCompare(generator, widened, b, integerConstant(generator, b, isSigned), false,
                             scratch);
   }
   // At the top of the registers nothing else takes part.
@@ -119,7 +106,7 @@ std::optional<BranchTest> directTest(Arm64Generator& generator, const LirNode& c
   auto [code, a, b, testsBits] = orderedCompare(generator, compare);
   int size = sizeOf(generator.at(a).type);
   if (generator.at(b).kind != LirOpKind::IntConstant) return {};
-  int64_t constant = constantOf(generator, b, false);
+  int64_t constant = integerConstant(generator, b, false);
   bool isEquality = code <= LirCompareCode::NotEqual;
   if (testsBits) {
     if (!generator.hasNearBranches || !std::has_single_bit(uint64_t(constant))) return {};
@@ -179,10 +166,6 @@ int64_t emitTestPlaceholder(Arm64Emitter& emitter, const BranchTest& test) {
       return emitBitBranchPlaceholder(emitter, test.reg, test.bit, test.whenNotZero);
   }
   failCheck("unknown test");
-}
-
-void emitBranchFixup(Arm64Generator& generator, int64_t position, Id<LirBlock> target) {
-  generator.branchFixups.push_back({position, generator.redirects[target]});
 }
 
 void emitConditionalJump(Arm64Generator& generator, const BranchTest& test, Id<LirBlock> target) {
@@ -252,8 +235,8 @@ Arm64Condition emitIntegerCompare(Arm64Generator& generator, const LirNode& comp
   } else {
     bool isConstant = generator.at(b).kind == LirOpKind::IntConstant;
     int reg = integerIn(generator, a, scratch);
-    emitPlainCompare(generator, reg, b, isConstant ? constantOf(generator, b, true) : 0, size == 8,
-                     scratch);
+    emitPlainCompare(generator, reg, b, isConstant ? integerConstant(generator, b, true) : 0,
+                     size == 8, scratch);
   }
   return conditionOf(code);
 }
@@ -280,21 +263,14 @@ void selectCondBranch(Arm64Generator& generator, const LirNode& node) {
     return emitJumpToBlock(generator,
                            generator.earlyReturn.returnsWhenTrue ? node.falseTarget : node.target);
   }
-  Id<LirBlock> whenTrue = node.target;
-  Id<LirBlock> whenFalse = node.falseTarget;
-  if (generator.redirects[whenTrue] == generator.redirects[whenFalse]) {
-    return emitJumpToBlock(generator, whenTrue);
+  if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
+    return emitJumpToBlock(generator, node.target);
   }
   BranchTest test = testOf(generator, node.a);
-  bool jumpsWhenTrue = generator.redirects[whenFalse] == generator.nextBlock ||
-                       generator.blockOffsets[generator.redirects[whenTrue]] >= 0;
-  if (generator.redirects[whenTrue] == generator.nextBlock) jumpsWhenTrue = false;
-  if (!jumpsWhenTrue) {
-    test = opposite(test);
-    std::swap(whenTrue, whenFalse);
-  }
-  emitConditionalJump(generator, test, whenTrue);
-  emitJumpToBlock(generator, whenFalse);
+  BranchOrder order = branchOrder(generator, node);
+  if (!order.jumpsWhenTrue) test = opposite(test);
+  emitConditionalJump(generator, test, order.jump);
+  emitJumpToBlock(generator, order.other);
 }
 
 void selectSelect(Arm64Generator& generator, Id<LirNode> id) {

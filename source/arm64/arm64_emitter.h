@@ -248,6 +248,8 @@ void emitLoadSymbolSlot(Arm64Emitter& emitter, int to, Id<LirSymbol> symbol, int
 // --- Threads and the system ---
 
 void emitTrap(Arm64Emitter& emitter);
+/// An instruction between functions.
+inline void emitPadding(Arm64Emitter& emitter) { emitTrap(emitter); }
 void emitSystemCall(Arm64Emitter& emitter);
 /// Orders all memory accesses of this thread for the others.
 void emitFence(Arm64Emitter& emitter);

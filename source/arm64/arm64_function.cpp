@@ -5,7 +5,6 @@
 namespace rung {
 namespace {
 
-constexpr int64_t codeAlignment = 16;
 constexpr int stubSize = 20;
 
 /// Up to these sums of nodes and operands, branches that reach 32 KiB or 1 MiB are enough.
@@ -116,32 +115,11 @@ int64_t emitGrowthStub(Arm64Generator& generator) {
 }
 
 void emitBlocks(Arm64Generator& generator) {
-  Arm64Emitter& emitter = generator.emitter;
-  std::vector<Id<LirBlock>> emitted;
-  for (Id<LirBlock> block : generator.blocks()) {
-    bool isReplaced = generator.earlyReturn.isOnlyWay && generator.earlyReturn.block == block;
-    if (generator.redirects[block] == block && !isReplaced) emitted.push_back(block);
-    generator.blockOffsets[block] = -1;
-  }
-  for (size_t i = 0; i < emitted.size(); i++) {
-    Id<LirBlock> block = emitted[i];
-    generator.currentBlock = block;
-    generator.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
-    generator.blockOffsets[block] = emitter.position();
-    generator.lastAccess = {};
-    const std::vector<Id<LirNode>>& nodes = generator.module.blocks[block].nodes;
-    for (size_t at = 0; at < nodes.size(); at++) {
-      generator.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
-      selectInstruction(generator, nodes[at]);
-    }
-    if (nodes.empty() || !isTerminator(generator.at(nodes.back()).kind)) emitTrap(emitter);
-  }
-}
-
-int64_t offsetOf(const Arm64Generator& generator, Id<LirBlock> block) {
-  int64_t offset = generator.blockOffsets[block];
-  check(offset >= 0, "a jump leads to a block of the function");
-  return offset;
+  emitBlocks(
+      generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
+      [&generator] { generator.lastAccess = {}; },
+      [&generator](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&generator] { emitTrap(generator.emitter); });
 }
 
 }  // namespace
@@ -194,7 +172,9 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   generator.returnsByJump = false;
 
   bool hasStub = needsStackCheck(generator);
-  while ((emitter.position() + (hasStub ? stubSize : 0)) % codeAlignment != 0) emitTrap(emitter);
+  while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
+    emitPadding(emitter);
+  }
   int64_t start = emitter.position();
   int64_t resumeJump = hasStub ? emitGrowthStub(generator) : -1;
   defineHere(generator, id);

@@ -10,6 +10,7 @@
 #include "codegen/parallel_moves.h"
 #include "codegen/runtime_routines.h"
 #include "model/target.h"
+#include "support/side_column.h"
 
 // The parts of the AArch64 back end and the state that they share.
 //
@@ -52,15 +53,15 @@ struct Arm64Access {
 };
 
 struct Arm64Generator : FunctionPlan {
-  Platform platform = Platform::Linux;
   Arm64Emitter emitter;
 
   // For the whole module.
+  static constexpr int64_t functionAlignment = 16;
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};
-  Column<LirNode, Id<LirBlock>> foldableIn{};  // of values that sums of their block can compute
-  Column<LirNode, bool> extendsSign{};         // loads that do so because a user wants it
+  SideColumn<LirNode, Id<LirBlock>> foldableIn{};  // of values that sums of their block can compute
+  SideColumn<LirNode, bool> extendsSign{};         // loads that do so because a user wants it
 
   // The current function.
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame

@@ -1,7 +1,10 @@
 #include "cache/cache_state.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <charconv>
+#include <cstring>
 
 #include "frontend/file_reads.h"
 #include "model/compilation_context.h"
@@ -154,10 +157,19 @@ bool writeCacheFile(const std::string& path, const Bytes& bytes) {
 }
 
 uint64_t checksumOf(std::span<const uint8_t> bytes) {
-  uint64_t sum = hashOffsetBasis;
-  size_t at = 0;
-  for (; at + 8 <= bytes.size(); at += 8) sum = mixBits(sum ^ readRecord<uint64_t>(bytes, at));
-  return hashNumber(hashFnv1a(sum, textOf(bytes.subspan(at))), bytes.size());
+  // Four sums side by side, which the processor adds to at once.
+  std::array<uint64_t, 4> sums{1, 2, 3, 4};
+  const uint64_t size = bytes.size();
+  for (; bytes.size() >= sizeof(sums); bytes = bytes.subspan(sizeof(sums))) {
+    std::array<uint64_t, 4> words;
+    std::memcpy(&words, bytes.data(), sizeof(words));
+    for (size_t i = 0; i < sums.size(); i++) {
+      sums[i] = std::rotl((sums[i] ^ words[i]) * 0x9e3779b97f4a7c15, 29);
+    }
+  }
+  uint64_t sum = hashFnv1a(hashOffsetBasis, textOf(bytes));
+  for (uint64_t part : sums) sum = hashNumber(sum, part);
+  return hashNumber(sum, size);
 }
 
 std::string storedPath(const CacheState& state, std::string_view path) {
@@ -205,6 +217,12 @@ std::vector<Dependency> collectDependencies(const CacheState& state,
     }
   }
   return result;
+}
+
+Dependency fileDependency(CacheState& state, std::string_view path) {
+  std::string name = storedPath(state, path);
+  uint64_t hash = hashOfFile(state, name);
+  return {std::move(name), hash};
 }
 
 bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies) {

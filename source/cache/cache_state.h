@@ -63,6 +63,8 @@ uint64_t fileContentHash(const CompilationContext& context, Id<SourceFile> file)
 /// The library has no part in it: it belongs to the compiler.
 std::vector<Dependency> collectDependencies(const CacheState& state,
                                             const Set<Id<SourceFile>>& files);
+/// Any other file that the result is made from.
+Dependency fileDependency(CacheState& state, std::string_view path);
 /// Whether all of them are as they were. Other units are not asked for here.
 bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies);
 

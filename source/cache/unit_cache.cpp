@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view unitDirectoryName = "/units";
 constexpr std::string_view unitFileSuffix = ".unt";
-constexpr std::string_view unitFileMagic = "UNT1";
+constexpr std::string_view unitFileMagic = "UNT2";
 constexpr uint64_t maximumEntries = 12;  // in one file: there are eleven targets
 
 // --- Files ---
@@ -53,7 +53,7 @@ struct RecordReader {
   }
 };
 
-/// Writes or reads everything but the object code, which stands behind it.
+/// Writes or reads everything but the object code.
 template <typename Stream>
 void transferRecord(Stream& stream, UnitCacheRecord& record) {
   auto text = [&](std::string& value) { stream.text(value); };
@@ -81,7 +81,9 @@ struct UnitFileEntry {
   std::string_view keyText;
   uint64_t fullKey = 0;
   std::span<const uint8_t> record;
-  uint64_t checksum = 0;
+  uint64_t recordChecksum = 0;
+  std::span<const uint8_t> objectCode;
+  uint64_t objectChecksum = 0;
 };
 
 std::vector<UnitFileEntry> readEntries(std::string_view file) {
@@ -93,7 +95,9 @@ std::vector<UnitFileEntry> readEntries(std::string_view file) {
     entry.keyText = textOf(reader.readBytes());
     entry.fullKey = reader.readU64();
     entry.record = reader.readBytes();
-    entry.checksum = reader.readU64();
+    entry.recordChecksum = reader.readU64();
+    entry.objectCode = reader.readBytes();
+    entry.objectChecksum = reader.readU64();
     if (!reader.failed) entries.push_back(entry);
   }
   return entries;
@@ -103,7 +107,9 @@ void appendEntry(ByteWriter& file, const UnitFileEntry& entry) {
   file.writeString(entry.keyText);
   file.writeU64(entry.fullKey);
   file.writeBytes(entry.record);
-  file.writeU64(entry.checksum);
+  file.writeU64(entry.recordChecksum);
+  file.writeBytes(entry.objectCode);
+  file.writeU64(entry.objectChecksum);
 }
 
 std::string unitDirectory(const CacheState& state) {
@@ -122,10 +128,12 @@ UnitFileEntry findEntry(const CacheState& state, std::string_view file) {
   return {};
 }
 
-std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string_view file) {
+std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string file) {
   UnitFileEntry entry = findEntry(state, file);
-  if (entry.record.empty() || checksumOf(entry.record) != entry.checksum) return {};
-  UnitCacheRecord record{.checksum = entry.checksum};
+  if (entry.record.empty() || checksumOf(entry.record) != entry.recordChecksum) return {};
+  UnitCacheRecord record{.file = std::move(file),
+                         .objectCode = entry.objectCode,
+                         .objectChecksum = entry.objectChecksum};
   RecordReader reader{{.bytes = entry.record}};
   transferRecord(reader, record);
   if (reader.in.failed) return {};
@@ -139,14 +147,15 @@ void writeUnitFile(const CacheState& state, const std::string& unit, UnitCacheRe
   std::string path = unitPath(state, unit);
   RecordWriter writer;
   transferRecord(writer, record);
-  writer.out.writeRaw(objectBytes);
-  std::vector<UnitFileEntry> entries{
-      {state.keyText, state.fullKey, writer.out.bytes, checksumOf(writer.out.bytes)}};
+  std::vector<UnitFileEntry> entries{{state.keyText, state.fullKey, writer.out.bytes,
+                                      checksumOf(writer.out.bytes), objectBytes,
+                                      checksumOf(objectBytes)}};
   std::string old = platform::readWholeFile(path).value_or("");
   for (const UnitFileEntry& entry : readEntries(old)) {
     if (entry.keyText != state.keyText && entries.size() < maximumEntries) entries.push_back(entry);
   }
   ByteWriter file;
+  file.bytes.reserve(writer.out.bytes.size() + objectBytes.size() + old.size() + 1024);
   file.writeRaw(bytesOf(unitFileMagic));
   file.writeU64(entries.size());
   for (const UnitFileEntry& entry : entries) appendEntry(file, entry);
@@ -272,9 +281,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
   if (!platform::isOwnDirectory(directory)) return texts;
   for (const std::string& entry : platform::listDirectory(directory).value_or(platform::Words())) {
     if (!entry.ends_with(unitFileSuffix)) continue;
-    // The file is not kept: the next one takes its memory.
     std::string file = platform::readWholeFile(joinTexts(directory, '/', entry)).value_or("");
-    std::optional<UnitCacheRecord> record = readRecord(cache.state, file);
+    std::optional<UnitCacheRecord> record = readRecord(cache.state, std::move(file));
     std::string unit = entry.substr(0, entry.size() - unitFileSuffix.size());
     if (record) cache.loaded.add(unit, std::move(*record));
   }
@@ -293,15 +301,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
   return texts;
 }
 
-std::optional<std::string> readObjectCode(const UnitCache& cache, const std::string& unit) {
-  std::string file = platform::readWholeFile(unitPath(cache.state, unit)).value_or("");
-  UnitFileEntry entry = findEntry(cache.state, file);
-  uint64_t checksum = cache.loaded.find(unit)->checksum;
-  if (entry.checksum != checksum || checksumOf(entry.record) != checksum) return {};
-  RecordReader reader{{.bytes = entry.record}};
-  UnitCacheRecord ignored;
-  transferRecord(reader, ignored);
-  return std::string(textOf(entry.record.subspan(reader.in.position)));
+bool isObjectCodeSound(const UnitCacheRecord& record) {
+  return checksumOf(record.objectCode) == record.objectChecksum;
 }
 
 void applyCachedUnitRecords(UnitCache& cache) {
@@ -419,13 +420,13 @@ void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes)
   writeUnitFile(cache.state, name, record, objectBytes);
 }
 
-void completeRecord(UnitCache& cache, int32_t unit, std::span<const uint8_t> objectBytes) {
+void completeRecord(UnitCache& cache, int32_t unit) {
   const std::string& name = cache.partition.names[size_t(unit)];
   UnitCacheRecord* record = cache.loaded.find(name);
   if (record->hasFlowSummaries || cache.state.context.records.unitSettingTexts.empty()) return;
   record->flowSummaries = flowSummariesOf(cache, unit);
   record->hasFlowSummaries = true;
-  writeUnitFile(cache.state, name, *record, objectBytes);
+  writeUnitFile(cache.state, name, *record, record->objectCode);
 }
 
 }  // namespace rung

@@ -22,7 +22,9 @@ struct UnitCacheRecord {
   std::vector<std::string> flowSummaries;
   bool hasFlowSummaries = false;
 
-  uint64_t checksum = 0;  // of the whole entry, the object code included
+  std::string file;  // as it was read
+  std::span<const uint8_t> objectCode;
+  uint64_t objectChecksum = 0;
 };
 
 /// A unit whose code can be used if another one, which is being compiled, looks as it did.
@@ -53,8 +55,8 @@ struct UnitCache {
 /// Reads the records that hold for this build. With `wantTexts` the result has the texts that stand
 /// for source files, by path.
 Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts);
-/// The object code of a unit that the cache has; none when its file has changed meanwhile.
-std::optional<std::string> readObjectCode(const UnitCache& cache, const std::string& unit);
+/// Whether the object code is what was stored. It lives as long as the cache.
+bool isObjectCodeSound(const UnitCacheRecord& record);
 /// Gives functions without a body what earlier builds found out about them.
 void applyCachedUnitRecords(UnitCache& cache);
 /// The units whose kept code does not fit the program that was loaded, after all analyses.
@@ -64,6 +66,6 @@ std::vector<std::string> findStaleTaskUsers(UnitCache& cache);
 /// Keeps a unit that was compiled.
 void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes);
 /// Adds to a record what only a parallel program shows.
-void completeRecord(UnitCache& cache, int32_t unit, std::span<const uint8_t> objectBytes);
+void completeRecord(UnitCache& cache, int32_t unit);
 
 }  // namespace rung

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "frontend/lexer.h"
 #include "model/compilation_context.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
@@ -97,10 +96,11 @@ TypeText interfaceTypeText(const Place& place, Id<Type> type) {
 
 // --- Source files without bodies ---
 
-/// A function whose body stands in the file, by the line on which it begins.
-struct FunctionLine {
-  int64_t line = 0;
-  std::string result;  // to be written behind the header
+/// A function whose body stands in the file.
+struct FunctionBody {
+  SourceLocation colon{};  // behind the header
+  SourceLocation next{};   // where the code goes on behind the body
+  std::string result;      // to be written behind the header
 };
 
 struct InterfaceBuilder {
@@ -129,12 +129,12 @@ bool mayFailInDefault(const CompilationContext& context, Id<Function> function) 
 }
 
 /// False when the type of a result cannot be written in the file.
-bool collectFunctionLines(InterfaceBuilder& builder, const Place& place, Id<SyntaxNode> item,
-                          std::vector<FunctionLine>& lines) {
+bool collectFunctionBodies(InterfaceBuilder& builder, const Place& place, Id<SyntaxNode> item,
+                           std::vector<FunctionBody>& bodies) {
   const CompilationContext& context = builder.context;
   for (Id<SyntaxNode> child : childList(context.tree, item)) {
     const SyntaxNode& node = context.tree.nodes[child];
-    if (node.kind == NodeKind::TypeDecl && !collectFunctionLines(builder, place, child, lines)) {
+    if (node.kind == NodeKind::TypeDecl && !collectFunctionBodies(builder, place, child, bodies)) {
       return false;
     }
     if (node.kind != NodeKind::FunctionDecl || fileOf(node.location) != place.file) continue;
@@ -152,51 +152,15 @@ bool collectFunctionLines(InterfaceBuilder& builder, const Place& place, Id<Synt
     if (mayFailInDefault(context, function)) {
       builder.hash = hashNumber(builder.hash, uint64_t(lineOf(node.location)));
     }
-    lines.push_back({lineOf(node.location), std::move(result)});
+    SourceLocation next = context.tree.nodes[node.childB].secondLocation;
+    bodies.push_back({node.secondLocation, next, std::move(result)});
   }
   return true;
 }
 
-/// Where a function's header ends, and the line on which the code goes on behind its body.
-struct BodyPlace {
-  int64_t headerLine = 0;
-  int64_t colonColumn = 0;  // from 1
-  int64_t nextLine = 0;
-};
-
-BodyPlace findBody(const TokenTable& tokens, Id<Token>& at) {
-  BodyPlace place;
-  auto token = [&]() -> const Token& { return tokens.tokens[at]; };
-  int depth = 0;
-  for (; token().kind != TokenKind::EndOfInput; at.index++) {
-    TokenKind kind = token().kind;
-    if (kind == TokenKind::Colon && depth == 0) break;
-    if (kind == TokenKind::LeftParen || kind == TokenKind::LeftBracket ||
-        kind == TokenKind::LeftBrace) {
-      depth++;
-    }
-    if (kind == TokenKind::RightParen || kind == TokenKind::RightBracket ||
-        kind == TokenKind::RightBrace) {
-      depth--;
-    }
-  }
-  place.headerLine = lineOf(token().location);
-  place.colonColumn = columnOf(token().location);
-  for (; token().kind != TokenKind::EndOfInput; at.index++) {
-    if (token().kind == TokenKind::Indent) depth++;
-    if (token().kind == TokenKind::Dedent && --depth == 0) break;
-  }
-  while (token().kind == TokenKind::Dedent || token().kind == TokenKind::Newline) at.index++;
-  place.nextLine = token().kind == TokenKind::EndOfInput ? 0 : lineOf(token().location);
-  return place;
-}
-
 /// Every line keeps its number: the lines of bodies are empty. They do not count for the hash.
 std::string declarationText(InterfaceBuilder& builder, const SourceFile& source,
-                            const std::vector<FunctionLine>& functions) {
-  DiagnosticStore scratch;
-  TokenTable tokens;
-  scanTokens(scratch, {.file = {}, .text = source.contents}, tokens);
+                            const std::vector<FunctionBody>& functions) {
   std::vector<std::string_view> lines = splitText(source.contents, '\n');
   std::string text;
   auto keep = [&](std::string_view line) {
@@ -210,19 +174,10 @@ std::string declarationText(InterfaceBuilder& builder, const SourceFile& source,
       text += '\n';
     }
   };
-  Id<Token> at{0};
-  for (const FunctionLine& function : functions) {
-    while (lineOf(tokens.tokens[at].location) < function.line ||
-           tokens.tokens[at].kind == TokenKind::Newline ||
-           tokens.tokens[at].kind == TokenKind::Dedent ||
-           tokens.tokens[at].kind == TokenKind::Indent) {
-      if (tokens.tokens[at].kind == TokenKind::EndOfInput) break;
-      at.index++;
-    }
-    BodyPlace body = findBody(tokens, at);
-    keepUntil(size_t(body.headerLine) - 1);
-    keep(joinTexts(lines[next].substr(0, size_t(body.colonColumn) - 1), function.result));
-    size_t end = body.nextLine > 0 ? size_t(body.nextLine) - 1 : lines.size();
+  for (const FunctionBody& function : functions) {
+    keepUntil(size_t(lineOf(function.colon)) - 1);
+    keep(joinTexts(lines[next].substr(0, size_t(columnOf(function.colon)) - 1), function.result));
+    size_t end = function.next == noLocation ? lines.size() : size_t(lineOf(function.next)) - 1;
     text.append(end - next, '\n');
     next = end;
   }
@@ -255,14 +210,14 @@ bool addSources(InterfaceBuilder& builder, const std::vector<Id<Module>>& module
   for (auto [file, module] : filesOf(context, modules)) {
     const SourceFile& source = context.diagnostics.files[file];
     builder.hash = hashFnv1a(builder.hash, source.name);
-    std::vector<FunctionLine> lines;
+    std::vector<FunctionBody> bodies;
     for (Id<SyntaxNode> item : childList(context.tree, context.modules[module].rootNode)) {
       NodeKind kind = nodeKind(context, item);
       if (kind != NodeKind::TypeDecl && kind != NodeKind::ExtendDecl) continue;
-      if (!collectFunctionLines(builder, {context, module, file}, item, lines)) return false;
+      if (!collectFunctionBodies(builder, {context, module, file}, item, bodies)) return false;
     }
-    std::ranges::sort(lines, {}, &FunctionLine::line);
-    unit.sources.push_back({source.path, declarationText(builder, source, lines)});
+    std::ranges::sort(bodies, {}, &FunctionBody::colon);
+    unit.sources.push_back({source.path, declarationText(builder, source, bodies)});
   }
   return true;
 }
@@ -297,11 +252,12 @@ UnitInterface describeUnit(const CompilationContext& context,
   UnitInterface unit;
   InterfaceBuilder builder{context};
   std::vector<Id<Function>> functions;
+  std::vector<bool> isOfUnit(size_t(context.modules.size()));
+  for (Id<Module> module : modules) isOfUnit[size_t(module.index)] = true;
   for (Id<Function> id : context.functions.ids()) {
     const Function& row = context.functions[id];
     if (!row.owner) continue;
-    Id<Module> module = context.declarations[row.owner].module;
-    if (std::ranges::find(modules, module) == modules.end()) continue;
+    if (!isOfUnit[size_t(context.declarations[row.owner].module.index)]) continue;
     functions.push_back(id);
     if (row.node) builder.functionOfNode.add(row.node, id);
   }

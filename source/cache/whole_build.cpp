@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view directoryName = "/builds";
 constexpr std::string_view fileSuffix = ".image";
-constexpr std::string_view magic = "BLD1";
+constexpr std::string_view magic = "BLD2";
 constexpr size_t maximumFiles = 16;  // there are eleven targets
 constexpr uint64_t fileNumberMask = 0xffff'ffff'ffff;
 
@@ -81,11 +81,13 @@ std::optional<WholeBuildResult> readResult(CacheState& state, const std::string&
 
   std::optional<std::string> body = readPart(handle);
   if (!body) return {};
-  reader = {.bytes = bytesOf(*body)};
+  result.file = std::move(*body);
+  reader = {.bytes = bytesOf(result.file)};
   for (size_t left = reader.readCount(); left > 0 && !reader.failed; left--) {
     WholeBuildResult::Output& output = result.outputs.emplace_back();
     output.path = textOf(reader.readBytes());
     output.isExecutable = reader.readU64() != 0;
+    output.checksum = reader.readU64();
     output.contents = textOf(reader.readBytes());
   }
   if (reader.failed) return {};
@@ -117,14 +119,19 @@ void writeWholeBuildResult(const CacheState& state, const std::string& keyText,
     head.writeU64(dependency.hash);
   }
   head.writeString(result.message);
+  size_t size = 0;
+  for (const WholeBuildResult::Output& output : result.outputs) size += output.contents.size();
   ByteWriter body;
+  body.bytes.reserve(size + 1024);
   body.writeU64(result.outputs.size());
   for (const WholeBuildResult::Output& output : result.outputs) {
     body.writeString(output.path);
     body.writeU64(output.isExecutable);
+    body.writeU64(output.checksum);
     body.writeString(output.contents);
   }
   ByteWriter file;
+  file.bytes.reserve(head.bytes.size() + body.bytes.size() + 1024);
   file.writeRaw(bytesOf(magic));
   appendPart(file, head);
   appendPart(file, body);

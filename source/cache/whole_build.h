@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "cache/cache_state.h"
@@ -13,11 +14,13 @@ struct WholeBuildResult {
   struct Output {
     std::string path;  // empty: a program that was run
     bool isExecutable = false;
-    std::string contents;
+    uint64_t checksum = 0;           // of the contents
+    std::string_view contents = {};  // empty when they are not kept: the file itself has them
   };
   std::vector<Dependency> dependencies;
   std::vector<Output> outputs;
   std::string message;
+  std::string file{};  // that it was read from: the contents stand there
 };
 
 /// None when there is no result for the key, or when something has changed since.

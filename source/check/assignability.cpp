@@ -71,7 +71,12 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error,
                  "the value may be null; use 'if name := value:', or_default or or_fail");
   } else if (typeKindOf(context, actual) == TypeKind::Null) {
-    addCheckNote(state, error, "only null(T) can be null");
+    addCheckNote(state, error,
+                 typeKindOf(context, expected) == TypeKind::Weak
+                     ? joinTexts(typeName(context, expected), " alone is a reference to nothing")
+                     : "only null(T) can be null");
+  } else if (typeKindOf(context, actual) == TypeKind::Weak) {
+    addCheckNote(state, error, weakNote);
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
@@ -124,6 +129,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note =
         "a value may be null here; 'if name := value:' gives it a name when it is not, and "
         "or_default(...) another value when it is";
+  } else if (isEither(TypeKind::Weak)) {
+    note = weakNote;
   } else if (isEither(TypeKind::Null)) {
     note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {

@@ -112,8 +112,11 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
   Text name = nodeOf(state, callee).text;
   Text owner = context.declarations[declaration].name;
   Id<Function> function = findMethodByName(context, declaration, name);
-  if (!function)
-    return rejectCall(state, call, callee, joinTexts(owner, " has no function '", name, "'"));
+  if (!function) {
+    reportMissingMethod(state, callee, declaration);
+    checkArgumentValues(state, call);
+    return invalidType;
+  }
   const Function& row = context.functions[function];
   bool needsObject =
       row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.usesNoReceiver;

@@ -29,24 +29,31 @@ std::string joinNames(std::span<const Text> names, std::string_view quote) {
   return list;
 }
 
+void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
+                  SourceLocation location) {
+  if (!diagnostic || lineOf(location) == 0) return;
+  std::string where = joinTexts("line ", lineOf(location));
+  const DiagnosticStore& diagnostics = state.context.diagnostics;
+  if (fileOf(location) != fileOf(diagnostics.diagnostics[diagnostic].location)) {
+    where += joinTexts(" of ", diagnostics.files[fileOf(location)].name);
+  }
+  addCheckNote(state, diagnostic, joinTexts(what, " is declared in ", where));
+}
+
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
                                SourceLocation earlier) {
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts("the name '", name, "' is already taken"));
-  if (lineOf(earlier) == 0) return error;
-  std::string where = joinTexts("line ", lineOf(earlier));
-  if (fileOf(earlier) != fileOf(location)) {
-    where += joinTexts(" of ", state.context.diagnostics.files[fileOf(earlier)].name);
-  }
-  addCheckNote(state, error, joinTexts("'", name, "' is declared in ", where));
+  addPlaceNote(state, error, joinTexts("'", name, "'"), earlier);
   return error;
 }
 
-void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
-                       Text name, std::string_view rule) {
+Id<Diagnostic> reportNamingError(CheckerState& state, SourceLocation location,
+                                 std::string_view kind, Text name, std::string_view rule) {
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts(kind, " '", name, "' must be written ", rule));
   addCheckNote(state, error, "declarations are written UpperCamelCase, all other names snake_case");
+  return error;
 }
 
 void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node) {

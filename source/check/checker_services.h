@@ -20,6 +20,8 @@ struct Local;
 struct SyntaxNode;
 struct Type;
 
+inline constexpr std::string_view weakNote =
+    "'if name := value:' gives the object of a weak reference while it lives";
 inline constexpr std::string_view outcomeNote =
     "value() gives what is inside, or null after a failure";
 inline constexpr std::string_view nullableNote =
@@ -31,14 +33,19 @@ Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
 void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "did you mean 'x'?" when the name `meant` of one of the rows is like the written one.
 template <typename Row, typename NameOf>
-void addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text written,
+bool addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text written,
                         const std::vector<Row>& rows, const NameOf& nameOf) {
   for (const Row& row : rows) {
     Text name = nameOf(row);
     if (!isMisspelling(written, name)) continue;
-    return addCheckNote(state, diagnostic, joinTexts("did you mean '", name, "'?"));
+    addCheckNote(state, diagnostic, joinTexts("did you mean '", name, "'?"));
+    return true;
   }
+  return false;
 }
+/// Says where `what` is declared, seen from the diagnostic's place; nothing for what has no place.
+void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
+                  SourceLocation location);
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "a, b, c", each between two quotes.
 std::string joinNames(std::span<const Text> names, std::string_view quote = "");
@@ -46,8 +53,8 @@ std::string joinNames(std::span<const Text> names, std::string_view quote = "");
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
                                SourceLocation earlier);
 /// "the KIND 'name' RULE".
-void reportNamingError(CheckerState& state, SourceLocation location, std::string_view kind,
-                       Text name, std::string_view rule);
+Id<Diagnostic> reportNamingError(CheckerState& state, SourceLocation location,
+                                 std::string_view kind, Text name, std::string_view rule);
 
 /// The file of the node decides which imports name lookups see.
 void setCurrentFileFromNode(CheckerState& state, Id<SyntaxNode> node);

@@ -4,6 +4,7 @@
 #include "check/blocks.h"
 #include "check/checker_services.h"
 #include "check/checker_state.h"
+#include "check/library_names.h"
 #include "check/nested_bodies.h"
 #include "check/scopes.h"
 #include "model/language_words.h"
@@ -193,7 +194,7 @@ void checkEntrySignature(CheckerState& state) {
   SourceLocation start = newLocation(module.file, 1, 1, 1);
   if (state.isLibraryBuild) {
     if (!hasPublicBlock) reportCheckError(state, start, "a library needs a public block here");
-    return;
+    return checkLibraryNames(state);
   }
   if (!entry && module.names.contains(findText("main"))) return;  // its name is reported
   if (!entry || declarationKindOf(context, entry) != DeclarationKind::ReferenceRecord) {

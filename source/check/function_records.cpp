@@ -48,7 +48,9 @@ void addFunctionRecordDeclaration(CheckerState& state, Id<Declaration> owner,
 void checkDeclarationSignatureType(CheckerState& state, Id<Type> type, SourceLocation location) {
   if (isInvalid(state, type)) return;
   TypeKind kind = rowOf(state, type).kind;
-  if (kind == TypeKind::Nothing || kind == TypeKind::String || kind == TypeKind::Reference ||
+  bool isObject = kind == TypeKind::Reference && !isSharedCellType(state.context, type) &&
+                  !isParallelObjectType(state.context, type);
+  if (kind == TypeKind::Nothing || kind == TypeKind::String || isObject ||
       isScalarKind(state.context, type) || isPlainDataStruct(state, type))
     return;
   Id<Diagnostic> error = reportCheckError(

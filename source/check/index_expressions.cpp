@@ -169,7 +169,8 @@ Id<Type> checkNegatedIdentity(CheckerState& state, Id<SyntaxNode> node) {
       reportCheckError(state, row.location,
                        joinTexts("'is' compares objects, not ", typeName(state.context, left),
                                  " and ", typeName(state.context, right)));
-  addCheckNote(state, error, "'==' compares values");
+  bool isWeak = hasKind(state, left, TypeKind::Weak) || hasKind(state, right, TypeKind::Weak);
+  addCheckNote(state, error, isWeak ? weakNote : "'==' compares values");
   return boolType;
 }
 

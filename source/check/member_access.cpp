@@ -114,9 +114,13 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
       addCheckNote(state, error,
                    joinTexts("'", name, "' is an event; 'on object.", name,
                              "():' runs a block whenever it is emitted"));
-    } else {
-      addSimilarNameNote(state, error, name, context.declarations[record].members,
-                         [&](Id<Member> other) { return context.members[other].name; });
+    } else if (!addSimilarNameNote(state, error, name, context.declarations[record].members,
+                                   [&](Id<Member> other) { return context.members[other].name; }) &&
+               isKind(state, nodeOf(state, access).childA, NodeKind::SelfExpr)) {
+      addCheckNote(state, error,
+                   joinTexts("a field stands in the record, in front of the functions, with its "
+                             "type or first value: ",
+                             name, " = 0"));
     }
     return invalidType;
   }

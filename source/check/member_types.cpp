@@ -4,6 +4,7 @@
 #include "check/checker_state.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -135,7 +136,7 @@ void collectHeld(const CompilationContext& context, Id<Type> id, bool byValue,
 
 struct HoldingWalk {
   CheckerState& state;
-  Column<Declaration, CheckState> walked;
+  SideColumn<Declaration, CheckState> walked;
 };
 
 void walkHeld(HoldingWalk& walk, Id<Declaration> id) {

@@ -12,6 +12,27 @@
 namespace rung {
 namespace {
 
+/// Notes whether the receiver, a record value, is a place: functions that change it need one.
+void recordReceiverPlace(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
+                         Id<Function> function) {
+  state.lastRejectedFieldAccess = {};
+  PlaceResult place = analyzePlace(state, receiver, false);
+  bool isPlace =
+      place.isPlace || (isKind(state, receiver, NodeKind::CallExpr) &&
+                        factsOf(state, receiver).resolution == NodeResolution::ConstructorCall);
+  if (isPlace) setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
+  state.valueReceiverCalls.push_back(
+      {.call = call,
+       .function = function,
+       .enclosingFunction = state.position.function,
+       .isPlace = isPlace,
+       .isPlainReceiver = place.isPlainReceiver,
+       .rootLocal = place.rootLocal,
+       .rejectedFieldAccess = isPlace ? Id<SyntaxNode>{} : state.lastRejectedFieldAccess});
+}
+
+}  // namespace
+
 void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declaration> record) {
   CompilationContext& context = state.context;
   Text name = nodeOf(state, callee).text;
@@ -42,27 +63,6 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
                              " can 'emit ", name, "(...)'"));
   }
 }
-
-/// Notes whether the receiver, a record value, is a place: functions that change it need one.
-void recordReceiverPlace(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> receiver,
-                         Id<Function> function) {
-  state.lastRejectedFieldAccess = {};
-  PlaceResult place = analyzePlace(state, receiver, false);
-  bool isPlace =
-      place.isPlace || (isKind(state, receiver, NodeKind::CallExpr) &&
-                        factsOf(state, receiver).resolution == NodeResolution::ConstructorCall);
-  if (isPlace) setNodeFact(factsOf(state, call), NodeFact::ReceiverIsPlace);
-  state.valueReceiverCalls.push_back(
-      {.call = call,
-       .function = function,
-       .enclosingFunction = state.position.function,
-       .isPlace = isPlace,
-       .isPlainReceiver = place.isPlainReceiver,
-       .rootLocal = place.rootLocal,
-       .rejectedFieldAccess = isPlace ? Id<SyntaxNode>{} : state.lastRejectedFieldAccess});
-}
-
-}  // namespace
 
 Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiverType) {
   CompilationContext& context = state.context;

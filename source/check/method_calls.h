@@ -16,6 +16,9 @@ struct Type;
 /// A method call on a record or on a reference to one.
 Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiverType);
 
+/// The record has no function with the name that the callee gives.
+void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declaration> record);
+
 /// The result type of a function, whose body is checked now when its result is not written. The
 /// location is that of the call.
 Id<Type> functionResultType(CheckerState& state, Id<Function> function, SourceLocation location);

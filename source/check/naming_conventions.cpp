@@ -63,7 +63,14 @@ void checkNamingConventions(CheckerState& state) {
       reportCheckError(state, row.location, "the function that makes an object is called 'init'");
       continue;
     }
-    requireSnakeCase(state, "function", row.name, row.location);
+    if (isSnakeCaseName(row.name)) continue;
+    Id<Diagnostic> error =
+        reportNamingError(state, row.location, "function", row.name, snakeCaseRule);
+    if (row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock) {
+      addCheckNote(
+          state, error,
+          joinTexts("the name in the library stands behind the function: name(...) = \"", row.name, '"'));
+    }
   }
   for (const Parameter& row : context.parameters) {
     requireSnakeCase(state, "parameter", row.name, row.location);

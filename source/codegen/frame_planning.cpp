@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "codegen/function_plan.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -28,7 +29,7 @@ void saveRegister(FunctionPlan& plan, int number, bool isFloat) {
 /// Values like to be where they come as parameters and results, or go as arguments.
 void preferArgumentRegisters(FunctionPlan& plan, const std::vector<Id<LirNode>>& candidates) {
   const MachineRules& machine = plan.machine;
-  Column<LirNode, int8_t>& preferred = plan.allocator.preferredRegisters;
+  SideColumn<LirNode, int8_t>& preferred = plan.allocator.preferredRegisters;
   auto prefer = [&preferred](Id<LirNode> value, int reg) {
     if (value && preferred[value] == noRegister) preferred[value] = int8_t(reg);
   };

@@ -3,6 +3,7 @@
 #include "codegen/block_layout.h"
 #include "codegen/float_bits.h"
 #include "codegen/phi_moves.h"
+#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
@@ -93,6 +94,23 @@ uint64_t floatConstantBits(const LirNode& constant) {
   double value = lirFloatValue(constant);
   return constant.type == LirValueType::Float32 ? encodeFloat32Bits(float(value))
                                                 : encodeFloat64Bits(value);
+}
+
+int64_t integerConstant(const FunctionPlan& plan, Id<LirNode> constant, bool isSigned) {
+  const LirNode& node = plan.at(constant);
+  int width = sizeOf(node.type) * 8;
+  return isSigned ? truncateSigned(node.immediate, width)
+                  : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
+}
+
+BranchOrder branchOrder(const FunctionPlan& plan, const LirNode& branch) {
+  Id<LirBlock> whenTrue = plan.redirects[branch.target];
+  Id<LirBlock> whenFalse = plan.redirects[branch.falseTarget];
+  // A block that has its code already needs a jump in any case.
+  bool jumpsWhenTrue = whenTrue != plan.nextBlock &&
+                       (whenFalse == plan.nextBlock || plan.blockOffsets[whenTrue] >= 0);
+  return jumpsWhenTrue ? BranchOrder{true, branch.target, branch.falseTarget}
+                       : BranchOrder{false, branch.falseTarget, branch.target};
 }
 
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare) {

@@ -7,6 +7,7 @@
 #include "codegen/register_allocator.h"
 #include "model/target.h"
 #include "object/object_module.h"
+#include "support/side_column.h"
 
 // What a native back end decides about a function before it writes the code: the order of the
 // blocks, where each value lives, which values their users compute themselves, and the frame.
@@ -126,12 +127,12 @@ struct FunctionPlan {
   FunctionShape shape{};
   FunctionFrame frame{};
   std::vector<ArgumentPlace> parameterPlaces{};
-  Column<LirNode, ValueLocation> locations{};
-  Column<LirNode, ValueUses> uses{};
-  Column<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
-  Column<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
-  Column<LirBlock, int32_t> loopDepth{};
-  Column<LirBlock, bool> isInnermostHeader{};
+  SideColumn<LirNode, ValueLocation> locations{};
+  SideColumn<LirNode, ValueUses> uses{};
+  SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
+  SideColumn<LirBlock, int32_t> loopDepth{};
+  SideColumn<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block
@@ -184,6 +185,10 @@ void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select se
     if (nodes.empty() || !isTerminator(plan.at(nodes.back()).kind)) trap();
   }
 }
+/// The jump whose distance stands at `field` gets it when the function is complete.
+inline void emitBranchFixup(FunctionPlan& plan, int64_t field, Id<LirBlock> target) {
+  plan.branchFixups.push_back({field, plan.redirects[target]});
+}
 /// Where the code of the block starts.
 inline int64_t offsetOf(const FunctionPlan& plan, Id<LirBlock> block) {
   int64_t offset = plan.blockOffsets[block];
@@ -213,6 +218,8 @@ inline int resultRegister(const FunctionPlan& plan, Id<LirNode> value, int scrat
   return location.kind == LocationKind::Register ? location.data : scratch;
 }
 uint64_t floatConstantBits(const LirNode& constant);
+/// The integer constant as a number of the width of its type.
+int64_t integerConstant(const FunctionPlan& plan, Id<LirNode> constant, bool isSigned);
 
 /// The operands of an integer compare in the order in which an instruction can take them.
 struct IntegerCompare {
@@ -222,6 +229,17 @@ struct IntegerCompare {
   bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
+inline bool isSignedCompare(LirCompareCode code) {
+  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
+}
+
+/// Which way of a conditional branch gets the jump. The other one may follow in the code.
+struct BranchOrder {
+  bool jumpsWhenTrue = true;
+  Id<LirBlock> jump{};
+  Id<LirBlock> other{};
+};
+BranchOrder branchOrder(const FunctionPlan& plan, const LirNode& branch);
 
 // --- Calls ---
 

@@ -8,6 +8,7 @@
 
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -51,10 +52,10 @@ struct RegisterAllocator {
   CallRules rules{};
   bool singleClass = false;  // floats compete with integers: for slots in memory
   /// Values that are read wherever this one is used, because its users compute it themselves.
-  Column<LirNode, std::array<Id<LirNode>, 2>> ties{};
-  Column<LirNode, int8_t> preferredRegisters{};
-  Column<LirNode, RegisterClobbers> clobbers{};
-  Column<LirNode, int32_t> candidateIndex{};  // -1 between allocations
+  SideColumn<LirNode, std::array<Id<LirNode>, 2>> ties{};
+  SideColumn<LirNode, int8_t> preferredRegisters{};
+  SideColumn<LirNode, RegisterClobbers> clobbers{};
+  SideColumn<LirNode, int32_t> candidateIndex{};  // -1 between allocations
 };
 
 /// Makes room for all nodes of the module.

@@ -71,7 +71,7 @@ void defineHere(FunctionPlan& plan, Id<LirFunction> routine) {
 void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start) {
   const LirFunction& row = plan.module.functions[routine];
   plan.object.functions.push_back(
-      {start, int64_t(plan.object.code.size()), row.text.string(), row.linkName.string()});
+      {start, int64_t(plan.object.code.size()), row.text, row.linkName});
 }
 
 }  // namespace rung

@@ -49,20 +49,19 @@ int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   platform::createDirectories(directory);
 
   CodegenUnit unit(state.module, build.pair);
-  LibraryOutputs outputs = buildLibraryOutputs(unit, name, exportsOf(state));
+  std::vector<LibraryFile> files = buildLibraryOutputs(unit, name, exportsOf(state));
   if (!finishLinking(build, unit)) return 1;
 
-  std::string stem = joinTexts(directory, '/', elfLibraryPrefix, name);
-  std::string sharedPath = joinTexts(stem, elfSharedSuffix);
-  std::string staticPath = joinTexts(stem, elfStaticSuffix);
+  std::string written;
+  for (const LibraryFile& file : files) {
+    std::string path = joinTexts(directory, '/', file.name);
+    if (!writeOutputFile(build, textOf(file.contents), path)) return 1;
+    written += joinTexts(path, listJoiner);
+  }
   std::string headerName = joinTexts(name, headerSuffix);
   std::string headerPath = joinTexts(directory, '/', headerName);
-  if (!writeOutputFile(build, textOf(outputs.sharedLibrary), sharedPath) ||
-      !writeOutputFile(build, textOf(outputs.staticLibrary), staticPath) ||
-      !writeOutputText(build, headerPath, buildCHeaderText(state, headerName))) {
-    return 1;
-  }
-  printWrittenMessage(build, joinTexts(sharedPath, listJoiner, staticPath, listJoiner, headerPath));
+  if (!writeOutputText(build, headerPath, buildCHeaderText(state, headerName))) return 1;
+  printWrittenMessage(build, joinTexts(written, headerPath));
   return 0;
 }
 

@@ -231,7 +231,6 @@ extern "C" {
 
 typedef struct shapes_Point {
     int8_t x;
-    uint8_t padding0[7];
     double y;
 } shapes_Point;
 typedef struct shapes_Grid shapes_Grid;

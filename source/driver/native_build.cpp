@@ -46,8 +46,11 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");
-  return finishProgram(build, unit.errors, textOf(image),
-                       writeSymbolMap(unit.module, unit.codeOffset));
+  std::string symbolMap;
+  if (!build.options.symbolMapPath.empty()) {
+    symbolMap = writeSymbolMap(unit.module, unit.codeOffset);
+  }
+  return finishProgram(build, unit.errors, textOf(image), symbolMap);
 }
 
 int64_t finishProgram(TargetBuild& build, const std::vector<std::string>& errors,

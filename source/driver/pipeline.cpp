@@ -90,6 +90,9 @@ constexpr TargetPair libraryTargets[] = {
     {Platform::Linux, Architecture::X64},
     {Platform::Linux, Architecture::Arm64},
     {Platform::Linux, Architecture::X86},
+    {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64},
+    {Platform::Windows, Architecture::X86},
     {Platform::Android, Architecture::X64},
     {Platform::Android, Architecture::Arm64},
 };
@@ -245,10 +248,12 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
-bool linksStaticLibraries(const IrProgram& program) {
-  return std::ranges::any_of(program.libraries, [](const ForeignLibrary& library) {
-    return library.libraryClass == ForeignLibraryClass::StaticFile;
-  });
+void recordStaticLibraries(TargetBuild& build, const IrProgram& program) {
+  for (const ForeignLibrary& library : program.libraries) {
+    if (library.libraryClass == ForeignLibraryClass::StaticFile) {
+      recordLinkedFile(build, library.file);
+    }
+  }
 }
 
 /// Such a function can never run.
@@ -341,7 +346,7 @@ int64_t runPipeline(TargetBuild& build) {
 
   // The low-level IR: what the machine does.
   if (!checkTargetDeclarations(build, program)) return 1;
-  if (linksStaticLibraries(program)) build.wholeBuild.reset();  // their files can change
+  recordStaticLibraries(build, program);
   LowIrModule module;
   CodegenState lowering = newCodegenState(*build.context, program, module);
   if (reportOversizedFrame(build, lowering)) return 1;

@@ -81,9 +81,10 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
   compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, name)));
   if (const UnitCacheRecord* record = cache.find(name)) {
     keepReads(compiler.build, *record);
-    std::optional<std::string> code = readObjectCode(cache, name);
-    if (!code || !addCompiledUnit(compiler.job, bytesOf(*code), 0)) return false;
-    completeRecord(cache, unit, bytesOf(*code));
+    if (!isObjectCodeSound(*record) || !addCompiledUnit(compiler.job, record->objectCode, 0)) {
+      return false;
+    }
+    completeRecord(cache, unit);
     return true;
   }
   Bytes bytes = compiler.compile(unit, true);
@@ -138,6 +139,7 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   LinkJob& job = compiler.job;
   job.target = build.pair;
   job.debugNames = build.options.debugNames;
+  job.wantsSymbolMap = !build.options.symbolMapPath.empty();
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
   for (size_t unit = 0; unit < cache.partition.names.size(); unit++) {

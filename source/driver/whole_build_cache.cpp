@@ -8,6 +8,7 @@
 #include "driver/output_files.h"
 #include "driver/program_run.h"
 #include "driver/target_build.h"
+#include "platform/regular_files.h"
 #include "support/paths.h"
 #include "support/product.h"
 
@@ -70,6 +71,16 @@ bool mayWrite(const TargetBuild& build, const CacheState& state, const WholeBuil
   });
 }
 
+/// False when the contents were left in the file, and that has changed.
+bool findContents(WholeBuildResult& result) {
+  WholeBuildResult::Output& output = result.outputs[0];
+  if (!output.contents.empty()) return true;
+  if (!platform::isRegularFile(output.path)) return false;  // reading may never end
+  result.file = platform::readWholeFile(output.path).value_or("");
+  output.contents = result.file;
+  return checksumOf(bytesOf(result.file)) == output.checksum;
+}
+
 }  // namespace
 
 std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
@@ -78,7 +89,7 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
   std::string keyText = keyTextOf(build);
   CacheState state = openCache(build);
   std::optional<WholeBuildResult> result = readWholeBuildResult(state, keyText);
-  if (result && mayWrite(build, state, *result)) {
+  if (result && mayWrite(build, state, *result) && findContents(*result)) {
     const WholeBuildResult::Output& output = result->outputs[0];
     if (output.path.empty()) return runExecutable(build, output.contents);
     if (writeOutputFile(build, output.contents, output.path)) {
@@ -86,14 +97,24 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
       return 0;
     }
   }
-  build.wholeBuild = {.keyText = std::move(keyText), .result = {}};
+  // An ordinary program is soon linked again from its units, when its file is gone.
+  bool keepsContents = build.options.optimize || build.options.mode == BuildMode::BuildAndRun;
+  build.wholeBuild = {.keyText = std::move(keyText), .keepsContents = keepsContents, .result = {}};
   return {};
+}
+
+void recordLinkedFile(TargetBuild& build, std::string_view path) {
+  if (!build.wholeBuild) return;
+  CacheState state = openCache(build);
+  build.wholeBuild->result.dependencies.push_back(fileDependency(state, path));
 }
 
 void recordOutputFile(WholeBuildRecord& record, const std::string& path, std::string_view contents,
                       platform::WriteMode mode) {
-  record.result.outputs.push_back(
-      {path, mode == platform::WriteMode::Executable, std::string(contents)});
+  record.result.outputs.push_back({.path = path,
+                                   .isExecutable = mode == platform::WriteMode::Executable,
+                                   .checksum = checksumOf(bytesOf(contents)),
+                                   .contents = record.keepsContents ? contents : ""});
 }
 
 void storeWholeBuild(TargetBuild& build, std::string_view message) {

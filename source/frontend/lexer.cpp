@@ -731,7 +731,10 @@ void scanOperator(LexerState& state) {
       return emitToken(state, TokenKind::Semicolon, 1);
     case '\'': {
       size_t length = state.text.substr(state.cursor + 1).find_first_of("'\n");
-      rejectCharacter(state, "a string stands between double quotes: \"text\"");
+      bool isCharacter = length == 1 || (length == 2 && state.peek(1) == '\\');
+      rejectCharacter(state, isCharacter
+                                 ? "a character is written char(\"a\"), and a string \"text\""
+                                 : "a string stands between double quotes: \"text\"");
       // What stands between two such quotes is no code.
       if (state.text.substr(state.cursor).substr(0, length + 1).ends_with('\'')) {
         state.cursor += length + 1;
@@ -791,9 +794,9 @@ void finishText(LexerState& state) {
     for (size_t i = 1; i < state.indents.size(); i++) addToken(state, TokenKind::Dedent, end);
   }
   if (!state.brackets.empty()) {
-    reportLexError(state, end,
-                   joinTexts("the '", state.brackets.back().character, "' of line ",
-                             state.brackets.back().line, " is never closed"));
+    const OpenBracket& open = state.brackets.back();
+    reportLexError(state, state.table.tokens[{open.token - 1}].location,
+                   joinTexts("this '", open.character, "' is never closed"));
   }
   addToken(state, TokenKind::EndOfInput, end);
 }

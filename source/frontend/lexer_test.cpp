@@ -105,8 +105,7 @@ TEST(Lexer, ReportsAndGoesOn) {
   } cases[] = {
       {"a\n  b\nc", "a \\n > b \\n < c \\n $",
        "2:1 expected an indentation of 4 spaces, but found 2; the line above has 0\n"},
-      {"a\n    b\n        c\n      d\n      e\nf",
-       "a \\n > b \\n > c \\n d \\n e \\n < < f \\n $",
+      {"a\n    b\n        c\n      d\n      e\nf", "a \\n > b \\n > c \\n d \\n e \\n < < f \\n $",
        "4:1 an indentation of 6 spaces fits no block above; use 4 or 8\n"},
       {"a\n\tb", "a \\n > b \\n < $",
        "2:1 this line is indented with a tab; indent with 4 spaces for each level\n"},
@@ -120,7 +119,7 @@ TEST(Lexer, ReportsAndGoesOn) {
       {"a; b", "a ; b \\n $",
        "1:2 a ';' is not needed: every statement stands on a line of its own\n"},
       {"(\n]", "( ] \\n $",
-       "2:1 this ']' does not fit the open '(' of line 1\n2:2 the '(' of line 1 is never closed\n"},
+       "2:1 this ']' does not fit the open '(' of line 1\n1:1 this '(' is never closed\n"},
       {".5 a!b", "5 a b \\n $",
        "1:1 a number must not begin with '.'; write '0' before it\n"
        "1:5 '!' has no meaning alone; write 'not'\n"},

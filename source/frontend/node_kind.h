@@ -81,7 +81,8 @@ enum class NodeKind : uint8_t {
   // --- Blocks and statements ---
 
   /// list: statements or items in order. The body of a compile-time conditional also has intValue:
-  /// the number of nodes in the tree when the body was complete, one past its last node.
+  /// the number of nodes in the tree when the body was complete, one past its last node, and the
+  /// body of a record's function secondLocation: the next token behind it, `noLocation` at the end.
   Block,
   /// childA: expression.
   ExpressionStmt,
@@ -171,7 +172,8 @@ enum class NodeKind : uint8_t {
   FieldDecl,
   /// text: name; list: ParameterDecl nodes; childA: result type, with the flag HasResult;
   /// childB: body (Block) or none. Flags: BlockFunction, EventFunction. In foreign blocks also
-  /// intValue: index of "slot(index)" + 1, 0 for none, or secondText: the bound name.
+  /// intValue: index of "slot(index)" + 1, 0 for none, or secondText: the bound name. In records
+  /// with a body also secondLocation: the ":" before it.
   FunctionDecl,
   /// name=value. text: name; childA: value.
   ParameterDecl,

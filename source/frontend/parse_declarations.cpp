@@ -236,6 +236,17 @@ void parseEvent(ParserState& state, NodeList& list) {
   }
 }
 
+/// Where the code goes on. `noLocation` when nothing follows.
+SourceLocation nextCodeLocation(const ParserState& state) {
+  int32_t ahead = 0;
+  while (tokenAhead(state, ahead).kind == TokenKind::Dedent ||
+         tokenAhead(state, ahead).kind == TokenKind::Newline) {
+    ahead++;
+  }
+  const Token& next = tokenAhead(state, ahead);
+  return next.kind == TokenKind::EndOfInput ? noLocation : next.location;
+}
+
 void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list) {
   Id<SyntaxNode> method = parseFunctionHeader(state);
   if (!method) return;
@@ -254,8 +265,12 @@ void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list)
     Text type = tokenAhead(state, 1).text;
     return reportParseError(state, joinTexts("write '-> ", type, ":' for ': ", type, ":'"));
   }
-  state.node(method).childB = parseBlock(state);
-  if (state.node(method).childB) list.add(method);
+  state.node(method).secondLocation = currentLocation(state);
+  Id<SyntaxNode> body = parseBlock(state);
+  if (!body) return;
+  state.node(method).childB = body;
+  state.node(body).secondLocation = nextCodeLocation(state);
+  list.add(method);
 }
 
 void parseField(ParserState& state, NodeList& list, bool isPublic) {
@@ -767,6 +782,9 @@ Id<SyntaxNode> parseTopLevelItem(ParserState& state) {
     case TokenKind::WhileKeyword:
     case TokenKind::ForKeyword:
     case TokenKind::ReturnKeyword: return parseNamedItem(state);
+    case TokenKind::SlashSlash:
+      reportParseError(state, "a comment begins with '#', not with '//'");
+      return {};
     default:
       reportParseError(state,
                        joinTexts("expected a declaration, but found ", describeToken(state)));

@@ -115,7 +115,8 @@ Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& s
     expression = newNode(state, NodeKind::StringExpr, segment.location);
   } else if (!atToken(inner, TokenKind::EndOfInput)) {
     reportParseError(inner, atToken(inner, TokenKind::Colon)
-                                ? "between '{' and '}' stands an expression only, no format"
+                                ? "between '{' and '}' stands an expression only, no format; "
+                                  "Texts.fixed(value, 2) of the module texts gives decimals"
                                 : joinTexts("found ", describeToken(inner),
                                             " where the expression should end with '}'"));
   }
@@ -349,7 +350,8 @@ void reportMissingExpression(ParserState& state) {
   if (areJoined(state, state.position - 1, TokenKind::Minus, TokenKind::Minus)) {
     return reportParseError(state, "there is no '--'; write '-= 1'");
   }
-  if (atToken(state, TokenKind::SlashSlash)) {
+  if (atToken(state, TokenKind::SlashSlash) ||
+      (state.position > state.range.first && peekToken(state, -1) == TokenKind::SlashSlash)) {
     return reportParseError(state, "a comment begins with '#', not with '//'");
   }
   if (atToken(state, TokenKind::LeftBrace)) {
@@ -471,8 +473,9 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
 
 Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
   int32_t objectHeight = state.height;
-  Id<SyntaxNode> index = parseExpression(state);
-  if (index && atToken(state, TokenKind::Colon)) {
+  Id<SyntaxNode> index;
+  if (!atToken(state, TokenKind::Colon)) index = parseExpression(state);
+  if (atToken(state, TokenKind::Colon) && !state.panic) {
     reportParseError(state,
                      "brackets hold one position; text.slice(start, end) gives a part of a string, "
                      "a loop over range(start, end) the elements of a list");

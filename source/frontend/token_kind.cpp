@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "support/check.h"
 #include "support/kind_table.h"
 
 namespace rung {

@@ -7,6 +7,7 @@
 #include "ir/ir_program.h"
 #include "model/compilation_context.h"
 #include "support/map.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -55,29 +56,29 @@ struct AnalysisState {
   // Filled by `buildFunctionSummaries`.
   Map<AbstractLocation, int32_t> locationIndex{};  // to the location's number
   int32_t bitSetWords = 1;
-  Column<IrFunction, OwnEffects> ownEffects{};
+  SideColumn<IrFunction, OwnEffects> ownEffects{};
   /// What it may call directly, through interfaces, or by releasing values. The rows behind those
   /// of the program's functions are groups: all that one kind of call may reach, counted once.
-  Column<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
-  Column<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
-  FunctionEffects registeredEffects{};                 // of all tasks
-  bool registrationSeen = false;                       // the program starts tasks
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
+  SideColumn<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
+  FunctionEffects registeredEffects{};                     // of all tasks
+  bool registrationSeen = false;                           // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
-  Column<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
-  Column<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
-  bool hasExportedEntries = false;              // foreign code can call into the program
-  Column<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
+  SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
+  SideColumn<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
+  bool hasExportedEntries = false;                  // foreign code can call into the program
+  SideColumn<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
 
   // Functions that call each other have their effects in common; see `functionEffects`.
   Table<FunctionEffects> effects{};
-  Column<IrFunction, Id<FunctionEffects>> effectsOf{};
+  SideColumn<IrFunction, Id<FunctionEffects>> effectsOf{};
 
   // Where nodes stand; one row for each node, once a pass has made them.
-  Column<IrNode, int32_t> nodeBlock{};     // position of the block in its function
-  Column<IrNode, int32_t> nodePosition{};  // within the block
-  Column<IrNode, bool> nodeDeleted{};
+  SideColumn<IrNode, int32_t> nodeBlock{};     // position of the block in its function
+  SideColumn<IrNode, int32_t> nodePosition{};  // within the block
+  SideColumn<IrNode, bool> nodeDeleted{};
 
   // The function that a pass works on, see `buildDefUseLists`.
   Id<IrFunction> currentFunction{};

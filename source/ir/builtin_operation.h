@@ -152,8 +152,6 @@ enum class BuiltinOperation : uint8_t {
   Last = TaskReleaseObject,
 };
 
-static_assert(int(BuiltinOperation::Last) == 119);
-
 /// What an operation changes of its first operand.
 enum class OperationChange : uint8_t {
   Nothing,

@@ -8,6 +8,7 @@
 
 #include "ir/ir_program.h"
 #include "model/compilation_context.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -69,9 +70,9 @@ struct FlowState {
 
   IrProgram& program;
   CompilationContext& context;
-  Column<IrFunction, FlowSummary> summaries{};
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers{};
-  Column<IrFunction, bool> isQueued{};
+  SideColumn<IrFunction, FlowSummary> summaries{};
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers{};
+  SideColumn<IrFunction, bool> isQueued{};
 
   Map<Id<IrFunction>, FlowSite> externalCallSites{};
   Map<std::pair<Id<IrFunction>, int>, FlowSite> modificationSites{};  // by function and bit

@@ -65,6 +65,7 @@ ForeignLibraryClass classifyLibrary(Platform platform, std::string_view library)
   if (library == hostTag) return ForeignLibraryClass::Host;
   if (library == virtualMachineTag) return ForeignLibraryClass::VirtualMachine;
   if (library == systemTag) return ForeignLibraryClass::Reserved;
+  if (endsWithAny(library, staticSuffixes)) return ForeignLibraryClass::StaticFile;
   for (std::string_view prefix : systemPrefixes) {
     if (library.starts_with(prefix)) return ForeignLibraryClass::System;
   }
@@ -73,7 +74,6 @@ ForeignLibraryClass classifyLibrary(Platform platform, std::string_view library)
           std::end(androidLibraries)) {
     return ForeignLibraryClass::System;
   }
-  if (endsWithAny(library, staticSuffixes)) return ForeignLibraryClass::StaticFile;
   if (library.find_first_of("/\\") != std::string_view::npos ||
       endsWithAny(library, dynamicSuffixes)) {
     return ForeignLibraryClass::File;

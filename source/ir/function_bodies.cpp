@@ -203,12 +203,14 @@ void lowerDeclarationBodies(LoweringState& state, Id<Declaration> id) {
     return;
   }
   bool isReference = declaration.kind == DeclarationKind::ReferenceRecord;
-  Id<IrFunction> constructor = lowerValueConstructor(state, id);
   if (state.context.modules[declaration.module].isCached) {
     if (isReference) lowerRecordHelperFunction(state, id, {});
-    for (Id<Function> function : declaration.functions) irFunctionOf(state, function);
+    // Generated code calls functions of the library; for others there is a call that asks for them.
+    if (isLibraryModule(state.context, declaration.module)) {
+      for (Id<Function> function : declaration.functions) irFunctionOf(state, function);
+    }
   } else {
-    lowerConstructorBody(state, id, constructor, {});
+    lowerConstructorBody(state, id, lowerValueConstructor(state, id), {});
     if (isReference) lowerRecordHelper(state, id, {});
     for (Id<Function> function : declaration.functions) {
       lowerMethodBody(state, function);

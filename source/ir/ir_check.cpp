@@ -5,6 +5,7 @@
 #include "ir/function_summaries.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -16,11 +17,11 @@ struct IrCheckState {
 
   AnalysisState& analysis;
   /// The function calls, directly or through others, one that has no body here.
-  Column<IrFunction, bool> reachesBodyless{};
+  SideColumn<IrFunction, bool> reachesBodyless{};
   Map<Id<Type>, Set<Id<Type>>> reachableTypes{};
   /// The function calls, directly or through others, code that does not belong to its unit. Filled
   /// when it is first asked for.
-  Column<IrFunction, bool> leavesUnit{};
+  SideColumn<IrFunction, bool> leavesUnit{};
 };
 
 /// Stands for any type in sets of types.
@@ -295,7 +296,7 @@ bool isOfOtherUnit(const IrCheckState& state, Id<IrFunction> caller, Id<IrFuncti
 void findCallsOfOtherUnits(IrCheckState& state) {
   const AnalysisState& analysis = state.analysis;
   state.leavesUnit.growTo(analysis.functionCallees.size(), false);
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers(analysis.functionCallees.size(), {});
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(analysis.functionCallees.size(), {});
   std::vector<Id<IrFunction>> pending;
   for (Id<IrFunction> id : analysis.program.functions.ids()) {
     for (Id<IrFunction> callee : analysis.functionCallees[id]) {
@@ -445,7 +446,7 @@ void findBodylessCalls(IrCheckState& state) {
   const AnalysisState& analysis = state.analysis;
   int32_t count = analysis.functionCallees.size();
   state.reachesBodyless.growTo(count, false);
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
   std::vector<Id<IrFunction>> pending;
   for (Id<IrFunction> id : analysis.functionCallees.ids()) {
     for (Id<IrFunction> callee : analysis.functionCallees[id]) callers[callee].push_back(id);

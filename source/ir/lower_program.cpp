@@ -2,6 +2,7 @@
 
 #include "ir/calls.h"
 #include "ir/emit.h"
+#include "ir/foreign_libraries.h"
 #include "ir/function_bodies.h"
 #include "ir/ir_functions.h"
 #include "ir/parallel_loops.h"
@@ -56,24 +57,36 @@ void collectDeclaration(LoweringState& state, Id<Declaration> id) {
     case DeclarationKind::Callback: return addCallback(state, id);
     case DeclarationKind::ForeignBlock:
       for (Id<Declaration> nested : declaration.nested) collectDeclaration(state, nested);
+      // Other static libraries may need this one, even when the program does not call it.
+      if (classifyLibrary(state.context.target.platform, declaration.options.tag) ==
+          ForeignLibraryClass::StaticFile) {
+        foreignLibraryRow(state, id);
+      }
       return;
     default: return;
   }
 }
 
-/// Objects of value records: &Name needs a record row and a destroy helper of its own.
-std::vector<Id<Type>> addReferenceRows(LoweringState& state,
-                                       const std::vector<Id<Declaration>>& declarations) {
+/// Anything may ask for objects of a value record. For those of a package that the build cache has
+/// it is enough to know the types that something asked for.
+void internObjectTypes(LoweringState& state, const std::vector<Id<Declaration>>& declarations) {
   for (Id<Declaration> id : declarations) {
     const Declaration& declaration = state.context.declarations[id];
+    bool isOnDemand = state.context.modules[declaration.module].isCached &&
+                      declaration.interfaces.empty() && !declaration.isBoxedForInterface;
     if (declaration.kind == DeclarationKind::Record && declaration.node && declaration.valueType &&
-        (!declaration.members.empty() || declaration.isBoxedForInterface)) {
+        !isOnDemand && (!declaration.members.empty() || declaration.isBoxedForInterface)) {
       internDeclaredType(state.context, declaration.valueType);
     }
   }
+}
+
+/// Objects of value records: &Name needs a record row and a destroy helper of its own. Looks at the
+/// types from `first` on.
+std::vector<Id<Type>> addReferenceRows(LoweringState& state, int32_t first) {
   std::vector<Id<Type>> types;
   int32_t count = state.context.types.size();
-  for (int32_t i = 0; i < count; i++) {
+  for (int32_t i = first; i < count; i++) {
     Id<Type> type{i};
     if (!state.context.types[type].declaration || !isValueRecordReference(state.context, type))
       continue;
@@ -179,7 +192,10 @@ void lowerProgram(LoweringState& state) {
   std::vector<Id<Declaration>> synthetic;
   for (Id<Declaration> record : state.context.syntheticRecords) synthetic.push_back(record);
   for (Id<Declaration> record : synthetic) addRecordRow(state, record);
-  std::vector<Id<Type>> referenceTypes = addReferenceRows(state, declarations);
+  internObjectTypes(state, declarations);
+  int32_t typesWithRows = 0;
+  std::vector<Id<Type>> referenceTypes = addReferenceRows(state, typesWithRows);
+  typesWithRows = state.context.types.size();
   for (Id<NestedBody> body : state.context.nestedBodies.ids()) {
     state.bodiesOfRecord[state.context.nestedBodies[body].declaration].push_back(body);
   }
@@ -197,6 +213,14 @@ void lowerProgram(LoweringState& state) {
     }
   }
   lowerPendingBodies(state);
+  while (typesWithRows < state.context.types.size()) {
+    referenceTypes =
+        addReferenceRows(state, std::exchange(typesWithRows, state.context.types.size()));
+    for (Id<Type> type : referenceTypes) {
+      lowerSharedRecordHelper(state, state.context.types[type].declaration, type);
+    }
+    lowerPendingBodies(state);
+  }
   markReleaseFreeFunctions(state);
   markExportedRecords(state);
   if (state.buildLibrary) return;

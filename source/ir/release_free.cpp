@@ -3,6 +3,7 @@
 #include "ir/analysis_state.h"
 #include "ir/ir_functions.h"
 #include "model/declaration_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -18,8 +19,8 @@ struct ReleaseSearch {
       : state(lowering), isFree(size, true), callers(size, {}) {}
 
   LoweringState& state;
-  Column<IrFunction, bool> isFree;
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers;
+  SideColumn<IrFunction, bool> isFree;
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers;
   std::vector<Id<IrFunction>> cleared{};
   Map<Id<IrFunction>, const NestedBodyRetains*> retains{};
 };

@@ -2,6 +2,7 @@
 
 #include "ir/lowering_state.h"
 #include "model/type_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -98,7 +99,7 @@ void copyAccessor(IrProgram& program, Id<IrFunction> caller, Id<IrNode> call, Id
 
 void inlineAccessors(ReferenceState& state) {
   IrProgram& program = state.program;
-  Column<IrFunction, Id<IrLocal>> results;
+  SideColumn<IrFunction, Id<IrLocal>> results;
   for (const IrFunction& function : program.functions) {
     results.add(findAccessorResult(state, function));
   }

@@ -6,6 +6,7 @@
 #include "iropt/accessor_inlining.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/retain_elision.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -29,7 +30,7 @@ void findWeakTargets(ReferenceState& state) {
 void findReleaseFreeFunctions(ReferenceState& state, HolderFlow& flow) {
   const IrProgram& program = state.program;
   state.isReleaseFree.growTo(program.functions.size(), true);
-  Column<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
   std::vector<Id<IrFunction>> cleared;
   for (Id<IrFunction> id : program.functions.ids()) {
     state.currentFunction = id;

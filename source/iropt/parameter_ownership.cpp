@@ -4,6 +4,7 @@
 
 #include "iropt/reference_queries.h"
 #include "model/declaration_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -38,10 +39,10 @@ struct OwnershipSearch {
         keptAt(functions, {}) {}
 
   ReferenceState& state;
-  Column<IrFunction, bool> isCandidate;
-  Column<IrFunction, std::vector<CallSite>> callSites;
+  SideColumn<IrFunction, bool> isCandidate;
+  SideColumn<IrFunction, std::vector<CallSite>> callSites;
   /// By parameter: the node at which an owned one is handed on.
-  Column<IrFunction, std::vector<Id<IrNode>>> keptAt;
+  SideColumn<IrFunction, std::vector<Id<IrNode>>> keptAt;
 };
 
 const IrNode& nodeOf(const ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
@@ -331,7 +332,7 @@ void findOwnedParameters(ReferenceState& state) {
   // An owned parameter lets others become owned: those that are handed on to it, and those that its
   // function hands it on to.
   std::vector<Id<IrFunction>> pending;
-  Column<IrFunction, bool> isPending(state.program.functions.size(), false);
+  SideColumn<IrFunction, bool> isPending(state.program.functions.size(), false);
   auto examine = [&](Id<IrFunction> function) {
     if (!search.isCandidate[function] || search.callSites[function].empty()) return;
     if (!std::exchange(isPending[function], true)) pending.push_back(function);

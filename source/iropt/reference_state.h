@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ir/analysis_state.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -25,11 +26,11 @@ struct ReferenceState : AnalysisState {
 
   // About the program.
   /// Neither the function nor what it calls takes a reference away that was there before.
-  Column<IrFunction, bool> isReleaseFree{};
+  SideColumn<IrFunction, bool> isReleaseFree{};
   Map<Id<Type>, bool> plainReleases{};  // see `hasPlainRelease`
   Set<Id<Type>> weakTargets{};          // types of objects that weak references are made to
   bool usesWeakReferences = false;
-  Column<IrNode, NodeMarks> nodeMarks{};
+  SideColumn<IrNode, NodeMarks> nodeMarks{};
 
   // About the current function.
   std::vector<std::vector<int32_t>> successors{};  // by block

@@ -1,6 +1,8 @@
 #include "link/archive_writer.h"
 
-#include <string>
+#include <algorithm>
+
+#include "support/text.h"
 
 namespace rung {
 namespace {
@@ -53,6 +55,60 @@ Bytes writeArchive(std::string_view memberName, std::span<const uint8_t> object,
   Bytes archive(archiveMagic.begin(), archiveMagic.end());
   appendArMember(archive, archiveIndexName, index);
   appendArMember(archive, std::string(memberName) + "/", object);
+  return archive;
+}
+
+Bytes writeCoffArchive(std::span<const ArchiveMember> members) {
+  constexpr std::string_view nameEnd = "/";
+  Bytes longNames;
+  std::vector<std::string> headerNames;
+  std::vector<std::pair<std::string_view, uint16_t>> sorted;  // with the member's number, from 1
+  int64_t nameBytes = 0;
+  for (const ArchiveMember& member : members) {
+    if (member.name.size() < 16) {
+      headerNames.push_back(joinTexts(member.name, nameEnd));
+    } else {
+      headerNames.push_back(joinTexts(nameEnd, longNames.size()));
+      appendCString(longNames, member.name);
+    }
+    for (const std::string& symbol : member.symbols) {
+      sorted.emplace_back(symbol, uint16_t(headerNames.size()));
+      nameBytes += int64_t(symbol.size()) + 1;
+    }
+  }
+  int64_t memberCount = int64_t(members.size());
+  int64_t symbolCount = int64_t(sorted.size());
+  int64_t place = int64_t(archiveMagic.size()) + archiveHeaderSize +
+                  evenSize(4 + 4 * symbolCount + nameBytes) + archiveHeaderSize +
+                  evenSize(8 + 4 * memberCount + 2 * symbolCount + nameBytes);
+  if (!longNames.empty()) place += archiveHeaderSize + evenSize(int64_t(longNames.size()));
+
+  Bytes first;
+  Bytes second;
+  Bytes names;
+  appendRecord(first, BigEndian<uint32_t>(uint32_t(symbolCount)));
+  appendRecord(second, uint32_t(memberCount));
+  for (const ArchiveMember& member : members) {
+    appendRecord(second, uint32_t(place));
+    for (const std::string& symbol : member.symbols) {
+      appendRecord(first, BigEndian<uint32_t>(uint32_t(place)));
+      appendCString(names, symbol);
+    }
+    place += archiveHeaderSize + evenSize(int64_t(member.contents.size()));
+  }
+  first.insert(first.end(), names.begin(), names.end());
+  std::ranges::sort(sorted);
+  appendRecord(second, uint32_t(symbolCount));
+  for (const auto& [name, number] : sorted) appendRecord(second, number);
+  for (const auto& [name, number] : sorted) appendCString(second, name);
+
+  Bytes archive(archiveMagic.begin(), archiveMagic.end());
+  appendArMember(archive, archiveIndexName, first);
+  appendArMember(archive, archiveIndexName, second);
+  if (!longNames.empty()) appendArMember(archive, "//", longNames);
+  for (size_t i = 0; i < members.size(); i++) {
+    appendArMember(archive, headerNames[i], members[i].contents);
+  }
   return archive;
 }
 

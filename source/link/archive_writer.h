@@ -1,6 +1,8 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "support/bytes.h"
 
@@ -21,5 +23,14 @@ void appendArMember(Bytes& bytes, std::string_view name, std::span<const uint8_t
 /// A library with one object, whose functions the linker finds by these names.
 Bytes writeArchive(std::string_view memberName, std::span<const uint8_t> object,
                    std::span<const std::string> names);
+
+struct ArchiveMember {
+  std::string name;
+  Bytes contents;
+  std::vector<std::string> symbols;  // by which linkers find it
+};
+
+/// A library as linkers of Windows read it: with a second, sorted index and room for long names.
+Bytes writeCoffArchive(std::span<const ArchiveMember> members);
 
 }  // namespace rung

@@ -4,6 +4,7 @@
 
 #include "arm64/arm64_target.h"
 #include "link/data_image.h"
+#include "link/elf_libraries.h"
 #include "link/elf_writer.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
@@ -30,17 +31,13 @@ void compileFunctions(CodegenUnit& unit) {
   unit.codeTarget->finishCode();
 }
 
-/// Adds what is known only once all code and data have their place.
-void linkProgram(CodegenUnit& unit, Id<LirFunction> entry) {
+/// Adds the table that is known only once all code and data have their place.
+void placeLocationTable(CodegenUnit& unit, Id<LirFunction> entry) {
   for (const LirGlobal& global : unit.lir.globals) {
     bool isPlaced =
         unit.module.symbols[size_t(global.symbol.index)].section != SectionKind::Undefined;
     if (global.name == locationTableName && !isPlaced)
       emitLocationTable(unit, global.symbol, entry);
-  }
-  for (Text library : unit.lir.libraries) {
-    unit.errors.push_back(
-        joinTexts("cannot link ", library, ": static libraries are not supported yet"));
   }
 }
 
@@ -59,7 +56,9 @@ Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
   switch (unit.target.platform) {
     case Platform::Linux:
     case Platform::Android: {
-      ElfWriter writer{.image = image, .architecture = unit.target.architecture};
+      ElfWriter writer{.image = image,
+                       .architecture = unit.target.architecture,
+                       .imports = std::move(unit.imports)};
       writer.entryOffset = unit.codeTarget->emitEntryThunk(entry);
       return writeElfImage(writer);
     }
@@ -87,7 +86,8 @@ CodegenUnit::CodegenUnit(LowIrModule& program, TargetPair pair)
     : lir(program),
       target(pair),
       module(newObjectModule(program.symbols.size())),
-      codeTarget(newCodeTarget(*this)) {}
+      codeTarget(newCodeTarget(*this)),
+      imports{.system = {.target = pair}} {}
 
 std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
   const LowIrModule& lir = unit.lir;
@@ -117,7 +117,21 @@ void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
     if (!comesLater && !isPacked.contains(id)) emitGlobal(unit, id);
   }
   if (!packed.empty()) packDataImage(unit, packed, entry);
-  linkProgram(unit, entry);
+  placeLocationTable(unit, entry);
+}
+
+void linkLibraries(CodegenUnit& unit, bool isSharedObject) {
+  if (unit.lir.libraries.empty()) return;
+  switch (unit.target.platform) {
+    case Platform::Linux:
+    case Platform::Android: return linkElfLibraries(unit, isSharedObject);
+    default:
+      for (Text library : unit.lir.libraries) {
+        unit.errors.push_back(joinTexts("cannot link ", library,
+                                        ": static libraries are not supported yet for ",
+                                        platformWord(unit.target.platform)));
+      }
+  }
 }
 
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
@@ -125,11 +139,12 @@ Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
   for (Id<LirGlobal> global : unit.lir.globals.ids()) {
     if (unit.lir.globals[global].name != locationTableName) emitGlobal(unit, global);
   }
-  linkProgram(unit, entry);
+  placeLocationTable(unit, entry);
   return writeExecutableImage(unit, entry);
 }
 
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry) {
+  linkLibraries(unit);
   if (!unit.errors.empty()) return {};
   ImageLayout image{.lir = unit.lir, .module = unit.module};
   Bytes file = writeImage(unit, image, entry);

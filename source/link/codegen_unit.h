@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "codegen/code_target.h"
+#include "link/shared_imports.h"
 #include "lir/low_ir_module.h"
 #include "model/target.h"
 #include "object/object_module.h"
@@ -22,11 +23,14 @@ struct CodegenUnit {
   std::vector<std::string> errors;      // of the back end and the linker
   std::vector<std::string> ownModules;  // of the main package; their functions come last
   bool packsData = false;               // once it is unpacked, the program finds it all
+  SharedImports imports;                // filled by the linker of libraries
   int64_t codeOffset = 0;               // of the code in the image, once that is written
 };
 
-/// Compiles all functions, places the data, and links.
+/// Compiles all functions and places the data.
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry);
+/// Adds the code that the program uses of static libraries.
+void linkLibraries(CodegenUnit& unit, bool isSharedObject = false);
 /// The program as a file that the system can run.
 Bytes writeExecutableImage(CodegenUnit& unit, Id<LirFunction> entry);
 /// The same for a program whose functions have their code already.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "model/target.h"
 #include "support/kind_table.h"
@@ -38,11 +39,56 @@ enum CoffSectionFlag : uint32_t {
   CoffCode = 0x20,
   CoffInitializedData = 0x40,
   CoffUninitializedData = 0x80,
+  CoffInformation = 0x200,
+  CoffLeftOut = 0x800,
+  CoffOneOfMany = 0x1000,           // other objects may bring the same section
+  CoffMoreRelocations = 0x1000000,  // see `manyRelocations`
   CoffDiscardable = 0x2000000,
   CoffExecutable = 0x20000000,
   CoffReadable = 0x40000000,
   CoffWritable = 0x80000000,
 };
+
+/// The first 2^16 relocations less one have their number in the header of the section. Of more, the
+/// first record holds the number, itself included.
+constexpr uint16_t manyRelocations = 0xffff;
+
+struct [[gnu::packed, gnu::aligned(2)]] CoffRelocation {
+  uint32_t offset = 0;
+  uint32_t symbol = 0;
+  uint16_t type = 0;
+};
+static_assert(sizeof(CoffRelocation) == 10);
+
+enum class CoffStorage : uint8_t { External = 2, Static = 3, Section = 104, WeakExternal = 105 };
+
+/// Symbols are counted with the records that follow some of them.
+struct [[gnu::packed, gnu::aligned(2)]] CoffSymbol {
+  char name[8] = {};  // four zeros and a place in the table of names when it is longer
+  uint32_t value = 0;
+  int16_t section = 0;  // 1 is the first one
+  uint16_t type = 0;
+  CoffStorage storage = CoffStorage::External;
+  uint8_t furtherRecords = 0;
+};
+static_assert(sizeof(CoffSymbol) == 18);
+
+/// A member of an import library that stands for one function. Its name and that of the DLL follow.
+struct ShortImport {
+  uint16_t noMachine = 0;
+  uint16_t marker = 0xffff;
+  uint16_t version = 0;
+  uint16_t machine = 0;
+  uint32_t timestamp = 0;
+  uint32_t dataSize = 0;
+  uint16_t hint = 0;
+  uint16_t type = 0;  // 4: code by its name; 8: without the first character
+};
+static_assert(sizeof(ShortImport) == 20);
+
+constexpr int16_t coffUndefined = 0;
+constexpr int16_t coffAbsolute = -1;
+constexpr uint16_t coffFunctionType = 0x20;
 
 constexpr KindTable<Architecture, uint16_t> coffMachines({
     {Architecture::X64, 0x8664},
@@ -50,5 +96,8 @@ constexpr KindTable<Architecture, uint16_t> coffMachines({
     {Architecture::Arm64, 0xaa64},
     {Architecture::Wasm32, 0},
 });
+
+/// On 32-bit x86 the names of C stand behind this.
+constexpr std::string_view x86NamePrefix = "_";
 
 }  // namespace rung

@@ -27,10 +27,14 @@ enum ElfDynamicTag : int64_t {
   TextRelocations = 22,
   BindNow = 24,
   Flags = 30,
+  SymbolVersions = 0x6ffffff0,
+  NeededVersions = 0x6ffffffe,
+  NeededVersionsCount = 0x6fffffff,
 };
 
 constexpr int64_t textRelocationsFlag = 4;
 constexpr int64_t bindNowFlag = 8;
+constexpr uint8_t globalVariable = 0x11;
 constexpr uint8_t globalFunction = 0x12;
 constexpr uint8_t weakFunction = 0x22;
 
@@ -44,67 +48,117 @@ uint32_t hashName(std::string_view name) {
   return hash;
 }
 
+std::string_view withoutMarker(std::string_view library) {
+  return library.starts_with(libraryMarker) ? library.substr(libraryMarker.size()) : library;
+}
+
+/// Imports, exports, copied variables.
+void listSymbols(ElfWriter& writer) {
+  std::vector<ElfDynamicTables::Symbol>& symbols = writer.tables.symbols;
+  for (const LirExternal& external : writer.image.lir.externals) {
+    std::string_view library = withoutMarker(external.library);
+    const SystemSymbol* known =
+        openSystemLibrary(writer.imports.system, library).symbols.find(external.name.view());
+    symbols.push_back({.name = external.name,
+                       .info = external.weak ? weakFunction : globalFunction,
+                       .library = library,
+                       .version = known == nullptr ? "" : known->version});
+  }
+  for (const ImageExport& offered : writer.exports) {
+    symbols.push_back({.name = offered.name, .info = globalFunction, .offered = offered.symbol});
+  }
+  for (const CopiedVariable& variable : writer.imports.variables) {
+    for (std::string_view name : variable.names) {
+      symbols.push_back({.name = name,
+                         .info = globalVariable,
+                         .place = {SectionKind::ZeroInit, variable.offset},
+                         .size = variable.size,
+                         .library = variable.library,
+                         .version = variable.version});
+    }
+  }
+}
+
+/// What the loader writes: import slots, copied variables, and fields with addresses.
+void listRelocations(ElfWriter& writer) {
+  std::vector<ElfDynamicTables::Relocation>& rows = writer.tables.relocations;
+  const ElfMachine& machine = writer.machine();
+  int64_t symbol = 1;
+  for (int64_t slot : writer.image.importSlots) {
+    rows.push_back({writer.image.importSection, slot, machine.importType, symbol++});
+  }
+  symbol += int64_t(writer.exports.size());
+  for (const CopiedVariable& variable : writer.imports.variables) {
+    rows.push_back({SectionKind::ZeroInit, variable.offset, machine.copyType, symbol});
+    symbol += int64_t(variable.names.size());
+  }
+  int64_t addressType = writer.width().is64() ? machine.absolute64Type : machine.absolute32Type;
+  for (const ImportField& field : writer.imports.fields) {
+    rows.push_back(
+        {field.section, field.offset, addressType, field.external.index + 1, field.addend});
+  }
+  if (!writer.isSharedObject) return;
+  for (const AddressField& field : addressFields(writer.image.module)) {
+    rows.push_back({field.section, field.offset, machine.movingAddressType});
+  }
+}
+
 /// The places of texts in the string table.
 struct ElfStrings {
-  std::vector<int64_t> libraries;
-  std::vector<int64_t> symbols;  // imports, then exports
-  int64_t sharedName = 0;
+  int64_t start = 0;
+  Map<std::string_view, int64_t> places{};
+
+  int64_t add(Bytes& bytes, std::string_view text) {
+    if (const int64_t* known = places.find(text)) return *known;
+    int64_t place = int64_t(bytes.size()) - start;
+    appendCString(bytes, text);
+    places.add(text, place);
+    return place;
+  }
+  int64_t at(std::string_view text) const { return *places.find(text); }
 };
 
-ElfStrings appendStrings(ElfWriter& writer) {
-  Bytes& bytes = writer.image.module.readOnlyData;
-  ElfDynamicTables& tables = writer.tables;
-  ElfStrings strings;
-  tables.strings = int64_t(bytes.size());
-  auto append = [&](std::string_view text) {
-    int64_t place = int64_t(bytes.size()) - tables.strings;
-    appendCString(bytes, text);
-    return place;
-  };
-  append("");
+/// The libraries in the order in which the program first names them.
+std::vector<std::string_view> neededLibraries(const ElfWriter& writer) {
   std::vector<std::string_view> libraries;
-  for (const LirExternal& external : writer.image.lir.externals) {
-    std::string_view library = external.library;
-    if (library.starts_with(libraryMarker)) library.remove_prefix(libraryMarker.size());
-    if (std::ranges::find(libraries, library) != libraries.end()) continue;
-    libraries.push_back(library);
-    strings.libraries.push_back(append(library));
+  for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
+    bool isNew = std::ranges::find(libraries, symbol.library) == libraries.end();
+    if (isNew && !symbol.library.empty()) libraries.push_back(symbol.library);
   }
-  if (writer.isSharedObject) strings.sharedName = append(writer.sharedName);
-  for (const LirExternal& external : writer.image.lir.externals) {
-    strings.symbols.push_back(append(external.name));
+  return libraries;
+}
+
+void appendStrings(ElfWriter& writer, ElfStrings& strings) {
+  Bytes& bytes = writer.image.module.readOnlyData;
+  strings.start = int64_t(bytes.size());
+  strings.add(bytes, "");
+  for (std::string_view library : neededLibraries(writer)) strings.add(bytes, library);
+  if (writer.isSharedObject) strings.add(bytes, writer.sharedName);
+  for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
+    strings.add(bytes, symbol.name);
+    strings.add(bytes, symbol.version);
   }
-  for (const ImageExport& offered : writer.exports) strings.symbols.push_back(append(offered.name));
-  tables.stringsSize = int64_t(bytes.size()) - tables.strings;
-  return strings;
+  writer.tables.strings = strings.start;
+  writer.tables.stringsSize = int64_t(bytes.size()) - strings.start;
 }
 
 void appendSymbols(ElfWriter& writer, const ElfStrings& strings) {
   Bytes& bytes = writer.image.module.readOnlyData;
-  writer.tables.symbols = padToAlignment(bytes, 8);
-  writer.tables.symbolCount = int64_t(strings.symbols.size()) + 1;
-  appendElfSymbol(bytes, writer.width(), 0, 0, 0);
-  size_t next = 0;
-  for (const LirExternal& external : writer.image.lir.externals) {
-    uint8_t info = external.weak ? weakFunction : globalFunction;
-    appendElfSymbol(bytes, writer.width(), strings.symbols[next++], info, 0);
-  }
-  for (; next < strings.symbols.size(); next++) {
-    appendElfSymbol(bytes, writer.width(), strings.symbols[next], globalFunction, 1);
+  writer.tables.symbolTable = padToAlignment(bytes, 8);
+  for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
+    appendElfSymbol(bytes, writer.width(), strings.at(symbol.name), symbol.info,
+                    symbol.isImport() ? 0 : 1, 0, symbol.size);
   }
 }
 
 void appendHashTable(ElfWriter& writer) {
   Bytes& bytes = writer.image.module.readOnlyData;
-  std::vector<std::string_view> names{""};
-  for (const LirExternal& external : writer.image.lir.externals) names.push_back(external.name);
-  for (const ImageExport& offered : writer.exports) names.push_back(offered.name);
-
-  size_t count = names.size();
+  const std::vector<ElfDynamicTables::Symbol>& symbols = writer.tables.symbols;
+  size_t count = symbols.size();
   std::vector<uint32_t> buckets(count);
   std::vector<uint32_t> chain(count);
   for (size_t i = 1; i < count; i++) {
-    uint32_t& bucket = buckets[hashName(names[i]) % count];
+    uint32_t& bucket = buckets[hashName(symbols[i].name) % count];
     chain[i] = bucket;
     bucket = uint32_t(i);
   }
@@ -116,16 +170,69 @@ void appendHashTable(ElfWriter& writer) {
   writer.tables.hashSize = int64_t(bytes.size()) - writer.tables.hash;
 }
 
-void appendRelocations(ElfWriter& writer) {
+struct VersionNeeds {
+  uint16_t format = 1, count = 0;
+  uint32_t library = 0, versions = 16, next = 0;  // places count from this record
+};
+static_assert(sizeof(VersionNeeds) == 16);
+
+struct VersionNeed {
+  uint32_t hash = 0;
+  uint16_t flags = 0, number = 0;
+  uint32_t name = 0, next = 0;
+};
+static_assert(sizeof(VersionNeed) == 16);
+
+/// Which versions of its imports the program wants. Most programs have no need of this.
+void appendVersions(ElfWriter& writer, const ElfStrings& strings) {
+  constexpr uint16_t anyVersion = 1;
+  constexpr uint16_t optionalVersion = 2;
+  struct Need {
+    std::string_view library;
+    std::string_view version;
+    bool isOptional = true;
+  };
+  std::vector<Need> needs;
+  std::vector<uint16_t> numbers;
+  for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
+    if (symbol.version.empty()) {
+      numbers.push_back(numbers.empty() ? 0 : anyVersion);
+      continue;
+    }
+    auto need = std::ranges::find_if(needs, [&](const Need& row) {
+      return row.library == symbol.library && row.version == symbol.version;
+    });
+    if (need == needs.end()) need = needs.insert(need, {symbol.library, symbol.version});
+    if (symbol.info != weakFunction) need->isOptional = false;
+    numbers.push_back(uint16_t(anyVersion + 1 + (need - needs.begin())));
+  }
+  if (needs.empty()) return;
+
   Bytes& bytes = writer.image.module.readOnlyData;
-  writer.tables.relocations = padToAlignment(bytes, 8);
-  for (int64_t i = 0; i < writer.image.lir.externals.size(); i++) {
-    appendElfRelocation(bytes, writer.width(), 0, i + 1, writer.machine().importType);
+  ElfDynamicTables& tables = writer.tables;
+  tables.versions = padToAlignment(bytes, 8);
+  for (uint16_t number : numbers) appendRecord(bytes, number);
+  tables.versionNeeds = padToAlignment(bytes, 8);
+  int64_t last = -1;
+  for (std::string_view library : neededLibraries(writer)) {
+    std::vector<VersionNeed> rows;
+    for (size_t i = 0; i < needs.size(); i++) {
+      if (needs[i].library != library) continue;
+      rows.push_back({.hash = hashName(needs[i].version),
+                      .flags = needs[i].isOptional ? optionalVersion : uint16_t(0),
+                      .number = uint16_t(anyVersion + 1 + i),
+                      .name = uint32_t(strings.at(needs[i].version)),
+                      .next = sizeof(VersionNeed)});
+    }
+    if (rows.empty()) continue;
+    rows.back().next = 0;
+    if (last >= 0) patchU32(bytes, last + 12, uint32_t(int64_t(bytes.size()) - last));
+    last = int64_t(bytes.size());
+    appendRecord(bytes, VersionNeeds{.count = uint16_t(rows.size()),
+                                     .library = uint32_t(strings.at(library))});
+    for (const VersionNeed& row : rows) appendRecord(bytes, row);
+    tables.versionNeedCount++;
   }
-  for (size_t i = 0; i < writer.tables.movingAddresses.size(); i++) {
-    appendElfRelocation(bytes, writer.width(), 0, 0, writer.machine().movingAddressType);
-  }
-  writer.tables.relocationsSize = int64_t(bytes.size()) - writer.tables.relocations;
 }
 
 void listEntries(ElfWriter& writer, const ElfStrings& strings) {
@@ -134,28 +241,54 @@ void listEntries(ElfWriter& writer, const ElfStrings& strings) {
   auto add = [&](int64_t tag, int64_t value) { tables.entries.push_back({tag, value}); };
   auto addTable = [&](int64_t tag, int64_t place) { tables.entries.push_back({tag, place, true}); };
 
-  for (int64_t library : strings.libraries) add(NeededLibrary, library);
-  if (writer.isSharedObject) add(SharedName, strings.sharedName);
+  for (std::string_view library : neededLibraries(writer)) add(NeededLibrary, strings.at(library));
+  if (writer.isSharedObject) add(SharedName, strings.at(writer.sharedName));
   addTable(HashTable, tables.hash);
   addTable(StringTable, tables.strings);
-  addTable(DynamicSymbols, tables.symbols);
+  addTable(DynamicSymbols, tables.symbolTable);
   add(StringTableSize, tables.stringsSize);
   add(SymbolSize, writer.width().symbolSize());
-  addTable(is64 ? RelocationsWithAddend : Relocations, tables.relocations);
-  add(is64 ? RelocationsWithAddendSize : RelocationsSize, tables.relocationsSize);
-  add(is64 ? RelocationWithAddendSize : RelocationSize, writer.width().relocationSize());
+  int64_t size = writer.width().relocationSize();
+  addTable(is64 ? RelocationsWithAddend : Relocations, tables.relocationTable);
+  add(is64 ? RelocationsWithAddendSize : RelocationsSize,
+      int64_t(tables.relocations.size()) * size);
+  add(is64 ? RelocationWithAddendSize : RelocationSize, size);
+  if (tables.versionNeedCount > 0) {
+    addTable(SymbolVersions, tables.versions);
+    addTable(NeededVersions, tables.versionNeeds);
+    add(NeededVersionsCount, tables.versionNeedCount);
+  }
   add(BindNow, 0);
-  bool changesCode = movesAddressesIn(tables, SectionKind::Code);
+  bool changesCode = writesInto(tables, SectionKind::Code);
   if (changesCode) add(TextRelocations, 0);
   add(Flags, changesCode ? bindNowFlag | textRelocationsFlag : bindNowFlag);
   if (!writer.isSharedObject) add(Debug, 0);
   add(0, 0);
 }
 
+void patchRelocations(ElfWriter& writer) {
+  Bytes& readOnly = writer.image.module.readOnlyData;
+  Bytes rows;
+  for (const ElfDynamicTables::Relocation& row : writer.tables.relocations) {
+    int64_t addend = row.addend;
+    if (row.symbol == 0 && writer.width().is64()) {
+      const Bytes& section = sectionBytes(writer.image.module, row.section);
+      addend = readRecord<int64_t>(section, size_t(row.offset));
+    }
+    appendElfRelocation(rows, writer.width(),
+                        sectionAddress(writer.image, row.section) + row.offset, row.symbol,
+                        row.type, addend);
+  }
+  std::ranges::copy(rows, readOnly.begin() + writer.tables.relocationTable);
+}
+
 }  // namespace
 
 void buildElfDynamicTables(ElfWriter& writer) {
   appendImportSlots(writer.image, writer.width().wordSize());
+  listSymbols(writer);
+  listRelocations(writer);
+
   Bytes& readOnly = writer.image.module.readOnlyData;
   ElfDynamicTables& tables = writer.tables;
   if (!writer.isSharedObject) {
@@ -164,10 +297,14 @@ void buildElfDynamicTables(ElfWriter& writer) {
     tables.interpreterSize = int64_t(readOnly.size()) - tables.interpreter;
   }
   padToAlignment(readOnly, 8);
-  ElfStrings strings = appendStrings(writer);
+  ElfStrings strings;
+  appendStrings(writer, strings);
   appendSymbols(writer, strings);
   appendHashTable(writer);
-  appendRelocations(writer);
+  appendVersions(writer, strings);
+  tables.relocationTable = padToAlignment(readOnly, 8);
+  readOnly.resize(readOnly.size() +
+                  tables.relocations.size() * size_t(writer.width().relocationSize()));
   listEntries(writer, strings);
   Bytes& data = writer.image.module.data;
   tables.dynamic = padToAlignment(data, 8);
@@ -179,28 +316,17 @@ void patchElfDynamicTables(ElfWriter& writer) {
   Bytes& data = writer.image.module.data;
   const ElfDynamicTables& tables = writer.tables;
   int64_t word = writer.width().wordSize();
+  patchRelocations(writer);
 
-  int64_t relocation = tables.relocations;
-  for (int64_t slot : writer.image.importSlots) {
-    patchLittleEndian(readOnly, relocation, sectionAddress(writer.image, SectionKind::Data) + slot,
-                      word);
-    relocation += writer.width().relocationSize();
-  }
-  for (const auto& address : tables.movingAddresses) {
-    patchLittleEndian(readOnly, relocation,
-                      sectionAddress(writer.image, address.section) + address.offset, word);
-    if (writer.width().is64()) {
-      const Bytes& section = sectionBytes(writer.image.module, address.section);
-      patchU64(readOnly, relocation + 16, readRecord<uint64_t>(section, size_t(address.offset)));
+  int64_t row = tables.symbolTable;
+  for (const ElfDynamicTables::Symbol& symbol : tables.symbols) {
+    if (!symbol.isImport()) {
+      int64_t address =
+          symbol.offered ? symbolAddress(writer.image, symbol.offered)
+                         : sectionAddress(writer.image, symbol.place.section) + symbol.place.offset;
+      patchLittleEndian(readOnly, row + word, address, word);
     }
-    relocation += writer.width().relocationSize();
-  }
-
-  int64_t symbol =
-      tables.symbols + (1 + writer.image.lir.externals.size()) * writer.width().symbolSize();
-  for (const ImageExport& offered : writer.exports) {
-    patchLittleEndian(readOnly, symbol + word, symbolAddress(writer.image, offered.symbol), word);
-    symbol += writer.width().symbolSize();
+    row += writer.width().symbolSize();
   }
 
   int64_t place = tables.dynamic;

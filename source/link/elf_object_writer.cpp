@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "lir/symbol_names.h"
 #include "support/arithmetic.h"
 #include "support/text.h"
 
@@ -263,7 +264,8 @@ Bytes writeElfObject(ElfObjectWriter& writer, const std::vector<ImageExport>& ex
   for (Id<LirSymbol> id : lir.symbols.ids()) {
     int64_t& index = object.symbolIndex[size_t(id.index)];
     if (lir.symbols[id].kind == LirSymbolKind::Library && index < 0) {
-      index = object.addSymbol(lir.symbols[id].name, 0, GlobalUntyped, 0);
+      std::string_view name = lir.symbols[id].name.view().substr(cNamePrefix.size());
+      index = object.addSymbol(name, 0, GlobalUntyped, 0);
     }
   }
 

@@ -15,6 +15,7 @@ const KindTable<Architecture, ElfMachine> elfMachines({
      {.number = 62,
       .loader = "/lib64/ld-linux-x86-64.so.2",
       .importType = 6,
+      .copyType = 5,
       .movingAddressType = 8,
       .relative32Type = 2,
       .absolute32Type = 10,
@@ -24,6 +25,7 @@ const KindTable<Architecture, ElfMachine> elfMachines({
       .width = {32},
       .loader = "/lib/ld-linux.so.2",
       .importType = 6,
+      .copyType = 5,
       .movingAddressType = 8,
       .relative32Type = 2,
       .absolute32Type = 1}},
@@ -31,6 +33,7 @@ const KindTable<Architecture, ElfMachine> elfMachines({
      {.number = 183,
       .loader = "/lib/ld-linux-aarch64.so.1",
       .importType = 1025,
+      .copyType = 1024,
       .movingAddressType = 1027,
       .relative32Type = 261,
       .absolute32Type = 258,
@@ -40,7 +43,7 @@ const KindTable<Architecture, ElfMachine> elfMachines({
 });
 
 void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
-                     int64_t value) {
+                     int64_t value, int64_t size) {
   auto appendKind = [&] {
     appendLittleEndian(bytes, info, 2);
     appendLittleEndian(bytes, section, 2);
@@ -48,7 +51,7 @@ void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, i
   appendLittleEndian(bytes, name, 4);
   if (width.is64()) appendKind();
   appendLittleEndian(bytes, value, width.wordSize());
-  appendLittleEndian(bytes, 0, width.wordSize());
+  appendLittleEndian(bytes, size, width.wordSize());
   if (!width.is64()) appendKind();
 }
 

@@ -30,6 +30,7 @@ struct ElfMachine {
   std::string_view loader;  // the dynamic loader of Linux
   // Relocations that the dynamic loader applies.
   int64_t importType = 0;
+  int64_t copyType = 0;
   int64_t movingAddressType = 0;
   // Relocations of object files. Other kinds than these concern single instructions.
   int64_t relative32Type = 0;
@@ -88,9 +89,9 @@ struct ElfSection {
   int64_t entrySize = 0;
 };
 
-/// A symbol without a size. `name` is its place in the string table; `info` holds binding and type.
+/// `name` is its place in the string table; `info` holds binding and type.
 void appendElfSymbol(Bytes& bytes, ElfWidth width, int64_t name, uint8_t info, int64_t section,
-                     int64_t value = 0);
+                     int64_t value = 0, int64_t size = 0);
 /// The narrow form keeps the addend where the relocation applies.
 void appendElfRelocation(Bytes& bytes, ElfWidth width, int64_t offset, int64_t symbol, int64_t type,
                          int64_t addend = 0);

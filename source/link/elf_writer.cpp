@@ -51,11 +51,13 @@ ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
   int64_t headers =
       writer.width().fileHeaderSize() + layout.segmentCount * writer.width().programHeaderSize();
   int64_t readOnlySize = std::max<int64_t>(sizeOf(module.readOnlyData), 1);
-  layout.code = alignUp(headers, 16);
+  const auto& [codeAlignment, readOnlyAlignment, dataAlignment, zeroInitAlignment] =
+      module.alignments;
+  layout.code = alignUp(headers, codeAlignment);
   layout.codeEnd = layout.code + sizeOf(module.code);
-  layout.readOnly = alignUp(layout.codeEnd, 16);
+  layout.readOnly = alignUp(layout.codeEnd, readOnlyAlignment);
   layout.readOnlyEnd = layout.readOnly + readOnlySize;
-  layout.data = alignUp(layout.readOnlyEnd, 16);
+  layout.data = alignUp(layout.readOnlyEnd, dataAlignment);
   layout.dataEnd = layout.data + sizeOf(module.data);
 
   writer.image.baseAddress = writer.isSharedObject ? 0 : executableBase;
@@ -64,7 +66,7 @@ ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
   int64_t data =
       alignUp(readOnly + readOnlySize, segmentAlignment) + layout.data % segmentAlignment;
   writer.image.sectionAddresses = {writer.image.baseAddress + layout.code, readOnly, data,
-                                   alignUp(data + sizeOf(module.data), 16)};
+                                   alignUp(data + sizeOf(module.data), zeroInitAlignment)};
   return layout;
 }
 
@@ -107,9 +109,9 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
     append({ElfSegmentType::Interpreter, ElfReadable, layout.readOnly + tables.interpreter,
             readOnly + tables.interpreter, tables.interpreterSize, tables.interpreterSize});
   }
-  uint32_t codeFlags = movesAddressesIn(tables, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
+  uint32_t codeFlags = writesInto(tables, SectionKind::Code) ? uint32_t(ElfWritable) : 0;
   uint32_t readOnlyFlags =
-      movesAddressesIn(tables, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
+      writesInto(tables, SectionKind::ReadOnlyData) ? uint32_t(ElfWritable) : 0;
   int64_t readOnlySize = layout.readOnlyEnd - layout.readOnly;
   append({ElfSegmentType::Load, ElfReadable | ElfExecutable | codeFlags, 0,
           writer.image.baseAddress, layout.codeEnd, layout.codeEnd});
@@ -147,6 +149,7 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
                     Bytes& file) {
   const auto& [code, readOnly, data, zeroInit] = writer.image.sectionAddresses;
   const ElfDynamicTables& tables = writer.tables;
+  const std::array<int64_t, 4>& alignments = writer.image.module.alignments;
   ElfWidth width = writer.width();
   constexpr uint32_t alloc = ElfSectionAlloc;
   constexpr uint32_t writable = ElfSectionAlloc | ElfSectionWrite;
@@ -154,22 +157,24 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
   ElfSection sections[] = {
       {"", Type::None},
       {".text", Type::Program, alloc | ElfSectionExecute, code, layout.code,
-       sizeOf(writer.image.module.code), 0, 0, 16},
-      {".rodata", Type::Program, alloc, readOnly, layout.readOnly, own.readOnly, 0, 0, 16},
-      {".data", Type::Program, writable, data, layout.data, own.data, 0, 0, 16},
+       sizeOf(writer.image.module.code), 0, 0, alignments[0]},
+      {".rodata", Type::Program, alloc, readOnly, layout.readOnly, own.readOnly, 0, 0,
+       alignments[1]},
+      {".data", Type::Program, writable, data, layout.data, own.data, 0, 0, alignments[2]},
       {".bss", Type::ZeroFilled, writable, zeroInit, layout.dataEnd,
-       writer.image.module.zeroInitSize, 0, 0, 16},
-      {".dynsym", Type::DynamicSymbols, alloc, readOnly + tables.symbols,
-       layout.readOnly + tables.symbols, tables.symbolCount * width.symbolSize(), 6, 1, 8,
-       width.symbolSize()},
+       writer.image.module.zeroInitSize, 0, 0, alignments[3]},
+      {".dynsym", Type::DynamicSymbols, alloc, readOnly + tables.symbolTable,
+       layout.readOnly + tables.symbolTable, int64_t(tables.symbols.size()) * width.symbolSize(), 6,
+       1, 8, width.symbolSize()},
       {".dynstr", Type::Strings, alloc, readOnly + tables.strings, layout.readOnly + tables.strings,
        tables.stringsSize},
       {".hash", Type::Hash, alloc, readOnly + tables.hash, layout.readOnly + tables.hash,
        tables.hashSize, 5, 0, 4, 4},
       {width.is64() ? ".rela.dyn" : ".rel.dyn",
        width.is64() ? Type::RelocationsWithAddend : Type::Relocations, alloc,
-       readOnly + tables.relocations, layout.readOnly + tables.relocations, tables.relocationsSize,
-       5, 0, 8, width.relocationSize()},
+       readOnly + tables.relocationTable, layout.readOnly + tables.relocationTable,
+       int64_t(tables.relocations.size()) * width.relocationSize(), 5, 0, 8,
+       width.relocationSize()},
       {".dynamic", Type::Dynamic, writable, data + tables.dynamic, layout.data + tables.dynamic,
        dynamicSize(writer), 6, 0, 8, width.wordSize() * 2},
       {".shstrtab", Type::Strings, 0, 0, sizeOf(file)},
@@ -190,16 +195,15 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
 
 }  // namespace
 
-bool movesAddressesIn(const ElfDynamicTables& tables, SectionKind section) {
-  return std::ranges::any_of(tables.movingAddresses,
-                             [&](const auto& address) { return address.section == section; });
+bool writesInto(const ElfDynamicTables& tables, SectionKind section) {
+  return std::ranges::any_of(tables.relocations,
+                             [&](const auto& row) { return row.section == section; });
 }
 
 Bytes writeElfImage(ElfWriter& writer) {
   ObjectModule& module = writer.image.module;
   OwnSizes own{sizeOf(module.readOnlyData), sizeOf(module.data)};
   writer.image.isPlacedAnywhere = writer.isSharedObject && writer.width().is64();
-  if (writer.isSharedObject) writer.tables.movingAddresses = addressFields(module);
   bool isDynamic = needsLoader(writer);
   if (isDynamic) {
     buildElfDynamicTables(writer);

@@ -31,6 +31,10 @@ bool applyRelocation(ImageLayout& layout, const ObjectRelocation& relocation) {
 std::vector<AddressField> addressFields(const ObjectModule& module) {
   std::vector<AddressField> fields;
   for (const ObjectRelocation& relocation : module.relocations) {
+    auto target = size_t(relocation.target.index);
+    if (target < module.symbols.size() && module.symbols[target].section == SectionKind::Absolute) {
+      continue;
+    }
     if (relocation.kind == RelocationKind::Absolute64) {
       fields.push_back({relocation.section, relocation.offset, 8});
     } else if (relocation.kind == RelocationKind::Absolute32) {
@@ -51,6 +55,7 @@ void appendImportSlots(ImageLayout& layout, int64_t wordSize) {
 
 int64_t sectionAddress(const ImageLayout& layout, SectionKind section) {
   check(section != SectionKind::Undefined, "a place has a section");
+  if (section == SectionKind::Absolute) return 0;
   return layout.sectionAddresses[size_t(section)];
 }
 
@@ -71,13 +76,14 @@ int64_t symbolAddress(ImageLayout& layout, Id<LirSymbol> symbol) {
 
 void applyRelocations(ImageLayout& layout) {
   for (const ObjectRelocation& relocation : layout.module.relocations) {
-    std::string_view name = layout.lir.symbols[relocation.target].name;
     if (layout.isPlacedAnywhere && relocation.kind == RelocationKind::Absolute32) {
-      layout.errors.push_back(
-          joinTexts("an address of 32 bits cannot hold ", name, ": compile with -fPIC"));
+      layout.errors.push_back(joinTexts("an address of 32 bits cannot hold ",
+                                        layout.lir.symbols[relocation.target].name,
+                                        ": compile with -fPIC"));
     } else if (!applyRelocation(layout, relocation)) {
-      layout.errors.push_back(
-          joinTexts("cannot link a reference to ", name, ": unknown kind of relocation"));
+      layout.errors.push_back(joinTexts("cannot link a reference to ",
+                                        layout.lir.symbols[relocation.target].name,
+                                        ": unknown kind of relocation"));
     }
   }
 }

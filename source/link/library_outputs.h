@@ -1,27 +1,23 @@
 #pragma once
 
 #include "link/codegen_unit.h"
-#include "link/elf_writer.h"
+#include "link/image_layout.h"
 
 namespace rung {
 
-/// The files of a library.
-struct LibraryOutputs {
-  Bytes sharedLibrary;
-  Bytes staticLibrary;
+struct LibraryFile {
+  std::string name;
+  Bytes contents;
 };
 
-/// Compiles the program and writes it as a library with these functions. `name` is its name without
-/// prefix and suffix.
-LibraryOutputs buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
-                                   const std::vector<ImageExport>& exports);
+/// Compiles the program and writes it as a library with these functions: a shared one, on Windows
+/// what linkers need to import from it, and a static one. `name` is its name without prefix and
+/// suffix. With errors there are no files.
+std::vector<LibraryFile> buildLibraryOutputs(CodegenUnit& unit, std::string_view name,
+                                             const std::vector<ImageExport>& exports);
 
-/// The same without the static library.
+/// The shared library alone.
 Bytes buildSharedLibrary(CodegenUnit& unit, std::string_view name,
                          const std::vector<ImageExport>& exports);
-
-constexpr std::string_view elfLibraryPrefix = "lib";
-constexpr std::string_view elfSharedSuffix = ".so";
-constexpr std::string_view elfStaticSuffix = ".a";
 
 }  // namespace rung

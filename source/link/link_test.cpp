@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "link/archive_writer.h"
 #include "link/codegen_unit.h"
+#include "link/coff_object_writer.h"
 #include "link/elf_writer.h"
+#include "link/import_library.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
 #include "link/program_data.h"
@@ -305,7 +308,7 @@ TEST(Link, SharedObjectsHaveSectionHeaders) {
   Bytes image = writeElfImage(writer);
   EXPECT_EQ(layout.errors, std::vector<std::string>{});
   ImageFile file(image);
-  EXPECT_EQ(writer.tables.movingAddresses.size(), 1U);
+  EXPECT_EQ(writer.tables.relocations.size(), 1U);
 }
 
 TEST(Link, WritesWindowsImages) {
@@ -340,6 +343,54 @@ TEST(Link, WritesWindowsImages) {
         EXPECT_NE(place(architecture == Architecture::X86 ? "HIGHLOW" : "DIR64"), missing);
       }
     }
+  }
+}
+
+TEST(Link, LinkersOfWindowsTakeLibraries) {
+  // A library whose file has a long name, and more relocations than a section header can count.
+  constexpr int64_t references = 70'000;
+  for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {
+    SCOPED_TRACE(architectureWord(architecture));
+    SmallModule program(architecture, 1);
+    Id<LirSymbol> imported = program.lir.externals[Id<LirExternal>{0}].symbol;
+    lirSetLinkName(program.lir, imported,
+                   Text("__imp_" + coffName(architecture, "library0_first")));
+    program.module.data.resize(8 * (references + 0x2000));
+    bool isNarrow = architecture == Architecture::X86;
+    for (int64_t i = 0; i < references; i++) {
+      addRelocation(program.module,
+                    {SectionKind::Data, 8 * (i + 0x1000),
+                     isNarrow ? RelocationKind::Absolute32 : RelocationKind::Absolute64, imported});
+    }
+    std::vector<std::string> errors;
+    std::string name = coffName(architecture, "offered");
+    ArchiveMember member{"a_long_member_name.obj",
+                         writeCoffLibraryObject(program.lir, program.module, architecture,
+                                                {{"offered", program.function}}, errors),
+                         {name}};
+    EXPECT_EQ(errors, std::vector<std::string>{});
+    ImageFile imports(
+        writeImportLibrary("a_long_library_name.dll",
+                           std::vector<std::string>{"other", "library0_first"}, architecture),
+        "llvm-ar-19 t \"$0\"");
+    std::string machine = isNarrow ? "x86" : std::string(architectureWord(architecture));
+    ImageFile library(writeCoffArchive({&member, 1}),
+                      "cd \"$(dirname \"$0\")\" && cp " + imports.path +
+                          " imports.lib && lld-link-19 /dll /noentry /nodefaultlib /machine:" +
+                          machine + " /include:" + name +
+                          " image imports.lib /out:image.dll && "
+                          "llvm-readobj-19 --coff-imports --coff-basereloc image.dll > image.txt");
+    std::string text = platform::readWholeFile(library.directory + "/image.txt").value_or("");
+    EXPECT_NE(text.find("Name: a_long_library_name.dll"), std::string::npos);
+    EXPECT_NE(text.find("Symbol: library0_first"), std::string::npos);
+    EXPECT_EQ(text.find("Symbol: other"), std::string::npos);
+    int64_t moving = 0;
+    for (size_t at = 0;
+         (at = text.find(isNarrow ? "Type: HIGHLOW" : "Type: DIR64", at)) != std::string::npos;
+         at++) {
+      moving++;
+    }
+    EXPECT_EQ(moving, references + 3);
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "object/location_table.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -11,7 +12,7 @@ namespace {
 struct GlobalOrder {
   const LowIrModule& lir;
   std::vector<Id<LirGlobal>> order;
-  Column<LirGlobal, uint8_t> isPlaced;
+  SideColumn<LirGlobal, uint8_t> isPlaced;
 
   bool place(Id<LirSymbol> symbol) {
     const LirSymbol& row = lir.symbols[symbol];

@@ -8,6 +8,7 @@
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
 #include "support/arithmetic.h"
+#include "support/side_column.h"
 #include "support/text.h"
 
 namespace rung {
@@ -22,7 +23,7 @@ constexpr int64_t pieceAlignment = 32;
 /// Gives the files that a unit names numbers of its own.
 struct UnitFiles {
   const Table<SourceFile>& files;
-  Column<SourceFile, int32_t> numbers{files.size(), -1};
+  SideColumn<SourceFile, int32_t> numbers{files.size(), -1};
   std::vector<std::string> names{};
 
   uint64_t renumber(uint64_t location) {
@@ -93,10 +94,11 @@ struct MergedUnits {
 /// Names that no unit defines, or not finally.
 constexpr std::string_view linkerNames[] = {locationTableName, fileNamesName, nameTableName};
 
-int64_t sectionSize(const ObjectModule& module, int section) {
+/// Of a unit or of the whole program.
+int64_t sectionSize(const auto& contents, const ObjectModule& module, int section) {
   return section == int(SectionKind::ZeroInit)
              ? module.zeroInitSize
-             : int64_t(sectionBytes(module, SectionKind(section)).size());
+             : int64_t(sectionBytes(contents, SectionKind(section)).size());
 }
 
 /// A piece begins at each symbol. Code is cut between functions, which may have several symbols.
@@ -123,7 +125,7 @@ void cutPieces(LinkedUnit& linked) {
       };
       std::erase_if(places, isInFunction);
     }
-    int64_t size = sectionSize(module, section);
+    int64_t size = sectionSize(linked.unit, module, section);
     for (size_t i = 0; i < places.size(); i++) {
       pieces.push_back({.start = places[i], .end = i + 1 < places.size() ? places[i + 1] : size});
     }
@@ -223,9 +225,8 @@ Id<LirSymbol> useSymbol(MergedUnits& merged, Definition reference) {
   LinkedUnit& home = merged.units[size_t(definition.unit)];
   Id<LirSymbol>& symbol = home.symbols[size_t(definition.symbol)];
   if (!symbol) {
-    bool isInternal = row.linkage == LirLinkage::Internal;
-    symbol = isInternal ? merged.lir.symbols.add({.kind = row.kind, .linkage = row.linkage})
-                        : lirAddSymbol(merged.lir, Text(row.name), row.kind, -1);
+    // Nobody asks for the name of what is defined.
+    symbol = merged.lir.symbols.add({.kind = row.kind, .linkage = row.linkage});
     const ObjectSymbol& place = home.unit.module.symbols[size_t(definition.symbol)];
     size_t piece = pieceAt(home.pieces[size_t(place.section)], place.offset);
     usePiece(merged, {definition.unit, int32_t(place.section), piece});
@@ -258,8 +259,10 @@ void buildNamedSymbolTable(MergedUnits& merged, Id<LirGlobal> table) {
     entries.push_back({name, useSymbol(merged, definition)});
   };
   auto addWord = [&](std::string_view name, Definition definition) {
-    const ObjectModule& module = merged.units[size_t(definition.unit)].unit.module;
-    entries.push_back({name, {}, uint64_t(readSymbolInitialU64(module, {definition.symbol}))});
+    const CompiledUnit& unit = merged.units[size_t(definition.unit)].unit;
+    const ObjectSymbol& place = unit.module.symbols[size_t(definition.symbol)];
+    std::span<const uint8_t> bytes = sectionBytes(unit, place.section);
+    entries.push_back({name, {}, readRecord<uint64_t>(bytes, size_t(place.offset))});
   };
   if (merged.job.nameTable) {
     if (const Definition* block = merged.definitions.find(runtimeBlockName)) {
@@ -360,7 +363,7 @@ void placePieces(MergedUnits& merged, LinkedUnit& linked, int section) {
   for (Piece& piece : linked.pieces[size_t(section)]) {
     if (piece.place < 0) continue;
     int64_t size = piece.end - piece.start;
-    int64_t position = sectionSize(object, section);
+    int64_t position = sectionSize(object, object, section);
     position += (piece.start - position) & (pieceAlignment - 1);
     piece.place = position;
     if (kind == SectionKind::ZeroInit) {
@@ -368,7 +371,7 @@ void placePieces(MergedUnits& merged, LinkedUnit& linked, int section) {
       continue;
     }
     Bytes& bytes = sectionBytes(object, kind);
-    const Bytes& source = sectionBytes(linked.unit.module, kind);
+    std::span<const uint8_t> source = sectionBytes(linked.unit, kind);
     bytes.resize(size_t(position));
     bytes.insert(bytes.end(), source.begin() + piece.start, source.begin() + piece.end);
   }
@@ -460,7 +463,30 @@ void mergeCompiledUnits(MergedUnits& merged) {
   mergeFileNames(merged);
 }
 
+/// Room for all that is used and for the tables of the linker, so that nothing has to move while it
+/// is put together. What stays free takes no memory.
+void reserveUsedPieces(MergedUnits& merged) {
+  std::array<size_t, sectionCount> sizes{};
+  size_t relocations = 0;
+  for (const LinkedUnit& linked : merged.units) {
+    for (size_t section = 0; section < sectionCount; section++) {
+      for (const Piece& piece : linked.pieces[section]) {
+        if (piece.place < 0) continue;
+        sizes[section] += size_t(piece.end - piece.start + pieceAlignment);
+        relocations += piece.relocationEnd - piece.firstRelocation;
+      }
+    }
+  }
+  sizes[size_t(SectionKind::ReadOnlyData)] += sizes[size_t(SectionKind::Code)];
+  for (auto kind : {SectionKind::Code, SectionKind::ReadOnlyData, SectionKind::Data}) {
+    sectionBytes(merged.object, kind).reserve(sizes[size_t(kind)]);
+  }
+  merged.object.relocations.reserve(relocations * 2);
+  merged.object.symbols.resize(size_t(merged.lir.symbols.size()));
+}
+
 void placeUsedPieces(MergedUnits& merged) {
+  reserveUsedPieces(merged);
   for (size_t i = 0; i < merged.units.size(); i++) {
     LinkedUnit& linked = merged.units[i];
     for (int section = 0; section < sectionCount; section++) placePieces(merged, linked, section);
@@ -496,7 +522,7 @@ Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile
   // Nobody asks for the names of what only this unit sees.
   for (UnitSymbol& symbol : job.units.back().symbols) {
     bool isNamed = symbol.linkage != LirLinkage::Internal || symbol.name == locationWordsName;
-    if (!isNamed) symbol.name.clear();
+    if (!isNamed) symbol.name = {};
   }
   return serialize ? serializeCompiledUnit(job.units.back()) : Bytes();
 }
@@ -513,7 +539,9 @@ Bytes linkCompiledUnits(LinkJob& job) {
   }
   if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) fillFileNameTable(merged, table);
   merged.lir.usesThreads = job.usesThreads;
-  merged.lir.mainRuntimeBlock = lirFindSymbol(merged.lir, findText(runtimeBlockName));
+  if (const Definition* block = merged.definitions.find(runtimeBlockName)) {
+    merged.lir.mainRuntimeBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];
+  }
   placeUsedPieces(merged);
 
   // Back ends name the entry by its function.
@@ -522,7 +550,7 @@ Bytes linkCompiledUnits(LinkJob& job) {
   CodegenUnit unit(merged.lir, job.target);
   unit.module = std::move(merged.object);
   Bytes image = linkPrebuiltModule(unit, function);
-  job.symbolMap = writeSymbolMap(unit.module, unit.codeOffset);
+  if (job.wantsSymbolMap) job.symbolMap = writeSymbolMap(unit.module, unit.codeOffset);
   job.errors.insert(job.errors.end(), unit.errors.begin(), unit.errors.end());
   return image;
 }

@@ -51,6 +51,75 @@ void numberDominated(DominatorTree& tree) {
   }
 }
 
+// The search for dominators numbers the blocks in the order in which a depth-first search finds
+// them. For each block it looks for the earliest one from which a path leads there through later
+// blocks only, "skipping" those between. Its nearest dominator is the first block above it in the
+// tree of the search that nothing skips.
+struct DominatorSearch {
+  std::vector<int> blocks;  // by number
+  std::vector<int> number;  // by block; -1: never found
+  std::vector<int> parent;  // by number, like the rest
+  std::vector<int> skip{};
+  std::vector<int> best{};  // of a finished path above: the number with the earliest `skip`
+  std::vector<int> jump{};  // where that path ends
+};
+
+DominatorSearch searchDepthFirst(const BlockEdges& successors) {
+  DominatorSearch search;
+  search.number.assign(successors.size(), -1);
+  std::vector<std::pair<int, int>> stack{{0, 0}};  // a block, and the number that led to it
+  while (!stack.empty()) {
+    auto [block, parent] = stack.back();
+    stack.pop_back();
+    if (search.number[size_t(block)] >= 0) continue;
+    int number = int(search.blocks.size());
+    search.number[size_t(block)] = number;
+    search.blocks.push_back(block);
+    search.parent.push_back(parent);
+    const std::vector<int>& next = successors[size_t(block)];
+    for (auto it = next.rbegin(); it != next.rend(); ++it) stack.emplace_back(*it, number);
+  }
+  return search;
+}
+
+/// The number with the earliest `skip` on the path from `from` up to, but without, the first one
+/// below `finished`. Shortens the path for the next time.
+int earliestAbove(DominatorSearch& search, int from, int finished, std::vector<int>& path) {
+  std::vector<int>& jump = search.jump;
+  while (jump[size_t(from)] >= finished) {
+    path.push_back(from);
+    from = jump[size_t(from)];
+  }
+  int last = from;
+  while (!path.empty()) {
+    int at = path.back();
+    path.pop_back();
+    int above = search.best[size_t(last)];
+    int& own = search.best[size_t(at)];
+    if (search.skip[size_t(above)] < search.skip[size_t(own)]) own = above;
+    jump[size_t(at)] = jump[size_t(last)];
+    last = at;
+  }
+  return search.best[size_t(last)];
+}
+
+void findEarliestSkips(DominatorSearch& search, const BlockEdges& predecessors) {
+  int count = int(search.blocks.size());
+  search.jump = search.parent;
+  for (int i = 0; i < count; i++) search.best.push_back(i);
+  search.skip = search.best;
+  std::vector<int> path;
+  for (int i = count - 1; i > 0; i--) {
+    search.skip[size_t(i)] = search.parent[size_t(i)];
+    for (int predecessor : predecessors[size_t(search.blocks[size_t(i)])]) {
+      int from = search.number[size_t(predecessor)];
+      if (from < 0) continue;
+      int earliest = search.skip[size_t(earliestAbove(search, from, i + 1, path))];
+      search.skip[size_t(i)] = std::min(search.skip[size_t(i)], earliest);
+    }
+  }
+}
+
 }  // namespace
 
 BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function) {
@@ -95,31 +164,14 @@ BlockEdges DominatorTree::children() const {
 
 DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& predecessors) {
   DominatorTree tree{reversePostOrder(successors), std::vector<int>(successors.size(), -1)};
-  std::vector<int>& immediate = tree.immediate;
-  std::vector<int> number(successors.size());
   if (tree.order.empty()) return tree;
-  for (size_t i = 0; i < tree.order.size(); i++) number[size_t(tree.order[i])] = int(i);
-  immediate[0] = 0;
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (int block : tree.order) {
-      if (block == 0) continue;
-      int nearest = -1;
-      for (int predecessor : predecessors[size_t(block)]) {
-        if (immediate[size_t(predecessor)] < 0) continue;
-        int other = nearest < 0 ? predecessor : nearest;
-        nearest = predecessor;
-        while (nearest != other) {
-          while (number[size_t(nearest)] > number[size_t(other)]) {
-            nearest = immediate[size_t(nearest)];
-          }
-          while (number[size_t(other)] > number[size_t(nearest)]) {
-            other = immediate[size_t(other)];
-          }
-        }
-      }
-      changed |= std::exchange(immediate[size_t(block)], nearest) != nearest;
-    }
+  DominatorSearch search = searchDepthFirst(successors);
+  findEarliestSkips(search, predecessors);
+  tree.immediate[0] = 0;
+  std::vector<int>& nearest = search.parent;  // before a block changes, those above it are right
+  for (size_t i = 1; i < search.blocks.size(); i++) {
+    while (nearest[i] > search.skip[i]) nearest[i] = nearest[size_t(nearest[i])];
+    tree.immediate[size_t(search.blocks[i])] = search.blocks[size_t(nearest[i])];
   }
   numberDominated(tree);
   return tree;

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
@@ -170,6 +173,45 @@ TEST(LowIrVerifier, HoldsCallsAgainstTheirCallees) {
   EXPECT_EQ(verifyLowIr(module), "");
   lirSetOperands(module, call, {address, address});
   EXPECT_NE(verifyLowIr(module), "");
+}
+
+TEST(ControlFlow, DominatorsStandOnEveryPath) {
+  uint32_t random = 1;
+  auto below = [&random](int limit) {
+    random = random * 1'664'525 + 1'013'904'223;
+    return int(uint64_t(random) * uint64_t(limit) >> 32);
+  };
+  for (int graph = 0; graph < 500; graph++) {
+    int size = 2 + below(12);
+    BlockEdges successors(size_t(size), std::vector<int>{});
+    for (int edge = below(size * 2) + size / 2; edge > 0; edge--) {
+      std::vector<int>& from = successors[size_t(below(size))];
+      int to = below(size);
+      if (std::find(from.begin(), from.end(), to) == from.end()) from.push_back(to);
+    }
+    // The blocks that can be reached without passing `closed`.
+    auto reach = [&](int closed) {
+      std::vector<bool> reached(static_cast<size_t>(size));
+      std::vector<int> work{0};
+      while (!work.empty()) {
+        int block = work.back();
+        work.pop_back();
+        if (block == closed || reached[size_t(block)]) continue;
+        reached[size_t(block)] = true;
+        work.insert(work.end(), successors[size_t(block)].begin(), successors[size_t(block)].end());
+      }
+      return reached;
+    };
+    DominatorTree tree = computeDominators(successors, reversedEdges(successors));
+    std::vector<bool> all = reach(-1);
+    for (int a = 0; a < size; a++) {
+      std::vector<bool> others = reach(a);
+      for (int b = 0; b < size; b++) {
+        if (!all[size_t(a)] || !all[size_t(b)]) continue;
+        ASSERT_EQ(tree.dominates(a, b), !others[size_t(b)]) << graph << ": " << a << ", " << b;
+      }
+    }
+  }
 }
 
 }  // namespace rung

@@ -6,6 +6,7 @@
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_listing.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -15,10 +16,10 @@ struct VerifierState {
   std::string fault{};
 
   // Of the whole module: where a block and a node stand.
-  Column<LirBlock, Id<LirFunction>> functionOfBlock{};
-  Column<LirBlock, int32_t> positionOfBlock{};
-  Column<LirNode, Id<LirBlock>> blockOfNode{};
-  Column<LirNode, int32_t> positionOfNode{};
+  SideColumn<LirBlock, Id<LirFunction>> functionOfBlock{};
+  SideColumn<LirBlock, int32_t> positionOfBlock{};
+  SideColumn<LirNode, Id<LirBlock>> blockOfNode{};
+  SideColumn<LirNode, int32_t> positionOfNode{};
 
   // Of the current function, by the positions of its blocks.
   Id<LirFunction> function{};

@@ -27,6 +27,10 @@ constexpr std::string_view locationWordsName = "rt_location_words";
 constexpr std::string_view importSlotsName = "rt_import_slots";
 constexpr std::string_view importPrefix = "__imp_";
 
+/// Before the names of C that static libraries define, and those that the linker adds for them.
+constexpr std::string_view cNamePrefix = "c:";
+constexpr std::string_view sectionStartPrefix = "section:";
+
 /// Before the name of a library: import from it only if the program is linked dynamically anyway.
 constexpr std::string_view libraryMarker = "?";
 

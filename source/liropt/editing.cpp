@@ -211,6 +211,14 @@ void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& valu
                  [&values](Id<LirNode>& operand) { operand = mapped(values, operand); });
 }
 
+SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  auto place = std::find(nodes.begin(), nodes.end(), call);
+  SplitBlock split{{nodes.begin(), place}, newBlock(optimizer, {place + 1, nodes.end()})};
+  replaceSuccessorPhiBlocks(optimizer, block, split.rest);
+  return split;
+}
+
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,
                             std::span<const Id<LirNode>> nodes) {
   std::vector<Id<LirNode>>& list = nodesOf(optimizer, block);

@@ -3,6 +3,7 @@
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -62,9 +63,9 @@ bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
          isUnwindFunction(module, function);
 }
 
-void removeUnreachableFunctions(LirOptimizer& optimizer) {
+void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept) {
   LowIrModule& module = optimizer.module;
-  Column<LirFunction, bool> reached(module.functions.size(), false);
+  SideColumn<LirFunction, bool> reached(module.functions.size(), false);
   std::vector<Id<LirFunction>> work;
   auto reach = [&](Id<LirFunction> function) {
     if (function && !std::exchange(reached[function], true)) work.push_back(function);
@@ -73,6 +74,7 @@ void removeUnreachableFunctions(LirOptimizer& optimizer) {
     if (isRoot(module, function)) reach(function);
   }
   forEachOutsideReference(module, reach);
+  reach(kept);
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();
@@ -91,9 +93,9 @@ void removeUnreachableFunctions(LirOptimizer& optimizer) {
 
 void countCallSites(LirOptimizer& optimizer) {
   const LowIrModule& module = optimizer.module;
-  for (FunctionFacts& facts : optimizer.facts) {
-    facts.callSites = 0;
-    facts.addressTaken = false;
+  for (Id<LirFunction> function : optimizer.facts.ids()) {
+    optimizer.facts[function].callSites = 0;
+    optimizer.facts[function].addressTaken = false;
   }
   for (Id<LirFunction> function : module.functions.ids()) {
     forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
@@ -109,7 +111,7 @@ void countCallSites(LirOptimizer& optimizer) {
 
 void markOpaqueCallers(LirOptimizer& optimizer) {
   const LowIrModule& module = optimizer.module;
-  Column<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
+  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
   std::vector<Id<LirFunction>> work;
   for (Id<LirFunction> id : module.functions.ids()) {
     const LirFunction& function = module.functions[id];

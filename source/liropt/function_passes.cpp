@@ -46,16 +46,25 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
-  for (int round = 1; round < maximumSlotRounds && promoteStackSlots(optimizer); round++) {
+  for (int round = 1; round < maximumSlotRounds; round++) {
+    bool changed = optimizeSlotMemory(optimizer);
+    changed |= promoteStackSlots(optimizer);
+    if (!changed) break;
     applyReplacements(optimizer);
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
   }
   if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
+  if (convertBranchesToSelects(optimizer)) simplifyToFixpoint(optimizer);
   if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
+  if (shortenAppends(optimizer)) simplifyToFixpoint(optimizer);
   bool again = mergeEqualValues(optimizer);
   if (decideKnownBranches(optimizer)) simplifyToFixpoint(optimizer);
   again |= hoistLoopInvariants(optimizer);
+  if (applySignFacts(optimizer)) {
+    simplifyToFixpoint(optimizer);
+    again = true;
+  }
   if (optimizer.options.rotateLoops && rotateLoops(optimizer)) {
     again = true;
     // What stood behind the test of a loop may now leave it, too.

@@ -95,19 +95,6 @@ bool hasEarlyReturnGuard(const LirOptimizer& optimizer, Id<LirFunction> callee) 
 
 // --- Expansion ---
 
-struct SplitBlock {
-  std::vector<Id<LirNode>> before;
-  Id<LirBlock> rest{};  // what stood behind the call
-};
-
-SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-  auto place = std::find(nodes.begin(), nodes.end(), call);
-  SplitBlock split{{nodes.begin(), place}, newBlock(optimizer, {place + 1, nodes.end()})};
-  replaceSuccessorPhiBlocks(optimizer, block, split.rest);
-  return split;
-}
-
 /// What the copies add to the current function. It is put there when all calls are done.
 struct AddedParts {
   std::vector<Id<LirNode>> slots;
@@ -258,7 +245,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   facts.isLeaf = true;
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
-      id == module.suspendFunction) {
+      id == module.suspendFunction || id == optimizer.known.stringAppend ||
+      facts.pushedBytes > 0) {  // `shortenAppends` looks for these calls
     return -1;
   }
   int64_t cost = 0;

@@ -4,8 +4,18 @@
 #include <vector>
 
 #include "lir/low_ir_builder.h"
+#include "support/side_column.h"
 
 namespace rung {
+
+/// What a function does with the memory behind a parameter.
+struct ParameterFacts {
+  bool isOnlyRead = false;
+  bool escapes = true;       // the address may be known to others afterwards
+  int64_t writtenBytes = 0;  // always written as a whole before anything is read
+};
+
+enum class ReferenceRole : uint8_t { None, Retain, Release };
 
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
@@ -15,6 +25,19 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  int8_t pushedBytes = 0;     // the library appends an element of this size to a list
+  ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
+  Text countedType{};                        // the same for a retain and its release
+  std::vector<ParameterFacts> parameters{};  // empty when nothing is known
+  int returnedParameter = -1;                // its result is always this one
+};
+
+/// Functions of the library whose calls the optimiser knows how to replace; none when the program
+/// has no use for them.
+struct KnownFunctions {
+  Id<LirFunction> stringAppend{};
+  Id<LirFunction> listNew{};
+  Id<LirFunction> listReserve{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -51,15 +74,16 @@ struct BlockGraph {
 struct LirOptimizer {
   LowIrModule& module;
   LirOptimizerOptions options;
-  Column<LirFunction, FunctionFacts> facts{};
+  SideColumn<LirFunction, FunctionFacts> facts{};
+  KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
   BlockGraph graph{};
-  Column<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
-  Column<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
-  Column<LirNode, int32_t> mark{};             // work space of one pass at a time
-  int32_t lastMark = 0;                        // so that `mark` need not be cleared
-  std::vector<Id<LirNode>> newConstants{};     // stand in no block yet
+  SideColumn<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
+  SideColumn<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
+  SideColumn<LirNode, int32_t> mark{};             // work space of one pass at a time
+  int32_t lastMark = 0;                            // so that `mark` need not be cleared
+  std::vector<Id<LirNode>> newConstants{};         // stand in no block yet
 };
 
 /// Rewrites the module so that it does the same in less time.

@@ -5,10 +5,16 @@
 // The passes that look at all functions of the module.
 namespace rung {
 
-/// Takes the bodies of functions that nothing refers to.
-void removeUnreachableFunctions(LirOptimizer& optimizer);
+/// Takes the bodies of functions that nothing refers to, but for `kept`.
+void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept = {});
+/// Calls functions directly where the dispatch tables of an interface lead to at most two.
+void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
+/// Fills `parameters`, `role` and `countedType`.
+void findParameterFacts(LirOptimizer& optimizer);
+/// Lets one function stand for all that do the same in the same way.
+void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
 

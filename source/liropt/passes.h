@@ -31,6 +31,9 @@ bool foldConstants(LirOptimizer& optimizer);
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
+/// Uses what branches prove about numbers: marks divisions of what is not negative, and decides
+/// branches that an earlier one has answered.
+bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
 
@@ -41,6 +44,12 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// Removes copies, fills and stores of stack slots that nobody needs.
+bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// The argument that a direct call gives back as its value; none when it gives anything else.
+Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
+/// Of an argument of a direct call.
+ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
 /// A load or store of a value of the type.
@@ -61,6 +70,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 bool mergeRangeChecks(LirOptimizer& optimizer);
 /// Folds branches whose answer an earlier one on the way has given.
 bool decideKnownBranches(LirOptimizer& optimizer);
+/// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
+bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
@@ -80,6 +91,8 @@ void layoutBlocks(LirOptimizer& optimizer);
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
+/// Lets loops append short texts and list elements without a call while the buffer has room.
+bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 /// All passes over a function, after calls were inlined.

@@ -3,6 +3,7 @@
 #include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
 #include "liropt/passes.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -19,6 +20,31 @@ constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Exit,
 };
 
+/// None when the program has no use for the function.
+Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
+  Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
+  bool isFunction = symbol && module.symbols[symbol].kind == LirSymbolKind::Function;
+  return isFunction ? Id<LirFunction>{module.symbols[symbol].row} : Id<LirFunction>{};
+}
+
+void findLibraryFunctions(LirOptimizer& optimizer) {
+  auto find = [&](RuntimeFunction function) {
+    return findLibraryFunction(optimizer.module, function);
+  };
+  for (RuntimeFunction ending : endingFunctions) {
+    if (Id<LirFunction> function = find(ending)) optimizer.facts[function].noReturn = true;
+  }
+  constexpr std::pair<RuntimeFunction, int8_t> pushes[] = {{RuntimeFunction::ListPush1, 1},
+                                                           {RuntimeFunction::ListPush4, 4},
+                                                           {RuntimeFunction::ListPush8, 8}};
+  for (auto [push, size] : pushes) {
+    if (Id<LirFunction> function = find(push)) optimizer.facts[function].pushedBytes = size;
+  }
+  optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
+                     .listNew = find(RuntimeFunction::ListNew),
+                     .listReserve = find(RuntimeFunction::ListReserve)};
+}
+
 /// Callees come before their callers, except in circles.
 std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
   struct Visit {
@@ -27,7 +53,7 @@ std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
     size_t next = 0;
   };
   const LowIrModule& module = optimizer.module;
-  Column<LirFunction, bool> visited(module.functions.size(), false);
+  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
   std::vector<Id<LirFunction>> order;
   std::vector<Visit> stack;
   auto enter = [&](Id<LirFunction> function) {
@@ -118,16 +144,13 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   LirOptimizer optimizer{module, options};
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
-  removeUnreachableFunctions(optimizer);
+  findLibraryFunctions(optimizer);
+  // New calls of this one may come.
+  removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
+  makeDispatchedCallsDirect(optimizer);
+  findParameterFacts(optimizer);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
-  for (Id<LirFunction> id : module.functions.ids()) {
-    for (RuntimeFunction ending : endingFunctions) {
-      if (module.functions[id].linkName == runtimeLinkName(ending)) {
-        optimizer.facts[id].noReturn = true;
-      }
-    }
-  }
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
@@ -135,6 +158,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
     runFunctionPasses(optimizer);
     learnFacts(optimizer);
   }
+  mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);

@@ -31,6 +31,7 @@ struct PromotionState {
   Map<Id<LirNode>, size_t> slotOfNode;
   std::vector<PromotedPhi> phis;
   std::vector<std::vector<size_t>> phisOfBlock;
+  std::vector<uint8_t> marks{};  // of blocks, for one slot at a time
 
   SlotCandidate* find(Id<LirNode> address) {
     size_t* slot = address ? slotOfNode.find(address) : nullptr;
@@ -123,16 +124,21 @@ void placePhis(PromotionState& state, const std::vector<std::vector<int>>& front
   SlotCandidate& slot = state.slots[slotIndex];
   if (slot.usedIn.empty()) return;
   enum : uint8_t { Written = 1, Live = 2, Reached = 4 };
-  std::vector<uint8_t> marks(state.graph.blocks.size());
-  for (int block : slot.writtenIn) marks[size_t(block)] |= Written;
+  std::vector<int> marked;
+  auto mark = [&](int block, uint8_t flag) {
+    uint8_t& marks = state.marks[size_t(block)];
+    if (marks == 0) marked.push_back(block);
+    marks |= flag;
+  };
+  for (int block : slot.writtenIn) mark(block, Written);
   std::vector<int> work = slot.usedIn;
-  for (int block : work) marks[size_t(block)] |= Live;
+  for (int block : work) mark(block, Live);
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
     for (int predecessor : state.graph.predecessors[size_t(block)]) {
-      if (marks[size_t(predecessor)] & (Written | Live)) continue;
-      marks[size_t(predecessor)] |= Live;
+      if (state.marks[size_t(predecessor)] & (Written | Live)) continue;
+      mark(predecessor, Live);
       work.push_back(predecessor);
     }
   }
@@ -141,16 +147,17 @@ void placePhis(PromotionState& state, const std::vector<std::vector<int>>& front
     int block = work.back();
     work.pop_back();
     for (int meeting : frontiers[size_t(block)]) {
-      if (marks[size_t(meeting)] & Reached) continue;
-      marks[size_t(meeting)] |= Reached;
+      if (state.marks[size_t(meeting)] & Reached) continue;
+      mark(meeting, Reached);
       work.push_back(meeting);
-      if (!(marks[size_t(meeting)] & Live)) continue;
+      if (!(state.marks[size_t(meeting)] & Live)) continue;
       state.phisOfBlock[size_t(meeting)].push_back(state.phis.size());
       state.phis.push_back(
           {.node = lirAppendNode(state.optimizer.module, LirOpKind::Phi, slot.type),
            .slot = slotIndex});
     }
   }
+  for (int block : marked) state.marks[size_t(block)] = 0;
 }
 
 Id<LirNode> zeroValue(PromotionState& state, SlotCandidate& slot) {
@@ -243,6 +250,7 @@ bool forwardMemoryValues(LirOptimizer& optimizer) {
   DominatorTree tree = computeDominators(optimizer);
   std::vector<std::vector<int>> frontiers = dominanceFrontiers(state.graph, tree);
   state.phisOfBlock.resize(state.graph.blocks.size());
+  state.marks.resize(state.graph.blocks.size());
   findUses(state);
   for (size_t slot = 0; slot < state.slots.size(); slot++) {
     if (state.slots[slot].promotable) placePhis(state, frontiers, slot);

@@ -6,6 +6,9 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumKnownMemory = 48;
+/// Constants that are shared live from their first use to their last. A function with more of them,
+/// such as one with a long table, would have to keep them all.
+constexpr int64_t maximumSharedConstants = 4000;
 
 uint64_t operationHash(const LirNode& node) {
   Id<LirNode> a = node.a;
@@ -26,11 +29,13 @@ using ValueTable = Map<uint64_t, std::vector<Id<LirNode>>>;
 
 /// Numbers the values of a block and returns the keys under which it entered new ones.
 std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> block,
-                                        ValueTable& table) {
+                                        ValueTable& table, bool sharesConstants) {
   std::vector<uint64_t> added;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     resolveOperands(optimizer, id);
-    if (!isNumberable(optimizer, id)) continue;
+    if (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id))) {
+      continue;
+    }
     const LirNode& node = nodeAt(optimizer, id);
     uint64_t key = operationHash(node);
     std::vector<Id<LirNode>>& known = table[key];
@@ -108,9 +113,14 @@ bool numberValues(LirOptimizer& optimizer) {
   std::vector<std::vector<int>> children = tree.children();
   ValueTable table;
   std::vector<Visit> stack;
+  Set<int64_t> constants;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    if (isIntConstant(optimizer, node)) constants.add(nodeAt(optimizer, node).immediate);
+  });
   auto enter = [&](int block) {
-    stack.push_back(
-        {block, 0, numberBlockValues(optimizer, optimizer.graph.blocks[size_t(block)], table)});
+    stack.push_back({block, 0,
+                     numberBlockValues(optimizer, optimizer.graph.blocks[size_t(block)], table,
+                                       constants.size() <= maximumSharedConstants)});
   };
   enter(0);
   while (!stack.empty()) {

@@ -2,6 +2,7 @@
 
 #include "model/builtins.h"
 #include "model/language_words.h"
+#include "support/kind_table.h"
 
 namespace rung {
 namespace {
@@ -114,6 +115,16 @@ constexpr BuiltinWord builtinWords[] = {
     {"get", Builtin::ChannelGet, TypeKind::Channel},
     {"receive", Builtin::ChannelReceive, TypeKind::Channel},
 };
+
+// Every built-in has a word here but the one that belongs to a type.
+consteval bool haveWords() {
+  std::array<int, size_t(Builtin::Last) + 1> counts{};
+  counts[size_t(Builtin::None)] = counts[size_t(Builtin::FloatFromBits)] = 1;
+  for (const BuiltinWord& row : builtinWords) counts[size_t(row.builtin)] = 1;
+  checkRowCounts<Builtin>(counts);
+  return true;
+}
+static_assert(haveWords());
 
 }  // namespace
 

@@ -6,6 +6,12 @@
 namespace rung {
 
 /// The built-in functions and methods. The name in front of a method is that of its receiver.
+///
+/// A new method needs a name (`model/builtin_names.cpp`), a check of its arguments
+/// (`check/builtin_methods.cpp`), and an operation (`ir/builtin_operation.h`) with its row in
+/// `ir/builtin_calls.cpp`. The operation's code (`lir/lower/builtin_operations.cpp`) calls a
+/// function of `library/core` (`lir/runtime_functions.h`). What is forgotten is named by the
+/// compiler, or by the first program that calls the method.
 enum class Builtin : uint8_t {
   None = 0,
   Print,
@@ -31,7 +37,7 @@ enum class Builtin : uint8_t {
   Fail,
   Exit,
   ToText,
-  StringCharacters = 25,
+  StringCharacters,
   StringSplit,
   StringBytes,
   StringFind,

@@ -15,6 +15,7 @@
 #include "model/target.h"
 #include "model/types.h"
 #include "support/map.h"
+#include "support/side_column.h"
 #include "support/table.h"
 #include "support/text.h"
 
@@ -72,7 +73,7 @@ struct CompilationContext {
   bool separateCompilation = false;  // modules are compiled as units of their own
 
   /// Answers of `isRefCountedType` that are final: 1 no, 2 yes. Read and written by it alone.
-  mutable Column<Type, uint8_t> refCountedAnswers;
+  mutable SideColumn<Type, uint8_t> refCountedAnswers;
 
   // Records that the compiler makes for types.
   Map<Id<Type>, Id<Type>> boxTypeByType;             // a value that several owners share

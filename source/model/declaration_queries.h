@@ -64,14 +64,17 @@ bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> no
 /// Whether `matches` holds for any node below and including the given one.
 template <typename Matches>
 bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches matches) {
-  std::vector<Id<SyntaxNode>> work{root};
+  std::vector<Id<SyntaxNode>> work;
+  work.reserve(64);
+  if (root) work.push_back(root);
   while (!work.empty()) {
     Id<SyntaxNode> id = work.back();
     work.pop_back();
-    if (!id) continue;
     const SyntaxNode& node = context.tree.nodes[id];
     if (matches(node)) return true;
-    work.insert(work.end(), {node.childA, node.childB, node.childC});
+    for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
+      if (child) work.push_back(child);
+    }
     for (Id<SyntaxNode> child : childList(context.tree, id)) work.push_back(child);
     for (Id<SyntaxNode> child : secondChildList(context.tree, id)) work.push_back(child);
   }

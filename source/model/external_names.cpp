@@ -32,4 +32,8 @@ std::string externalName(const BlockOptions& options, std::string_view name) {
   return joinTexts(options.prefix, applyStyle(options.naming, name));
 }
 
+std::string objectTypeName(std::string_view prefix, std::string_view record, bool isAlsoValue) {
+  return joinTexts(prefix, record, isAlsoValue ? "_object" : "");
+}
+
 }  // namespace rung

@@ -1,5 +1,7 @@
 #include "object/compiled_unit.h"
 
+#include <utility>
+
 #include "lir/symbol_names.h"
 
 namespace rung {
@@ -15,7 +17,11 @@ struct UnitWriter {
   ByteWriter out;
 
   void number(int64_t value) { out.writeUnsignedLeb(uint64_t(value) << 1 ^ uint64_t(value >> 63)); }
-  void number(uint64_t value) { number(int64_t(value)); }
+  /// One of a list whose neighbours are alike.
+  void next(int64_t value, int64_t& last) {
+    number(int64_t(uint64_t(value) - uint64_t(std::exchange(last, value))));
+  }
+  void next(uint64_t value, int64_t& last) { next(int64_t(value), last); }
   void flag(bool value) { number(int64_t(value)); }
   /// A number or an enumerator from `first` to `last`.
   template <typename Kind>
@@ -27,6 +33,7 @@ struct UnitWriter {
     out.writeRaw(bytes);
   }
   void text(std::string_view value) { raw(bytesOf(value)); }
+  void section(const CompiledUnit& unit, SectionKind kind) { raw(sectionBytes(unit, kind)); }
   template <typename Row, typename Transfer>
   void each(const std::vector<Row>& rows, Transfer transferRow) {
     number(int64_t(rows.size()));
@@ -37,22 +44,28 @@ struct UnitWriter {
 struct UnitReader {
   ByteReader in;
 
-  int64_t next() {
+  int64_t read() {
     uint64_t value = in.readUnsignedLeb();
     return int64_t(value >> 1 ^ (0 - (value & 1)));
   }
-  void number(int64_t& value) { value = next(); }
-  void number(uint64_t& value) { value = uint64_t(next()); }
-  void flag(bool& value) { value = next() != 0; }
+  void number(int64_t& value) { value = read(); }
+  void next(int64_t& value, int64_t& last) {
+    value = last = int64_t(uint64_t(last) + uint64_t(read()));
+  }
+  void next(uint64_t& value, int64_t& last) {
+    next(last, last);
+    value = uint64_t(last);
+  }
+  void flag(bool& value) { value = read() != 0; }
   template <typename Kind>
   void within(Kind& value, Kind first, Kind last) {
-    int64_t read = next();
-    if (read < int64_t(first) || read > int64_t(last)) in.failed = true;
-    value = in.failed ? first : Kind(read);
+    int64_t number = read();
+    if (number < int64_t(first) || number > int64_t(last)) in.failed = true;
+    value = in.failed ? first : Kind(number);
   }
   /// Every entry takes a byte or more, so a count cannot exceed the bytes that remain.
   size_t count() {
-    int64_t value = next();
+    int64_t value = read();
     if (value >= 0 && uint64_t(value) <= in.remaining()) return size_t(value);
     in.failed = true;
     return 0;
@@ -62,6 +75,10 @@ struct UnitReader {
     bytes.assign(read.begin(), read.end());
   }
   void text(std::string& value) { value = textOf(in.readRaw(count())); }
+  void text(std::string_view& value) { value = textOf(in.readRaw(count())); }
+  void section(CompiledUnit& unit, SectionKind kind) {
+    unit.storedSections[size_t(kind)] = in.readRaw(count());
+  }
   template <typename Row, typename Transfer>
   void each(std::vector<Row>& rows, Transfer transferRow) {
     size_t total = count();
@@ -104,14 +121,6 @@ void transfer(auto& stream, RowOf<ObjectSymbol> auto& symbol) {
   stream.number(symbol.offset);
 }
 
-void transfer(auto& stream, RowOf<ObjectRelocation> auto& relocation) {
-  stream.within(relocation.section, SectionKind::Code, SectionKind::Data);
-  stream.number(relocation.offset);
-  stream.within(relocation.kind, RelocationKind{}, RelocationKind::GotRelative32);
-  stream.within(relocation.target.index, 0, INT32_MAX);
-  stream.number(relocation.addend);
-}
-
 void transfer(auto& stream, RowOf<EmittedFunction> auto& function) {
   stream.number(function.start);
   stream.number(function.end);
@@ -119,20 +128,25 @@ void transfer(auto& stream, RowOf<EmittedFunction> auto& function) {
   stream.text(function.linkName);
 }
 
-void transfer(auto& stream, RowOf<CallSite> auto& site) {
-  stream.number(site.offset);
-  stream.number(site.location.bits);
-}
-
+/// All but the sections.
 void transfer(auto& stream, RowOf<ObjectModule> auto& module) {
-  stream.raw(module.code);
-  stream.raw(module.readOnlyData);
-  stream.raw(module.data);
   stream.within(module.zeroInitSize, int64_t(0), int64_t(INT32_MAX));
   transferAll(stream, module.symbols);
-  transferAll(stream, module.relocations);
+  int64_t offset = 0;
+  stream.each(module.relocations, [&](auto& relocation) {
+    stream.within(relocation.section, SectionKind::Code, SectionKind::Data);
+    stream.next(relocation.offset, offset);
+    stream.within(relocation.kind, RelocationKind{}, RelocationKind::GotRelative32);
+    stream.within(relocation.target.index, 0, INT32_MAX);
+    stream.number(relocation.addend);
+  });
   transferAll(stream, module.functions);
-  transferAll(stream, module.callSites);
+  offset = 0;
+  int64_t location = 0;
+  stream.each(module.callSites, [&](auto& site) {
+    stream.next(site.offset, offset);
+    stream.next(site.location.bits, location);
+  });
 }
 
 void transfer(auto& stream, RowOf<UnitExtension::Function> auto& function) {
@@ -183,14 +197,18 @@ void transfer(auto& stream, RowOf<CompiledUnit> auto& unit) {
   transferAll(stream, unit.libraries);
   stream.flag(unit.fixedDataExports);
   stream.number(unit.entrySymbol);
+  for (auto kind : {SectionKind::Code, SectionKind::ReadOnlyData, SectionKind::Data}) {
+    stream.section(unit, kind);
+  }
   transfer(stream, unit.module);
 }
 
 /// Whether every offset lies in its section, so that the linker may rely on it.
 bool isSound(const CompiledUnit& unit) {
   const ObjectModule& module = unit.module;
-  const int64_t sizes[] = {int64_t(module.code.size()), int64_t(module.readOnlyData.size()),
-                           int64_t(module.data.size()), module.zeroInitSize};
+  const auto& [code, readOnlyData, data] = unit.storedSections;
+  const int64_t sizes[] = {int64_t(code.size()), int64_t(readOnlyData.size()), int64_t(data.size()),
+                           module.zeroInitSize};
   const int64_t symbolCount = int64_t(unit.symbols.size());
   if (int64_t(module.symbols.size()) > symbolCount) return false;
   for (const UnitSymbol& symbol : unit.symbols) {
@@ -224,7 +242,7 @@ CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
   unit.fixedDataExports = lir.fixedDataExports;
   if (entry) unit.entrySymbol = lir.functions[entry].symbol.index;
   for (const LirSymbol& symbol : lir.symbols) {
-    UnitSymbol row{.name = symbol.name.string(), .kind = symbol.kind, .linkage = symbol.linkage};
+    UnitSymbol row{.name = symbol.name, .kind = symbol.kind, .linkage = symbol.linkage};
     if (symbol.kind == LirSymbolKind::External) {
       const LirExternal& external = lir.externals[{symbol.row}];
       row.external = int64_t(unit.externals.size());
@@ -237,6 +255,11 @@ CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
   }
   unit.module = std::move(module);
   return unit;
+}
+
+std::span<const uint8_t> sectionBytes(const CompiledUnit& unit, SectionKind section) {
+  std::span<const uint8_t> stored = unit.storedSections[size_t(section)];
+  return stored.empty() ? std::span(sectionBytes(unit.module, section)) : stored;
 }
 
 Bytes serializeCompiledUnit(const CompiledUnit& unit) {

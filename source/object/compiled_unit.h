@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "lir/low_ir_module.h"
@@ -12,7 +13,7 @@
 namespace rung {
 
 struct UnitSymbol {
-  std::string name;
+  std::string_view name;
   LirSymbolKind kind = LirSymbolKind::Function;
   LirLinkage linkage = LirLinkage::Unique;
   int64_t external = -1;  // position in `CompiledUnit::externals`
@@ -62,7 +63,8 @@ struct UnitExtension {
 };
 
 /// A module that was compiled alone: its code, and what the linker needs to join it with the
-/// others. Symbol i of the object module is symbol i of `symbols`.
+/// others. Symbol i of the object module is symbol i of `symbols`. The names of a stored unit, and
+/// what its sections hold, stay in the bytes that it was read from.
 struct CompiledUnit {
   std::vector<UnitSymbol> symbols;
   std::vector<UnitExternal> externals;
@@ -71,15 +73,19 @@ struct CompiledUnit {
   std::vector<std::string> libraries;  // static libraries to link with
   bool fixedDataExports = false;
   int64_t entrySymbol = -1;
-  ObjectModule module;  // scopes of call sites are not stored
+  ObjectModule module;                                       // scopes of call sites are not stored
+  std::array<std::span<const uint8_t>, 3> storedSections{};  // code, read-only data, data
   std::optional<UnitExtension> extension;
 };
 
 CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
                               std::vector<std::string> fileNames, Id<LirFunction> entry);
 
+/// The bytes of a section that has some.
+std::span<const uint8_t> sectionBytes(const CompiledUnit& unit, SectionKind section);
+
 Bytes serializeCompiledUnit(const CompiledUnit& unit);
-/// None when the bytes at the offset are no sound unit.
+/// None when the bytes at the offset are no sound unit. They have to live as long as the unit.
 std::optional<CompiledUnit> deserializeCompiledUnit(std::span<const uint8_t> bytes, size_t offset);
 
 }  // namespace rung

@@ -1,5 +1,7 @@
 #include "object/object_module.h"
 
+#include <algorithm>
+
 namespace rung {
 namespace {
 
@@ -44,6 +46,11 @@ void addRelocation(ObjectModule& module, ObjectRelocation relocation) {
   module.relocations.push_back(relocation);
 }
 
+void raiseAlignment(ObjectModule& module, SectionKind section, int64_t alignment) {
+  int64_t& known = module.alignments[size_t(section)];
+  known = std::max(known, alignment);
+}
+
 int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment) {
   int64_t offset = alignUp(module.zeroInitSize, alignment);
   module.zeroInitSize = offset + size;
@@ -61,6 +68,7 @@ const Bytes& sectionBytes(const ObjectModule& module, SectionKind section) {
     case SectionKind::ReadOnlyData: return module.readOnlyData;
     case SectionKind::Data: return module.data;
     case SectionKind::ZeroInit:
+    case SectionKind::Absolute:
     case SectionKind::Undefined: break;
   }
   failCheck("the section has bytes");
@@ -73,7 +81,7 @@ Bytes& sectionBytes(ObjectModule& module, SectionKind section) {
 int64_t readSymbolInitialU64(const ObjectModule& module, Id<LirSymbol> symbol) {
   if (size_t(symbol.index) >= module.symbols.size()) return 0;
   const auto& [section, offset] = module.symbols[size_t(symbol.index)];
-  if (section == SectionKind::Undefined || section == SectionKind::ZeroInit) return 0;
+  if (section < SectionKind::Code || section > SectionKind::Data) return 0;
   const Bytes& bytes = sectionBytes(module, section);
   if (offset + 8 > int64_t(bytes.size())) return 0;
   return readRecord<int64_t>(bytes, size_t(offset));

@@ -1,7 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
-#include <string>
+#include <string_view>
 #include <vector>
 
 #include "frontend/source_files.h"
@@ -13,18 +14,19 @@ namespace rung {
 struct LirSymbol;
 struct LirLocationRecord;
 
-enum class SectionKind : int32_t {
+enum class SectionKind : int8_t {
   Undefined = -1,
   Code = 0,
   ReadOnlyData = 1,
   Data = 2,
   ZeroInit = 3,  // has a size but no bytes
+  Absolute = 4,  // no section: the offset is the address
 };
 
 /// How a field is computed: S is the address of the target symbol, A the addend, T = S + A, and P
 /// the address of the field. From `Arm64Branch26` to `Arm64Adr21` the field is a part of an
 /// instruction, which `patchArm64Instruction` writes.
-enum class RelocationKind : int32_t {
+enum class RelocationKind : int8_t {
   PcRelative32 = 0,       // T - (P + 4)
   Absolute64 = 1,         // T
   ImageRelative32 = 2,    // T minus the image base
@@ -58,12 +60,13 @@ struct ObjectRelocation {
   friend bool operator==(const ObjectRelocation&, const ObjectRelocation&) = default;
 };
 
-/// A function in the code section, the stub of its stack check included.
+/// A function in the code section, the stub of its stack check included. Its texts belong to the
+/// text pool, or to the bytes of a stored unit.
 struct EmittedFunction {
   int64_t start = 0;
   int64_t end = 0;
-  std::string text;  // its name in the source
-  std::string linkName;
+  std::string_view text;  // its name in the source
+  std::string_view linkName;
 
   friend bool operator==(const EmittedFunction&, const EmittedFunction&) = default;
 };
@@ -84,6 +87,7 @@ struct ObjectModule {
   Bytes readOnlyData;
   Bytes data;
   int64_t zeroInitSize = 0;
+  std::array<int64_t, 4> alignments{16, 16, 16, 16};  // at least, by `SectionKind`
   std::vector<ObjectSymbol> symbols;
   std::vector<ObjectRelocation> relocations;
   std::vector<EmittedFunction> functions;
@@ -97,6 +101,8 @@ ObjectModule newObjectModule(int64_t symbolCount);
 /// Makes room for the symbol when there are fewer. The last definition counts.
 void defineSymbol(ObjectModule& module, Id<LirSymbol> symbol, SectionKind section, int64_t offset);
 void addRelocation(ObjectModule& module, ObjectRelocation relocation);
+/// From now on the section starts at a multiple of this, too.
+void raiseAlignment(ObjectModule& module, SectionKind section, int64_t alignment);
 /// Takes `size` bytes in the zero-initialised section and returns their offset.
 int64_t reserveAligned(ObjectModule& module, int64_t size, int64_t alignment);
 /// Appends zeros up to the next multiple of the alignment and returns the new length.

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <dirent.h>
 #include <fcntl.h>
-#include <malloc.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <pthread.h>
@@ -11,7 +10,9 @@
 #include <sched.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/random.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -28,6 +29,7 @@
 #include <filesystem>
 
 #include "platform/broken_pipe.h"
+#include "platform/memory.h"
 #include "platform/regular_files.h"
 
 extern char** environ;
@@ -186,11 +188,7 @@ bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || er
 // Process
 
 void prepareProcess() {
-  // Memory that was touched once is kept and used again: new pages are the dearest part of a build.
-  mallopt(M_ARENA_MAX, 1);
-  mallopt(M_MMAP_THRESHOLD, 1 << 30);
-  mallopt(M_TRIM_THRESHOLD, INT_MAX);
-  mallopt(M_TOP_PAD, 1 << 24);
+  prepareHeap();
   // A file opened later must not take the place of a closed output. These reject every write.
   for (int handle = 0; handle <= 2; handle++) {
     if (fcntl(handle, F_GETFD) < 0 && errno == EBADF && open("/dev/null", O_RDONLY) < 0) {
@@ -218,6 +216,9 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
     inner.result = inner.body();
     return nullptr;
   };
+  // Where address space is limited, most of it is for the heap and the tables.
+  rlimit space{};
+  if (getrlimit(RLIMIT_AS, &space) == 0) bytes = std::min(bytes, size_t(space.rlim_cur) / 4);
   for (; bytes >= size_t(PTHREAD_STACK_MIN); bytes /= 2) {
     pthread_attr_t attributes;
     pthread_t thread;
@@ -408,6 +409,34 @@ std::optional<std::string> readWholeFile(const std::string& path, FileCode* code
   }
   close(handle);
   return bytes;
+}
+
+FileView::FileView(const std::string& path, FileCode* code) {
+  FileCode ignored;
+  FileCode& result = code != nullptr ? *code : ignored;
+  result = FileCode::InvalidName;
+  if (!isPathText(path)) return;
+  int handle = openRetrying(path, O_RDONLY);
+  struct stat information {};
+  if (handle < 0 || fstat(handle, &information) != 0) {
+    result = fileCodeOf(errno);
+  } else if (!S_ISREG(information.st_mode)) {
+    result = FileCode::Other;
+  } else {
+    result = FileCode::Ok;
+    auto size = size_t(information.st_size);
+    void* start = size == 0 ? nullptr : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, handle, 0);
+    if (start == MAP_FAILED) {
+      result = FileCode::Other;
+    } else {
+      bytes_ = {static_cast<const uint8_t*>(start), size};
+    }
+  }
+  if (handle >= 0) close(handle);
+}
+
+FileView::~FileView() {
+  if (!bytes_.empty()) munmap(const_cast<uint8_t*>(bytes_.data()), bytes_.size());
 }
 
 FileCode writeWholeFile(const std::string& path, std::string_view bytes, WriteMode mode) {

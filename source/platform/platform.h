@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -79,6 +80,24 @@ bool outputIsTerminal();
 // Whole files
 
 std::optional<std::string> readWholeFile(const std::string& path, FileCode* code = nullptr);
+/// Contents of a file that are read where they stand. Empty for what is no regular file.
+class FileView {
+ public:
+  FileView() = default;
+  explicit FileView(const std::string& path, FileCode* code = nullptr);
+  FileView(FileView&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
+  FileView& operator=(FileView&& other) noexcept {
+    std::swap(bytes_, other.bytes_);
+    return *this;
+  }
+  ~FileView();
+
+  std::span<const uint8_t> bytes() const { return bytes_; }
+
+ private:
+  std::span<const uint8_t> bytes_;
+};
+
 /// Replaces the file as a whole or leaves it as it was: the bytes go into a new file beside it,
 /// which is then renamed. Follows a link; writes in place what is no regular file. An existing
 /// file keeps its mode, but `Executable` adds the execute bits and `Secret` takes all others away.

@@ -1,5 +1,7 @@
 #include "support/bytes.h"
 
+#include <algorithm>
+
 #include "support/utf8.h"
 
 namespace rung {
@@ -12,19 +14,12 @@ void appendLittleEndian(Bytes& bytes, int64_t value, int64_t size) {
 
 void patchLittleEndian(Bytes& bytes, int64_t offset, int64_t value, int64_t size) {
   check(offset >= 0 && offset + size <= int64_t(bytes.size()), "the field lies in the bytes");
-  for (int64_t i = 0; i < size; i++) {
-    bytes[size_t(offset + i)] = uint8_t(uint64_t(value) >> (i * 8));
-  }
+  std::memcpy(bytes.data() + offset, &value, size_t(size));
 }
 
 void appendCString(Bytes& bytes, std::string_view text) {
   bytes.insert(bytes.end(), text.begin(), text.end());
   bytes.push_back(0);
-}
-
-void ByteWriter::writeUnsignedLeb(uint64_t value) {
-  for (; value >= 0x80; value >>= 7) bytes.push_back(uint8_t(value | 0x80));
-  bytes.push_back(uint8_t(value));
 }
 
 void ByteWriter::writeSignedLeb(int64_t value) {
@@ -52,10 +47,12 @@ void ByteWriter::writeU64List(std::span<const uint64_t> values) {
   for (uint64_t value : values) writeU64(value);
 }
 
-uint64_t ByteReader::readUnsignedLeb() {
+uint64_t ByteReader::readLongLeb() {
   uint64_t value = 0;
-  for (int shift = 0; shift < 64; shift += 7) {
-    uint8_t byte = readU8();
+  const size_t end = std::min(bytes.size(), position + 10);
+  const uint8_t* at = bytes.data();
+  for (int shift = 0; position < end; shift += 7) {
+    uint8_t byte = at[position++];
     value |= uint64_t(byte & 0x7f) << shift;
     if ((byte & 0x80) == 0) return value;
   }

@@ -81,7 +81,10 @@ struct ByteWriter {
   void writeU16(uint16_t value) { appendRecord(bytes, value); }
   void writeU32(uint32_t value) { appendRecord(bytes, value); }
   void writeU64(uint64_t value) { appendRecord(bytes, value); }
-  void writeUnsignedLeb(uint64_t value);
+  void writeUnsignedLeb(uint64_t value) {
+    for (; value >= 0x80; value >>= 7) bytes.push_back(uint8_t(value | 0x80));
+    bytes.push_back(uint8_t(value));
+  }
   void writeSignedLeb(int64_t value);
   void writeRaw(std::span<const uint8_t> raw) { bytes.insert(bytes.end(), raw.begin(), raw.end()); }
   /// A count of 8 bytes, then the bytes.
@@ -113,7 +116,10 @@ struct ByteReader {
   uint16_t readU16() { return read<uint16_t>(); }
   uint32_t readU32() { return read<uint32_t>(); }
   uint64_t readU64() { return read<uint64_t>(); }
-  uint64_t readUnsignedLeb();
+  uint64_t readUnsignedLeb() {
+    if (position < bytes.size() && bytes[position] < 0x80) return bytes[position++];
+    return readLongLeb();
+  }
   int64_t readSignedLeb();
   std::span<const uint8_t> readRaw(size_t count);
   /// A count of 8 bytes that the remaining bytes can hold.
@@ -123,6 +129,9 @@ struct ByteReader {
   std::string readString();
   std::vector<std::string> readStringList();
   std::vector<uint64_t> readU64List();
+
+ private:
+  uint64_t readLongLeb();
 };
 
 }  // namespace rung

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -33,6 +34,19 @@ Sha256Digest computeSha256(std::span<const uint8_t> bytes);
 constexpr uint64_t mixBits(uint64_t value) {
   value = (value ^ (value >> 32)) * 0x9e3779b97f4a7c15;
   return value ^ (value >> 32);
+}
+
+/// A quick hash of a text, for hash tables in memory only.
+inline uint64_t hashBytes(std::string_view text) {
+  uint64_t hash = text.size();
+  for (; text.size() >= 8; text.remove_prefix(8)) {
+    uint64_t part;
+    std::memcpy(&part, text.data(), 8);
+    hash = mixBits(hash ^ part);
+  }
+  uint64_t part = 0;
+  std::memcpy(&part, text.data(), text.size());
+  return mixBits(hash ^ part);
 }
 
 }  // namespace rung

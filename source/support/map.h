@@ -18,8 +18,7 @@ namespace rung {
 
 // `hashKey` serves the maps in memory only; its values may change. A key struct brings its own.
 template <typename Key>
-  requires std::integral<Key> || std::is_enum_v<Key>
-uint64_t hashKey(Key key) {
+requires std::integral<Key> || std::is_enum_v<Key> uint64_t hashKey(Key key) {
   return mixBits(uint64_t(key));
 }
 template <typename Row>
@@ -27,7 +26,7 @@ uint64_t hashKey(Id<Row> key) {
   return mixBits(uint64_t(uint32_t(key.index)));
 }
 inline uint64_t hashKey(Text key) { return mixBits(key.handle); }
-inline uint64_t hashKey(std::string_view key) { return mixBits(hashFnv1a(hashOffsetBasis, key)); }
+inline uint64_t hashKey(std::string_view key) { return hashBytes(key); }
 /// The hash of several keys in order.
 template <typename First, typename... Rest>
 uint64_t hashKeys(const First& first, const Rest&... rest) {

@@ -7,12 +7,12 @@ namespace rung {
 
 std::string sanitizeIdentifier(std::string_view text) {
   std::string result;
+  result.reserve(text.size());
   for (size_t at = 0; at < text.size();) {
-    DecodedCharacter next = decodeCharacter(text, at);
-    char32_t c = next.character;
+    char c = text[at];
     bool stays = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-    result += stays ? char(c) : '_';
-    at += size_t(next.length);
+    result += stays ? c : '_';
+    at += uint8_t(c) < 0x80 ? 1 : size_t(decodeCharacter(text, at).length);
   }
   return result;
 }

@@ -1,6 +1,7 @@
 #include "support/region.h"
 
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "platform/memory.h"
@@ -16,39 +17,84 @@
 namespace rung {
 namespace {
 
+// A region begins shortly before a large page. The first rows, which are all that most tables
+// have, take small pages, and what follows takes large ones.
+constexpr size_t largePage = size_t(2) << 20;
+constexpr size_t smallPart = size_t(128) << 10;
+constexpr size_t smallestStep = size_t(16) << 10;
+constexpr size_t distance = size_t(8) << 30;  // from one region to the next
+constexpr size_t capacity = distance - largePage;
+constexpr int regionsAtOnce = 64;
+
 struct SpareRegion {
   std::byte* start;
   size_t committed;
 };
 
+struct AddressSpace {
+  std::vector<SpareRegion> spare;
+  std::byte* next = nullptr;
+  int left = 0;  // regions from `next` on
+  /// Where the address space of a process is limited, only what is in use is mapped.
+  bool isReserved = true;
+};
+
 // Never destroyed, since tables in static storage may end after it.
-std::vector<SpareRegion>& spareRegions() {
-  static auto* spare = new std::vector<SpareRegion>;
-  return *spare;
+AddressSpace& addressSpace() {
+  static auto* space = new AddressSpace;
+  return *space;
 }
 
-constexpr size_t smallestStep = size_t(64) << 10;
+void findAddressSpace(AddressSpace& space) {
+  space.left = regionsAtOnce;
+  if (!space.isReserved) return;  // the next ones follow
+  void* start = platform::reserveSparseMemory((regionsAtOnce + 1) * distance);
+  space.isReserved = start != nullptr;
+  if (!space.isReserved) start = platform::unusedAddressSpace();
+  size_t misplaced = std::bit_cast<size_t>(start) % largePage;
+  space.next = static_cast<std::byte*>(start) + (largePage - misplaced) + (largePage - smallPart);
+}
+
+/// Gives memory to a region up to `bytes` or, if it is to be had, up to `wanted`. The new size.
+size_t commit(std::byte* start, size_t committed, size_t bytes, size_t wanted) {
+  if (addressSpace().isReserved) {
+    if (bytes > smallPart) {
+      platform::preferLargePages(start + smallPart, capacity - smallPart);
+      return capacity;
+    }
+    wanted = std::min(wanted, smallPart);
+    platform::touchMemory(start + committed, wanted - committed);
+    return wanted;
+  }
+  for (size_t size : {wanted, bytes}) {
+    if (platform::mapMemoryAt(start + committed, size - committed)) return size;
+  }
+  platform::endWithoutMemory();
+}
 
 }  // namespace
 
 void Region::extend(size_t bytes) {
   check(bytes <= capacity, "a table fits its region");
+  AddressSpace& space = addressSpace();
   if (start_ == nullptr) {
-    std::vector<SpareRegion>& spare = spareRegions();
-    if (spare.empty()) {
-      start_ = static_cast<std::byte*>(platform::reserveMemory(capacity));
-      check(start_ != nullptr, "address space for a table");
+    if (space.spare.empty()) {
+      if (space.left == 0) findAddressSpace(space);
+      start_ = space.next;
+      space.next += distance;
+      space.left--;
     } else {
-      start_ = spare.back().start;
-      committed_ = spare.back().committed;
-      spare.pop_back();
+      start_ = space.spare.back().start;
+      committed_ = space.spare.back().committed;
+      space.spare.pop_back();
     }
   }
   if (bytes > committed_) {
-    size_t wanted = std::min(capacity, std::max({bytes, committed_ * 2, smallestStep}));
-    wanted = (wanted + smallestStep - 1) / smallestStep * smallestStep;
-    check(platform::commitMemory(start_ + committed_, wanted - committed_), "memory for a table");
-    committed_ = wanted;
+    auto inSteps = [](size_t size) {
+      return (size + smallestStep - 1) / smallestStep * smallestStep;
+    };
+    size_t wanted = std::min(capacity, inSteps(std::max(bytes, committed_ * 2)));
+    committed_ = commit(start_, committed_, inSteps(bytes), wanted);
   }
   size_t use = std::min(committed_, std::max(bytes, used_ + used_ / 2));
   use = std::min(committed_, (use + 4095) / 4096 * 4096);
@@ -58,7 +104,7 @@ void Region::extend(size_t bytes) {
 
 void Region::giveBack() {
   ASAN_POISON_MEMORY_REGION(start_, used_);
-  spareRegions().push_back({start_, committed_});
+  addressSpace().spare.push_back({start_, committed_});
   start_ = nullptr;
   committed_ = used_ = 0;
 }

@@ -9,8 +9,6 @@ namespace rung {
 /// that are given back keep their memory for the next one, whose bytes are therefore arbitrary.
 class Region {
  public:
-  static constexpr size_t capacity = size_t(8) << 30;
-
   Region() = default;
   Region(Region&& other) noexcept
       : start_(std::exchange(other.start_, nullptr)),
@@ -37,7 +35,7 @@ class Region {
   void giveBack();
 
   std::byte* start_ = nullptr;
-  size_t committed_ = 0;  // readable and writable
+  size_t committed_ = 0;  // has memory, or gets it when it is touched
   size_t used_ = 0;       // asked for, rounded up; the rest is poisoned in the checked build
 };
 

@@ -38,19 +38,6 @@ TextPool& pool() {
   return *texts;
 }
 
-uint32_t hashBytes(std::string_view text) {
-  uint64_t hash = text.size();
-  while (text.size() >= 8) {
-    uint64_t part;
-    std::memcpy(&part, text.data(), 8);
-    hash = mixBits(hash ^ part);
-    text.remove_prefix(8);
-  }
-  uint64_t part = 0;
-  std::memcpy(&part, text.data(), text.size());
-  return uint32_t(mixBits(hash ^ part));
-}
-
 /// The slot that holds the text, or the free one where it belongs.
 uint32_t& slotOf(TextPool& texts, std::string_view text, uint32_t hash) {
   size_t mask = texts.slots.size() - 1;
@@ -83,7 +70,7 @@ Text::Text(std::string_view text) {
   TextPool& texts = pool();
   if (size_t(texts.texts.size()) * 2 > texts.slots.size()) growSlots(texts);
   check(text.size() < UINT32_MAX, "a text fits the pool");
-  uint32_t hash = hashBytes(text);
+  auto hash = uint32_t(hashBytes(text));
   uint32_t& slot = slotOf(texts, text, hash);
   if (slot == 0) {
     texts.characters.growTo(texts.used + text.size());
@@ -104,7 +91,7 @@ std::string_view Text::view() const {
 
 Text findText(std::string_view text) {
   Text found;
-  if (!text.empty()) found.handle = slotOf(pool(), text, hashBytes(text));
+  if (!text.empty()) found.handle = slotOf(pool(), text, uint32_t(hashBytes(text)));
   return found;
 }
 

@@ -40,10 +40,15 @@ void appendText(std::string& to, Number part) {
   to += std::to_string(part);
 }
 
+/// About how long a part gets.
+inline size_t partSize(std::string_view part) { return part.size(); }
+inline size_t partSize(std::integral auto) { return 1; }
+
 /// One text from texts, characters and whole numbers.
 template <typename... Parts>
 std::string joinTexts(const Parts&... parts) {
   std::string result;
+  result.reserve((partSize(parts) + ... + 0));
   (appendText(result, parts), ...);
   return result;
 }

@@ -122,9 +122,14 @@ inline uint64_t TestMachine::arithmetic(const LirNode& node, uint64_t a, uint64_
     case Add: return a + b;
     case Subtract: return a - b;
     case Multiply: return a * b;
-    case SignedDivide: return uint64_t(divideWrapping(x, y));
+    case SignedDivide:
+      // Dividing without a sign shows when `a` is negative after all.
+      if (node.code == 1) return a / b;
+      return uint64_t(divideWrapping(x, y));
     case UnsignedDivide: return a / b;
-    case SignedRemainder: return uint64_t(remainderWrapping(x, y));
+    case SignedRemainder:
+      if (node.code == 1) return a % b;
+      return uint64_t(remainderWrapping(x, y));
     case UnsignedRemainder: return a % b;
     case And: return a & b;
     case Or: return a | b;

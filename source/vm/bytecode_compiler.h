@@ -8,6 +8,7 @@
 #include "codegen/register_allocator.h"
 #include "lir/low_ir_builder.h"
 #include "object/object_module.h"
+#include "support/side_column.h"
 #include "vm/bytecode_opcode.h"
 
 namespace rung {
@@ -65,7 +66,7 @@ struct BytecodeCompiler {
   const LowIrModule& module;
   std::vector<std::string>& errors;
   std::vector<uint64_t> code;
-  Column<LirFunction, BytecodeFunction> functions;
+  SideColumn<LirFunction, BytecodeFunction> functions;
   std::vector<BytecodeRelocation> relocations;
   std::vector<int64_t> jumpSites;   // words that hold a position in the code
   std::vector<CallSite> callSites;  // offsets in bytes
@@ -74,8 +75,8 @@ struct BytecodeCompiler {
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // the one that follows in the code
   bool isCopying = false;    // a block in place of a jump to it
-  Column<LirNode, BytecodeValue> values;
-  Column<LirBlock, BytecodeBlock> blocks;
+  SideColumn<LirNode, BytecodeValue> values;
+  SideColumn<LirBlock, BytecodeBlock> blocks;
   int64_t frameBytes = 0;  // offset of the first scratch slot
   std::vector<PendingJump> pendingJumps;
   RegisterAllocator allocator{.module = module, .singleClass = true};  // slots are its registers

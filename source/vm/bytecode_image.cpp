@@ -2,6 +2,7 @@
 
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
+#include "support/side_column.h"
 #include "support/text.h"
 #include "vm/bytecode_compiler.h"
 #include "vm/host_functions.h"
@@ -15,7 +16,7 @@ struct ImageState {
   const LowIrModule& module;
   std::vector<std::string>& errors;
   ProgramImage image;
-  Column<LirGlobal, int64_t> globalOffsets;
+  SideColumn<LirGlobal, int64_t> globalOffsets;
 };
 
 void addFunctions(ImageState& state) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "lir/control_flow.h"
+#include "support/side_column.h"
 #include "web/wasm_emitter.h"
 
 // The state in which one function is written, and what its files call of each other.
@@ -26,7 +27,7 @@ struct FunctionEmitter {
   const Id<LirFunction> id;
   const LirFunction& function;
   const WasmSignature signature;
-  Column<LirNode, ValuePlace>& places;
+  SideColumn<LirNode, ValuePlace>& places;
 
   // The code. Numbers of local variables are put in at the end, when their uses are counted.
   ByteWriter code{};

@@ -2,6 +2,7 @@
 
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
+#include "support/side_column.h"
 #include "support/text.h"
 #include "web/wasm_emitter.h"
 
@@ -65,9 +66,9 @@ bool isDefined(const LowIrModule& module, Id<LirFunction> function) {
 }
 
 /// Finds the imports, the functions whose address is taken, and how often each is called.
-Column<LirFunction, int32_t> scanUses(WasmEmitter& emitter) {
+SideColumn<LirFunction, int32_t> scanUses(WasmEmitter& emitter) {
   const LowIrModule& module = emitter.module;
-  Column<LirFunction, int32_t> callCounts(module.functions.size(), 0);
+  SideColumn<LirFunction, int32_t> callCounts(module.functions.size(), 0);
   for (const LirGlobal& global : module.globals) {
     for (const LirRelocation& relocation : global.relocations) {
       assignTableSlot(emitter, relocation.target);
@@ -161,7 +162,7 @@ void layoutWasmModule(WasmEmitter& emitter) {
   emitter.functions.growTo(module.functions.size(), {});
   emitter.importOfExternal.growTo(module.externals.size(), -1);
   layoutGlobals(emitter);
-  Column<LirFunction, int32_t> callCounts = scanUses(emitter);
+  SideColumn<LirFunction, int32_t> callCounts = scanUses(emitter);
 
   for (Id<LirFunction> id : module.functions.ids()) {
     if (isDefined(module, id)) emitter.defined.push_back(id);

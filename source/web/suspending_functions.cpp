@@ -6,6 +6,7 @@
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/runtime_layout.h"
+#include "support/side_column.h"
 
 // What becomes of a function with calls that may wait:
 //
@@ -25,7 +26,7 @@ namespace {
 using enum LirValueType;
 
 bool maySuspend(const LowIrModule& module, const LirNode& node,
-                const Column<LirFunction, bool>& suspends) {
+                const SideColumn<LirFunction, bool>& suspends) {
   if (!isCall(node.kind)) return false;
   if (node.maySuspend || node.kind == LirOpKind::CallIndirect) return node.maySuspend;
   const LirSymbol& symbol = module.symbols[node.symbol];
@@ -36,9 +37,9 @@ bool maySuspend(const LowIrModule& module, const LirNode& node,
 }
 
 /// All functions with calls that may wait, and those that call them.
-Column<LirFunction, bool> findSuspendingFunctions(const LowIrModule& module) {
-  Column<LirFunction, bool> suspends(module.functions.size(), false);
-  Column<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
+SideColumn<LirFunction, bool> findSuspendingFunctions(const LowIrModule& module) {
+  SideColumn<LirFunction, bool> suspends(module.functions.size(), false);
+  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
   std::vector<Id<LirFunction>> work;
   auto mark = [&](Id<LirFunction> function) {
     if (!std::exchange(suspends[function], true)) work.push_back(function);
@@ -78,7 +79,7 @@ struct Rewriter {
   LowIrModule& module;
   const Id<LirFunction> id;
   LirFunction& function;
-  const Column<LirFunction, bool>& suspends;
+  const SideColumn<LirFunction, bool>& suspends;
 
   Id<LirBlock> entry{};       // parameters, slots and constants, then the question whether to go on
   Id<LirBlock> firstBlock{};  // where the function began
@@ -527,7 +528,7 @@ void repairUses(Rewriter& state) {
 }
 
 void rewriteFunction(LowIrModule& module, Id<LirFunction> id,
-                     const Column<LirFunction, bool>& suspends) {
+                     const SideColumn<LirFunction, bool>& suspends) {
   Rewriter state{module, id, module.functions[id], suspends};
   module.currentFunction = id;
   std::vector<Id<LirBlock>> blocks = state.function.blocks;
@@ -545,7 +546,7 @@ void rewriteFunction(LowIrModule& module, Id<LirFunction> id,
 
 void rewriteSuspendingFunctions(LowIrModule& module) {
   if (!module.unwindBlock) return;
-  Column<LirFunction, bool> suspends = findSuspendingFunctions(module);
+  SideColumn<LirFunction, bool> suspends = findSuspendingFunctions(module);
   for (Id<LirFunction> id : module.functions.ids()) {
     if (suspends[id] && !module.functions[id].blocks.empty()) rewriteFunction(module, id, suspends);
   }

@@ -6,6 +6,7 @@
 #include "lir/low_ir_module.h"
 #include "object/object_module.h"
 #include "support/map.h"
+#include "support/side_column.h"
 #include "web/wasm_format.h"
 #include "web/wasm_module.h"
 
@@ -74,15 +75,15 @@ struct WasmEmitter {
   std::vector<WasmSignature> types;
   Map<Text, int32_t> typeOfKey;
   std::vector<WasmImport> imports;
-  Column<LirExternal, int32_t> importOfExternal;
-  Column<LirFunction, WasmFunction> functions;
-  std::vector<Id<LirFunction>> defined;  // in the order of their numbers
-  std::vector<Id<LirFunction>> table;    // in the order of their slots, the first of which is 1
-  Column<LirGlobal, int64_t> addresses;  // of data
-  int64_t dataEnd = 0;                   // without the location table, which comes last
+  SideColumn<LirExternal, int32_t> importOfExternal;
+  SideColumn<LirFunction, WasmFunction> functions;
+  std::vector<Id<LirFunction>> defined;      // in the order of their numbers
+  std::vector<Id<LirFunction>> table;        // in the order of their slots, the first of which is 1
+  SideColumn<LirGlobal, int64_t> addresses;  // of data
+  int64_t dataEnd = 0;                       // without the location table, which comes last
   Id<LirGlobal> locationTable{};
   std::vector<WasmBody> bodies;  // of `defined`
-  Column<LirNode, ValuePlace> places;
+  SideColumn<LirNode, ValuePlace> places;
 };
 
 /// Numbers functions, types and imports, and gives the data its places.

@@ -130,6 +130,8 @@ struct X86Emitter {
 inline void emitByte(X86Emitter& emitter, int64_t value) {
   emitter.object.code.push_back(uint8_t(value));
 }
+/// A byte between functions; running it ends the program.
+inline void emitPadding(X86Emitter& emitter) { emitByte(emitter, 0xcc); }
 void emitBytes(X86Emitter& emitter, std::initializer_list<int> bytes);
 void emitWord32(X86Emitter& emitter, int64_t value);
 void emitImm64(X86Emitter& emitter, int64_t value);

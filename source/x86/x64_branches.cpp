@@ -1,5 +1,4 @@
 #include "codegen/phi_moves.h"
-#include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -14,24 +13,15 @@ bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
   return false;
 }
 
-/// The constant as a number of the width of its type.
-int64_t constantOf(const X64Generator& generator, Id<LirNode> value, bool isSigned) {
-  const LirNode& node = generator.at(value);
-  int width = sizeOf(node.type) * 8;
-  return isSigned ? truncateSigned(node.immediate, width)
-                  : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
-}
-
 /// Compares 16 bits as numbers of 64: constants of this width make instructions slow.
 void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compare) {
   X86Emitter& emitter = generator.emitter;
   OperandScratch scratch;
-  bool isSigned = compare.code >= LirCompareCode::SignedLess &&
-                  compare.code <= LirCompareCode::SignedGreaterOrEqual;
+  bool isSigned = isSignedCompare(compare.code);
   int a = scratch.take();
   emitExtendReg(emitter, a, integerIn(generator, compare.a, a), 2, isSigned);
   if (generator.at(compare.b).kind == LirOpKind::IntConstant) {
-    auto value = int32_t(constantOf(generator, compare.b, isSigned));
+    auto value = int32_t(integerConstant(generator, compare.b, isSigned));
     return emitAluImm(emitter, X86Alu::Compare, a, value, true);
   }
   int b = scratch.take();
@@ -114,7 +104,7 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   int reg = integerIn(generator, a, scratch);
   bool isConstant = generator.at(b).kind == LirOpKind::IntConstant;
   if (testsBits) {
-    emitTestImm(emitter, reg, int32_t(constantOf(generator, b, size == 8)), size == 8);
+    emitTestImm(emitter, reg, int32_t(integerConstant(generator, b, size == 8)), size == 8);
   } else if (size == 1 && isConstant) {
     emitCompareByteImm(emitter, reg, int8_t(generator.at(b).immediate));
   } else if (size == 1) {
@@ -139,10 +129,6 @@ X86Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
   return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
 }
 
-void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target) {
-  generator.branchFixups.push_back({field, generator.redirects[target]});
-}
-
 void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target) {
   if (generator.redirects[target] == generator.nextBlock) return;
   emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
@@ -155,17 +141,10 @@ void selectCondBranch(X64Generator& generator, const LirNode& node) {
     return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
   }
   X86Condition condition = emitCondition(generator, node.a);
-  Id<LirBlock> whenTrue = node.target;
-  Id<LirBlock> whenFalse = node.falseTarget;
-  bool jumpsWhenTrue = generator.redirects[whenFalse] == generator.nextBlock ||
-                       generator.blockOffsets[generator.redirects[whenTrue]] >= 0;
-  if (generator.redirects[whenTrue] == generator.nextBlock) jumpsWhenTrue = false;
-  if (!jumpsWhenTrue) {
-    condition = opposite(condition);
-    std::swap(whenTrue, whenFalse);
-  }
-  emitBranchFixup(generator, emitJccRel32(emitter, condition), whenTrue);
-  emitJumpToBlock(generator, whenFalse);
+  BranchOrder order = branchOrder(generator, node);
+  if (!order.jumpsWhenTrue) condition = opposite(condition);
+  emitBranchFixup(generator, emitJccRel32(emitter, condition), order.jump);
+  emitJumpToBlock(generator, order.other);
 }
 
 void selectSelect(X64Generator& generator, Id<LirNode> id) {

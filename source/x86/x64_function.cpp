@@ -27,8 +27,7 @@ void emitOverflowingFunction(X64Generator& generator, const LirFunction& functio
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
   emitUd2(emitter);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), function.text.string(), function.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
 }
 
 /// Stands before the function. When its frame does not fit on the stack, the function jumps here;
@@ -105,7 +104,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   bool hasStub = needsStackCheck(generator);
   generator.functionAlignment = hasLoops ? loopAlignment : 16;
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
-    emitByte(emitter, 0xcc);
+    emitPadding(emitter);
   }
   int64_t start = emitter.position();
   int64_t resumeJump = -1;
@@ -126,8 +125,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t entry = start;
   if (hasStub) entry += emitter.object.code[size_t(start + 6)] == 0xeb ? stubSize : stubSize + 3;
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, entry);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), row.text.string(), row.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), row.text, row.linkName});
 }
 
 }  // namespace rung

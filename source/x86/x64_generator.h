@@ -131,7 +131,6 @@ void emitPlatformParameters(X64Generator& generator);
 /// Bytes of the frame that a foreign call needs besides the area for its arguments.
 int32_t platformAreaSize(const FunctionPlan& plan, const LirNode& call);
 void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target);
-void emitBranchFixup(X64Generator& generator, int64_t field, Id<LirBlock> target);
 /// Moves what the phis of the target take from the current block.
 void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 /// r10: destination, r11: source or byte, rcx: count.

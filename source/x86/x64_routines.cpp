@@ -54,7 +54,7 @@ template <typename Emit>
 void emitRoutine(X64Generator& generator, Id<LirFunction> function, Emit emit) {
   X86Emitter& emitter = generator.emitter;
   auto pad = [&emitter] {
-    while (emitter.position() % 16 != 0) emitByte(emitter, 0xcc);
+    while (emitter.position() % 16 != 0) emitPadding(emitter);
   };
   emitRoutine(generator, function, pad, [&] { emit(Routine{generator, emitter}); });
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "codegen/constant_division.h"
 #include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
@@ -122,26 +123,6 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
     emitShiftCl(emitter, shift, place, true);
   }
   storeResult(generator, id, place);
-}
-
-/// Numbers that divide by multiplication: q = (n * factor >> 64) >> shift, plus 1 for negative n.
-struct DivisionFactor {
-  int64_t factor = 0;
-  int shift = 0;
-};
-
-DivisionFactor divisionFactor(int64_t divisor) {
-  // The smallest power of two p for which rounding 2^p / divisor up is exact for all 64-bit n.
-  using Wide = unsigned __int128;
-  auto d = uint64_t(divisor);
-  uint64_t limit = (uint64_t(1) << 63) - 1 - (uint64_t(1) << 63) % d;
-  int power = 63;
-  Wide value;
-  do {
-    power++;
-    value = Wide(1) << power;
-  } while (value <= Wide(limit) * (d - uint64_t(value % d)));
-  return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
 }
 
 /// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.

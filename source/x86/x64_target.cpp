@@ -1,5 +1,6 @@
 #include "x86/x64_target.h"
 
+#include "codegen/native_target.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -7,17 +8,13 @@ namespace {
 
 int32_t argumentBytes(const FunctionPlan&, const LirNode& call) { return 8 * call.operands.count; }
 
-class X64Target final : public CodeTarget {
+class X64Target final : public NativeTargetWithThunks<X64Generator> {
  public:
   X64Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : generator_{{module, object, x64Rules, platform}, {object}} {
+      : NativeTargetWithThunks({{module, object, x64Rules, platform}, {object}}) {
     if (module.usesThreads && module.x64PlatformThreadPointer) generator_.reservedRegister = r15;
   }
 
-  void compileFunction(Id<LirFunction> function) override {
-    generateFunction(generator_, function);
-  }
-  void finishCode() override { emitRuntimeRoutines(generator_); }
   int64_t emitEntryThunk(Id<LirFunction> function) override {
     X86Emitter& emitter = generator_.emitter;
     padCode(16, 0);
@@ -32,35 +29,6 @@ class X64Target final : public CodeTarget {
   }
 
   int pointerBits() const override { return 64; }
-
-  CodeAlignment codeAlignment() const override {
-    return {generator_.functionAlignment, generator_.functionAlignment};
-  }
-  void padCode(int64_t alignment, int64_t remainder) override {
-    check(alignment > 0, "code has an alignment");
-    while (generator_.emitter.position() % alignment != remainder) {
-      emitByte(generator_.emitter, 0xcc);
-    }
-  }
-  bool knowsHelper(std::string_view name) const override {
-    return BlockRoutines::ofName(name) || GrowthThunks::keyOf(name);
-  }
-  Id<LirSymbol> helperSymbol(std::string_view name) override {
-    std::optional<GrowthKey> key = GrowthThunks::keyOf(name);
-    Id<LirFunction> function =
-        key ? generator_.growthThunks.find(generator_.module, *key)
-            : generator_.blockRoutines.find(generator_.module, *BlockRoutines::ofName(name));
-    return generator_.module.functions[function].symbol;
-  }
-  Id<LirSymbol> constantPoolSymbol() const override {
-    return generator_.floatPool.symbol(generator_.module);
-  }
-  std::optional<int64_t> constantPoolOffset(uint64_t bits) override {
-    return generator_.floatPool.offsetOf(generator_.module, bits);
-  }
-
- private:
-  X64Generator generator_;
 };
 
 }  // namespace

@@ -5,10 +5,6 @@
 namespace rung {
 namespace {
 
-bool isSignedCompare(LirCompareCode code) {
-  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
-}
-
 /// Compares two halves; ecx may change.
 void emitCompareHalves(X86Generator& generator, const X86Half& a, const X86Half& b) {
   X86Emitter& emitter = generator.emitter;
@@ -122,9 +118,8 @@ X86Condition emitNarrowCompare(X86Generator& generator, const IntegerCompare& co
   loadExtended(generator, eax, a, isSigned);
   const LirNode& second = generator.at(b);
   if (second.kind == LirOpKind::IntConstant) {
-    int64_t value = isSigned ? truncateSigned(second.immediate, size * 8)
-                             : int64_t(truncateUnsigned(uint64_t(second.immediate), size * 8));
-    emitAluImm(generator.emitter, X86Alu::Compare, eax, int32_t(value), false);
+    auto value = int32_t(integerConstant(generator, b, isSigned));
+    emitAluImm(generator.emitter, X86Alu::Compare, eax, value, false);
   } else {
     loadExtended(generator, ecx, b, isSigned);
     emitAluRegReg(generator.emitter, X86Alu::Compare, eax, ecx, false);
@@ -257,9 +252,8 @@ void selectCompare(X86Generator& generator, Id<LirNode> id) {
 }
 
 void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target) {
-  Id<LirBlock> end = generator.redirects[target];
-  if (end == generator.nextBlock) return;
-  generator.branchFixups.push_back({emitJmpRel32(generator.emitter), end});
+  if (generator.redirects[target] == generator.nextBlock) return;
+  emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
 }
 
 void selectConditionalBranch(X86Generator& generator, const LirNode& node) {
@@ -268,16 +262,10 @@ void selectConditionalBranch(X86Generator& generator, const LirNode& node) {
     return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
   }
   X86Condition condition = emitCondition(generator, node.a);
-  Id<LirBlock> whenTrue = generator.redirects[node.target];
-  Id<LirBlock> whenFalse = generator.redirects[node.falseTarget];
-  bool jumpsWhenTrue = whenTrue != generator.nextBlock &&
-                       (whenFalse == generator.nextBlock || generator.blockOffsets[whenTrue] >= 0);
-  if (!jumpsWhenTrue) {
-    condition = opposite(condition);
-    std::swap(whenTrue, whenFalse);
-  }
-  generator.branchFixups.push_back({emitJccRel32(generator.emitter, condition), whenTrue});
-  emitJumpToBlock(generator, whenFalse);
+  BranchOrder order = branchOrder(generator, node);
+  if (!order.jumpsWhenTrue) condition = opposite(condition);
+  emitBranchFixup(generator, emitJccRel32(generator.emitter, condition), order.jump);
+  emitJumpToBlock(generator, order.other);
 }
 
 void selectSwitch(X86Generator& generator, const LirNode& node) {
@@ -292,14 +280,11 @@ void selectSwitch(X86Generator& generator, const LirNode& node) {
   emitAluImm(emitter, X86Alu::Subtract, eax, int32_t(node.immediate), false);
   emitAluImm(emitter, X86Alu::SubtractWithBorrow, edx, int32_t(node.immediate >> 32), false);
   emitTestRegReg(emitter, edx, edx, false);
-  auto jump = [&](int64_t field, Id<LirBlock> target) {
-    generator.branchFixups.push_back({field, generator.redirects[target]});
-  };
-  jump(emitJccRel32(emitter, X86Condition::NotEqual), node.target);
+  emitBranchFixup(generator, emitJccRel32(emitter, X86Condition::NotEqual), node.target);
   std::span<const Id<LirBlock>> cases = lirBlocks(generator.module, node);
   for (size_t i = 0; i < cases.size(); i++) {
     emitAluImm(emitter, X86Alu::Compare, eax, int32_t(i), false);
-    jump(emitJccRel32(emitter, X86Condition::Equal), cases[i]);
+    emitBranchFixup(generator, emitJccRel32(emitter, X86Condition::Equal), cases[i]);
   }
   emitJumpToBlock(generator, node.target);
 }

@@ -88,9 +88,12 @@ void selectPlatformCall(X86Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   std::span<const Id<LirNode>> arguments = argumentsOf(generator, node);
   X86Memory token = frameHalf(generator.frame.callArea);
-  if (module.stackChecks) {
+  bool switchesStack = changesStackForCalls(generator);
+  if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, ecx, token, 4);
+  } else {
+    emitAluImm(emitter, X86Alu::And, esp, -16, false);
   }
   int32_t bytes = 0;
   for (Id<LirNode> argument : arguments)
@@ -100,7 +103,7 @@ void selectPlatformCall(X86Generator& generator, Id<LirNode> id) {
   if (node.kind == LirOpKind::CallIndirect) loadLow(generator, eax, node.a);
   emitCall(generator, node);
   recordCallSite(generator, id);
-  if (module.stackChecks) {
+  if (switchesStack) {
     emitLoad(emitter, ecx, token, 4);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }

@@ -28,8 +28,7 @@ void emitOverflowingFunction(X86Generator& generator, const LirFunction& functio
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
   emitUd2(emitter);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), function.text.string(), function.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
 }
 
 /// Bytes that the function removes from the stack when it returns.
@@ -106,7 +105,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   emitter.alignmentPoints.clear();
 
   generator.functionAlignment = hasLoops ? loopAlignment : 1;
-  while (emitter.position() % generator.functionAlignment != 0) emitByte(emitter, 0xcc);
+  while (emitter.position() % generator.functionAlignment != 0) emitPadding(emitter);
   int64_t start = emitter.position();
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
   emitPrologue(generator);
@@ -117,8 +116,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   }
   if (generator.checkJump >= 0) emitGrowthStub(generator);
   relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
-  emitter.object.functions.push_back(
-      {start, emitter.position(), row.text.string(), row.linkName.string()});
+  emitter.object.functions.push_back({start, emitter.position(), row.text, row.linkName});
 }
 
 }  // namespace rung

@@ -3,6 +3,7 @@
 #include "codegen/early_return.h"
 #include "codegen/float_pool.h"
 #include "codegen/function_plan.h"
+#include "support/side_column.h"
 #include "x86/emitter.h"
 
 // The parts of the back end for 32 bits and the state that they share.
@@ -40,9 +41,9 @@ struct X86Generator : FunctionPlan {
   int64_t functionAlignment = 1;
 
   // The current function.
-  Column<LirNode, bool> needsUpperHalf{};  // of integers with 64 bits
-  int32_t argumentBytes = 0;               // that it removes when it returns
-  int32_t neededBytes = 0;                 // of the stack, the arguments of its calls included
+  SideColumn<LirNode, bool> needsUpperHalf{};  // of integers with 64 bits
+  int32_t argumentBytes = 0;                   // that it removes when it returns
+  int32_t neededBytes = 0;                     // of the stack, the arguments of its calls included
   int64_t checkJump = -1;  // field of the jump to the growth stub; -1: there is no check
   int64_t checkResume = 0;
   int64_t epilogue = -1;

@@ -1,3 +1,4 @@
+#include "support/side_column.h"
 #include "x86/x86_generator.h"
 
 namespace rung {
@@ -85,7 +86,7 @@ bool readsUpperHalf(const FunctionPlan& plan, const LirNode& user, Id<LirNode> v
 
 void narrowIntegers(X86Generator& generator) {
   LowIrModule& module = generator.module;
-  Column<LirNode, bool>& isWhole = generator.needsUpperHalf;
+  SideColumn<LirNode, bool>& isWhole = generator.needsUpperHalf;
   isWhole.growTo(module.nodes.size(), false);
   std::vector<Id<LirNode>> pending;
   auto keepWhole = [&](Id<LirNode> id) {

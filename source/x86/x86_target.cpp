@@ -1,20 +1,16 @@
 #include "x86/x86_target.h"
 
-#include "codegen/runtime_routines.h"
+#include "codegen/native_target.h"
 #include "x86/x86_generator.h"
 
 namespace rung {
 namespace {
 
-class X86Target final : public CodeTarget {
+class X86Target final : public NativeTarget<X86Generator> {
  public:
   X86Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : generator_{{module, object, x86Rules, platform}, {object, false}} {}
+      : NativeTarget({{module, object, x86Rules, platform}, {object, false}}) {}
 
-  void compileFunction(Id<LirFunction> function) override {
-    generateFunction(generator_, function);
-  }
-  void finishCode() override { emitRuntimeRoutines(generator_); }
   int64_t emitEntryThunk(Id<LirFunction> function) override {
     X86Emitter& emitter = generator_.emitter;
     padCode(16, 0);
@@ -31,28 +27,10 @@ class X86Target final : public CodeTarget {
 
   int pointerBits() const override { return 32; }
 
-  CodeAlignment codeAlignment() const override {
-    return {generator_.functionAlignment, generator_.functionAlignment};
-  }
-  void padCode(int64_t alignment, int64_t remainder) override {
-    check(alignment > 0, "code has an alignment");
-    while (generator_.emitter.position() % alignment != remainder) {
-      emitByte(generator_.emitter, 0xcc);
-    }
-  }
   bool knowsHelper(std::string_view name) const override { return routineOfName(name).has_value(); }
   Id<LirSymbol> helperSymbol(std::string_view name) override {
     return generator_.module.functions[routineFunction(generator_, *routineOfName(name))].symbol;
   }
-  Id<LirSymbol> constantPoolSymbol() const override {
-    return generator_.floatPool.symbol(generator_.module);
-  }
-  std::optional<int64_t> constantPoolOffset(uint64_t bits) override {
-    return generator_.floatPool.offsetOf(generator_.module, bits);
-  }
-
- private:
-  X86Generator generator_;
 };
 
 bool fitsInstruction(int64_t) { return true; }                              // halves of numbers do

@@ -32,7 +32,6 @@ Main:
         x = a[]  # error: expected an expression, but found ']'
         f(,)  # error: expected an expression, but found ','
         f())  # error: this ')' closes nothing: there is no open '('
-        f(]  # error: this ']' does not fit the open '(' of line 35
+        f(]  # error: this ']' does not fit the open '(' of line 35  # error: this '(' is never closed
         x = a -> b
         x = return
-  # error: the '(' of line 35 is never closed

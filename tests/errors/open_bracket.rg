@@ -1,4 +1,4 @@
 Main:
     init(args=[string]):
-        print("a"
-        x = 5  # error: the '(' of line 3 is never closed
+        print("a"  # error: this '(' is never closed
+        x = 5

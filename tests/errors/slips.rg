@@ -15,7 +15,7 @@ Main:
     init(args=[string]):
         count = 1
         count =+ 1  # error: there is no '=+'; write '+=' to add to the variable
-        print("a,b".split('"'))  # error: a string stands between double quotes: "text"
+        print("a,b".split('"'))  # error: a character is written char("a"), and a string "text"
         if a := "1".to_int() and b := "2".to_int():  # error: ':=' takes the whole condition; put a second 'if' inside
             print(a + b)
         print(args[1:])  # error: brackets hold one position; text.slice(start, end) gives a part of a string, a loop over range(start, end) the elements of a list

@@ -43,6 +43,10 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
   auto push = [&](RuntimeFunction function, Id<LirNode> value) {
     callRuntimeFunction(state, function, {list, value});
   };
+  const TargetRecord& target = state.context.target;
+  if (target.optimize || target.useVirtualMachine) {  // the optimiser puts calls of it before loops
+    findRuntimeFunction(state, RuntimeFunction::ListReserve);
+  }
   switch (typeSizeOf(state, operandType(state, node, 1))) {
     case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, Int8, element));
     case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, Int32, element));

@@ -7,6 +7,7 @@
 #include "ir/ir_program.h"
 #include "lir/low_ir_builder.h"
 #include "lir/runtime_functions.h"
+#include "support/side_column.h"
 
 namespace rung {
 
@@ -39,8 +40,8 @@ struct CodegenState {
   LowIrModule& module;
   TypeLayoutCache layout{};
 
-  Column<IrFunction, Id<LirFunction>> lirFunctionOf{};  // none until declared
-  std::vector<Id<IrFunction>> pendingFunctions{};       // declared, but not lowered yet
+  SideColumn<IrFunction, Id<LirFunction>> lirFunctionOf{};  // none until declared
+  std::vector<Id<IrFunction>> pendingFunctions{};           // declared, but not lowered yet
   /// The functions of the core library by their names, such as `Runtime.rt_string_concat`.
   Map<Text, Id<IrFunction>> runtimeFunctions{};
   /// By `RuntimeFunction`: those that were looked up.

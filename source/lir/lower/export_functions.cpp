@@ -10,14 +10,12 @@
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
 #include "model/compilation_context.h"
+#include "model/external_names.h"
 
 namespace rung {
 namespace {
 
 using enum LirValueType;
-
-constexpr std::string_view freeTextName = "free_text";
-constexpr std::string_view releaseSuffix = "_release";
 
 /// For functions that foreign code calls: runs the initialiser when the library is entered for the
 /// first time.

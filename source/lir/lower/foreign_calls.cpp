@@ -271,6 +271,18 @@ Text importedLibraryName(const ForeignCall& call) {
   return Text(name);
 }
 
+/// All of them at the first call: they may need each other.
+void nameStaticLibraries(CodegenState& state) {
+  std::vector<Text>& files = state.module.libraries;
+  if (!files.empty()) return;
+  for (const ForeignLibrary& library : state.program.libraries) {
+    bool isNew = std::find(files.begin(), files.end(), library.file) == files.end();
+    if (library.libraryClass == ForeignLibraryClass::StaticFile && isNew) {
+      files.push_back(library.file);
+    }
+  }
+}
+
 Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues arguments,
                      LirCallConvention convention) {
   CodegenState& state = call.state;
@@ -298,13 +310,10 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
   }
   if (call.library.libraryClass == ForeignLibraryClass::StaticFile) {
     state.linkedLibraryUsed = true;
-    Text file = call.library.file;
-    if (std::find(module.libraries.begin(), module.libraries.end(), file) ==
-        module.libraries.end()) {
-      module.libraries.push_back(file);
-    }
-    Id<LirSymbol> symbol = lirFindSymbol(module, Text(name));
-    if (!symbol) symbol = lirAddSymbol(module, Text(name), LirSymbolKind::Library, -1);
+    nameStaticLibraries(state);
+    Text symbolName(joinTexts(cNamePrefix, name));
+    Id<LirSymbol> symbol = lirFindSymbol(module, symbolName);
+    if (!symbol) symbol = lirAddSymbol(module, symbolName, LirSymbolKind::Library, -1);
     return lirCallSymbol(module, symbol, resultType, arguments, location);
   }
   return lirCallIndirect(module, loadImportedFunction(call), resultType, arguments, location);

@@ -31,6 +31,7 @@ void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
     for (size_t i = 0; i < members.size(); i++) {
       appendLeaves(state, members[i], offset + layout.offsets[i], leaves);
     }
+    if (members.empty()) leaves.push_back({offset, 1, false});  // a byte in C
   } else if (row.kind == TypeKind::Array) {
     int64_t size =
         isPointerWordType(state, row.first) ? pointerSize(state) : foreignSizeOf(state, row.first);

@@ -1,6 +1,7 @@
 #include "lir/lower/reachability.h"
 
 #include "model/declaration_queries.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -11,7 +12,7 @@ struct ReachabilityState {
   const CompilationContext& context;
   const IrProgram& program;
   Set<int64_t> filledFieldLocations{};  // declaration << 16 | field. Grows from run to run
-  Column<IrFunction, bool> reachedFunctions{};
+  SideColumn<IrFunction, bool> reachedFunctions{};
   std::vector<Id<IrFunction>> functionWorklist{};
 };
 

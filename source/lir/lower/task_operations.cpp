@@ -25,13 +25,14 @@ namespace {
 
 using enum LirValueType;
 
-/// Argument i of a task, which stands at `place`, as its function takes it: receivers and parameters
-/// that are only read as the address of the record, which the task's block of arguments keeps alive.
+/// Argument i of a task, which stands at `place`, as its function takes it: receivers and
+/// parameters that are only read as the address of the record, which the task's block of arguments
+/// keeps alive.
 Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i, Id<Type> type,
                          Id<LirNode> place) {
   const IrFunction& row = state.program.functions[function];
-  bool wantsAddress = i < row.locals.size() &&
-                      typeKindOf(state.context, row.locals[i].type) == TypeKind::Address;
+  bool wantsAddress =
+      i < row.locals.size() && typeKindOf(state.context, row.locals[i].type) == TypeKind::Address;
   if (!wantsAddress || typeKindOf(state.context, type) == TypeKind::Address) {
     return argumentValue(state, place, type);
   }

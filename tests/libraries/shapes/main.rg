@@ -37,6 +37,18 @@ Vector:
         self.y = y
         self.z = z
 
+Mixed:
+    part = f32(0.0)
+    whole = 0.0
+
+    init(part=f32, whole=float):
+        self.part = part
+        self.whole = whole
+
+Mark:
+    init():
+        pass
+
 Grid:
     name = ""
     cells = [1, 2]
@@ -50,8 +62,8 @@ Grid:
 public Shapes("shapes", prefix="shapes_"):
     setting(name=string) -> string:
         return Environment.variable(name).or_default("not set")
-    exit_code(command=string) -> int:
-        return Process.run("sh", ["-c", command]).value().or_default(-1)
+    exit_code(shell=string, option=string, command=string) -> int:
+        return Process.run(shell, [option, command]).value().or_default(-1)
     area(width=float, height=float) -> float:
         return width * height
 
@@ -66,6 +78,15 @@ public Shapes("shapes", prefix="shapes_"):
 
     turn(vector=Vector) -> Vector:
         return Vector(vector.y, vector.z, vector.x)
+
+    swap(_mark=Mark, mixed=Mixed) -> Mixed:
+        return Mixed(f32(mixed.whole), float(mixed.part))
+
+    keep(point=Point) -> &Point:
+        return &Point(point.x, point.y)
+
+    kept(point=&Point) -> Point:
+        return Point(point.x, point.y)
 
     many(a=int, b=float, c=i32, d=float, e=int, f=bool, g=int, h=int, i=i16, big=Big, j=float) -> float:
         print(a, b, c, d, e, f, g, h, i, big.a, big.b, big.c, j)

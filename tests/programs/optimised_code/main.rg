@@ -16,7 +16,103 @@ Point:
         copy.x = self.x + dx
         return copy
 
+# Too large to become single values.
+Vector:
+    public x = 0.0
+    public y = 0.0
+    rest = [0.0; 8]
+
+    init(x=float, y=float):
+        self.x = x
+        self.y = y
+
+    plus(other=Vector) -> Vector:
+        return Vector(self.x + other.x, self.y + other.y)
+
+    # Both may be the same vector.
+    swap_with(other=&Vector):
+        x = self.x
+        self.x = other.y
+        other.y = x
+
+interface Shape:
+    area() -> int
+
+Square(Shape):
+    side = 0
+
+    init(side=int):
+        self.side = side
+
+    area() -> int:
+        return self.side * self.side
+
+interface Animal:
+    legs() -> int
+
+Bird(Animal):
+    legs() -> int:
+        return 2
+
+Dog(Animal):
+    legs() -> int:
+        return 4
+
 Main:
+    # One record stands behind Shape, two behind Animal.
+    areas(shapes=[Shape]) -> int:
+        sum = 0
+        for shape in shapes:
+            sum += shape.area()
+        return sum
+
+    legs(animals=[Animal]) -> int:
+        sum = 0
+        for animal in animals:
+            sum += animal.legs()
+        return sum
+
+    limited(values=[int]) -> int:
+        even = 0
+        sum = 0
+        for value in values:
+            part = value
+            if value > 5:
+                part = 5
+            if value % 2 == 0:
+                even += 1
+            sum += part
+        return sum * 100 + even
+
+    # The loop's own test decides the one inside, and the sign of the index.
+    halves(values=[int]) -> int:
+        sum = 0
+        for i in range(length(values)):
+            if i < length(values):
+                sum += values[i] + i % 8 + i / 2
+        return sum
+
+    walk(steps=int) -> float:
+        place = Vector(0.0, 1.0)
+        speed = Vector(1.0, 0.5)
+        for _ in range(steps):
+            place = place.plus(speed)
+        return place.x * 1000.0 + place.y
+
+    # Signs that a branch or a remainder proves, and some that they do not.
+    signs(from_number=int, count=int) -> string:
+        text = ""
+        number = from_number
+        seed = 1
+        for _ in range(count):
+            seed = (seed * 1103515245 + 12345) % 2147483648
+            if number > 0:
+                text += f"{number / 4},{number % 4},{seed % 16} "
+            else:
+                text += f"{number / 4},{number % 4};"
+            number -= 3
+        return text
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -42,6 +138,13 @@ Main:
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
+
+        numbers = [3, 8, -4, 6, 5, 0, 11]
+        print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
+        print(self.limited(numbers), self.halves(numbers), self.walk(9), self.signs(7, 6))
+        vector = &Vector(1.0, 2.0)
+        vector.swap_with(vector)
+        print(vector.x, vector.y)
 
     # The table of the function that it calls may not stand on the stack once for each step.
     climb(steps=int) -> int:

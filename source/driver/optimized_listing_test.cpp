@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include "driver/test_programs.h"
+#include "ir/ir_check.h"
+#include "iropt/ir_optimizer.h"
+#include "lir/low_ir_listing.h"
+#include "lir/low_ir_verifier.h"
+#include "lir/lower/module_lowering.h"
+#include "lir/lower/reachability.h"
+#include "lir/symbol_names.h"
+#include "liropt/lir_optimizer.h"
+
+namespace rung {
+namespace {
+
+/// How often the text stands in the listing of a function; -1 when there is no such function.
+int countInListing(const LowIrModule& module, std::string_view function, std::string_view text) {
+  for (const LirFunction& row : module.functions) {
+    if (row.linkName.view() != joinTexts("app_main_", function)) continue;
+    int count = 0;
+    for (Id<LirBlock> block : row.blocks) {
+      for (Id<LirNode> node : module.blocks[block].nodes) {
+        count += lirPrintNode(module, node).find(text) != std::string::npos;
+      }
+    }
+    return count;
+  }
+  return -1;
+}
+
+/// A test program as the optimiser gets it. Its own functions stay even when they are inlined.
+void lowerProgramOf(std::string_view name, LowIrModule& module) {
+  TestProgram test;
+  test.context.target = {
+      .platform = Platform::Linux, .architecture = Architecture::X64, .optimize = true};
+  std::string path = joinTexts("/", name, "/main.rg");
+  for (const std::string& program : listTestPrograms()) {
+    if (program.ends_with(path)) path = program;
+  }
+  ASSERT_TRUE(test.lower(path, false, true)) << test.firstError();
+  AnalysisState analysis(test.program, test.context);
+  checkIr(analysis);
+  foldDecidedBranches(test.context, test.program);
+  optimizeIr(test.context, test.program);
+  CodegenState state = newCodegenState(test.context, test.program, module);
+  generateLirModule(state);
+  for (LirFunction& function : module.functions) {
+    function.keep |= function.linkName.view().starts_with("app_main_");
+  }
+}
+
+}  // namespace
+
+/// What the passes make of functions that were written to show them.
+TEST(OptimizedListing, ShowsEachPass) {
+  struct Case {
+    const char* function;
+    const char* text;
+    int before;
+    int after;
+  };
+  const struct {
+    const char* program;
+    std::vector<Case> cases;
+  } programs[] = {
+      {"appending_loops",
+       {
+           // Short texts are written in place, also in loops with several ways back.
+           {"Main_fences", "store i16 11565,", 0, 1},
+           {"Main_skipped", "store i16 31096,", 0, 1},
+           // A loop that counts asks once for all the room that it needs.
+           {"Main_squares", "rt_list_reserve", 0, 1},
+           {"Main_doubled", "rt_list_reserve", 0, 0},
+       }},
+      {"optimised_code",
+       {
+           // Calls through an interface with one or two records behind it.
+           {"Main_areas", "call_value", 1, 0},
+           {"Main_legs", "call_value", 1, 0},
+           // Small choices, without a jump.
+           {"Main_limited", "branch", 4, 2},
+           {"Main_halves", "branch", 5, 2},
+           {"Vector_plus", "copy", 2, 1},
+       }},
+  };
+  for (const auto& [program, cases] : programs) {
+    LowIrModule module;
+    lowerProgramOf(program, module);
+    for (const Case& c : cases) {
+      EXPECT_EQ(countInListing(module, c.function, c.text), c.before) << c.function << c.text;
+    }
+    runLirOptimizer(module, {});
+    EXPECT_EQ(verifyLowIr(module), "");
+    for (const Case& c : cases) {
+      EXPECT_EQ(countInListing(module, c.function, c.text), c.after) << c.function << c.text;
+    }
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,676 @@
+#include <algorithm>
+#include <bit>
+
+#include "lir/runtime_layout.h"
+#include "liropt/passes.h"
+
+// Loops that append to a string or a list call the library only when its buffer is full. Where the
+// loop does nothing else with the string or list, its size and the place of its buffer are kept in
+// stack slots, which become values, and go back to the object when the loop is left.
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+constexpr size_t maximumTextSize = 8;
+constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a function
+constexpr int maximumAdditions = 16;   // between an object and an address in it
+
+/// A loop that appends to one string variable or list and leaves it alone otherwise.
+struct AppendingLoop {
+  const NaturalLoop* loop = nullptr;
+  Id<LirNode> object{};  // the address of the variable, or the list
+  bool isText = false;
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
+  // Of a loop that pushes so often in each of its rounds, from `start` up to `limit`.
+  int64_t pushesEachRound = 0;
+  Id<LirNode> start{};
+  Id<LirNode> limit{};
+};
+
+struct AppendState {
+  LirOptimizer& optimizer;
+  LowIrModule& module;
+  DominatorTree tree;
+  std::vector<NaturalLoop> loops;
+  std::vector<int> innermost{};  // the smallest loop around each block; -1: none
+  std::vector<int> parent{};     // the smallest loop around each loop; -1: none
+  int32_t firstMark = 0;         // the mark of a node is this and the position of its block
+  /// For lists that this function makes: the blocks where others may learn of them.
+  Map<Id<LirNode>, std::vector<int>> sharedIn{};
+
+  int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
+  bool isInLoop(int block, int loop) const {
+    int around = innermost[size_t(block)];
+    while (around >= 0 && around != loop) around = parent[size_t(around)];
+    return around == loop;
+  }
+};
+
+// --- Which calls ---
+
+bool isTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
+  return optimizer.known.stringAppend && !nodeAt(optimizer, call).isSlowPath &&
+         calleeFunction(optimizer, call) == optimizer.known.stringAppend;
+}
+
+/// The bytes of the element that the call pushes; 0 for other nodes.
+int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  return callee && !nodeAt(optimizer, call).isSlowPath ? optimizer.facts[callee].pushedBytes : 0;
+}
+
+Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
+  return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
+/// The short text that the call appends, all ASCII; empty when it is none.
+std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
+  const LirNode& text = nodeAt(optimizer, argumentOf(optimizer, call, 1));
+  if (text.kind != LirOpKind::SymbolAddress) return {};
+  const Text* known = optimizer.module.stringObjects.find(text.symbol);
+  if (known == nullptr || known->view().size() > maximumTextSize) return {};
+  std::string_view bytes = known->view();
+  bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return uint8_t(c) < 0x80; });
+  return isAscii ? bytes : std::string_view{};
+}
+
+bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
+  return isTextAppend(optimizer, call) && !appendedText(optimizer, call).empty();
+}
+
+// --- Which loops ---
+
+void findEnclosingLoops(AppendState& state) {
+  std::vector<std::pair<size_t, int>> bySize;
+  for (size_t i = 0; i < state.loops.size(); i++) {
+    bySize.emplace_back(state.loops[i].blocks.size(), int(i));
+  }
+  std::sort(bySize.rbegin(), bySize.rend());
+  state.innermost.assign(state.optimizer.graph.blocks.size(), -1);
+  state.parent.assign(state.loops.size(), -1);
+  for (auto [size, loop] : bySize) {
+    state.parent[size_t(loop)] = state.innermost[size_t(state.loops[size_t(loop)].header)];
+    for (int block : state.loops[size_t(loop)].blocks) state.innermost[size_t(block)] = loop;
+  }
+}
+
+/// Takes constants off an address, also where it was computed as a number.
+SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
+  SplitAddress result{address, 0};
+  for (int i = 0; i < maximumAdditions; i++) {
+    const LirNode& node = nodeAt(optimizer, result.base);
+    bool isSum = node.kind == LirOpKind::Offset || node.kind == LirOpKind::Add;
+    if (!isSum || !isIntConstant(optimizer, node.b)) break;
+    result.offset += signedConstant(optimizer, node.b);
+    result.base = node.a;
+  }
+  return result;
+}
+
+/// Finds the lists that this function makes, and where others may learn of them: wherever their
+/// addresses are used but at loads, stores to their own words, compares, returns and pushes.
+void findSharedLists(AppendState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    Id<LirFunction> callee = calleeFunction(optimizer, id);
+    if (callee && callee == optimizer.known.listNew) state.sharedIn.add(id, {});
+  });
+  if (state.sharedIn.empty()) return;
+  auto share = [&](Id<LirNode> value, int block) {
+    if (!value) return;
+    std::vector<int>* blocks = state.sharedIn.find(placeInObject(optimizer, value).base);
+    if (blocks == nullptr || (!blocks->empty() && blocks->back() == block)) return;
+    blocks->push_back(block);
+  };
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    switch (node.kind) {
+      case LirOpKind::Load:
+      case LirOpKind::IntCompare:
+      case LirOpKind::Return: return;
+      case LirOpKind::Store: return share(node.a, state.positionOf(id));
+      case LirOpKind::Offset:
+      case LirOpKind::Add:
+        if (isIntConstant(optimizer, node.b)) return;  // the uses of the sum count
+        break;
+      case LirOpKind::Phi: {
+        std::span<const Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
+        for (size_t i = 0; i < blocks.size(); i++) {
+          share(lirOperand(optimizer.module, node, int64_t(i)), optimizer.blockPosition[blocks[i]]);
+        }
+        return;
+      }
+      case LirOpKind::Call:
+        if (Id<LirFunction> callee = calleeFunction(optimizer, id);
+            callee && optimizer.facts[callee].pushedBytes > 0) {
+          return share(lirOperand(optimizer.module, node, 1), state.positionOf(id));
+        }
+        break;
+      default: break;
+    }
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+      share(value, state.positionOf(id));
+    }
+  });
+}
+
+/// Whether nobody but this function knows the list while the loop runs.
+bool isPrivateList(const AppendState& state, int loop, Id<LirNode> list) {
+  const std::vector<int>* shared = state.sharedIn.find(list);
+  if (shared == nullptr) return false;
+  // Control comes back from behind the largest loop that keeps the list only with a new one.
+  int outer = loop;
+  int made = state.positionOf(list);
+  while (state.parent[size_t(outer)] >= 0 && !state.isInLoop(made, state.parent[size_t(outer)])) {
+    outer = state.parent[size_t(outer)];
+  }
+  return std::all_of(shared->begin(), shared->end(), [&](int block) {
+    return state.tree.dominates(state.loops[size_t(outer)].header, block) &&
+           !state.isInLoop(block, outer);
+  });
+}
+
+/// What a loop does besides appending.
+struct OtherUses {
+  bool readsHeaders = false;  // of objects that may be any list
+  bool refuse = false;
+};
+
+void noteLoad(const AppendState& state, const AppendingLoop& found, const LirNode& load,
+              OtherUses& uses) {
+  const LirOptimizer& optimizer = state.optimizer;
+  SplitAddress place = placeInObject(optimizer, load.a);
+  uses.refuse |= place.base == found.object;
+  LirOpKind kind = nodeAt(optimizer, place.base).kind;
+  if (found.isText || kind == LirOpKind::StackSlot || kind == LirOpKind::SymbolAddress) return;
+  // The library itself reads headers by ordinary loads.
+  uses.readsHeaders |=
+      load.code != 0 || (place.offset >= ListLayout::count && place.offset <= ListLayout::data);
+}
+
+/// Whether the node is an append to the object, which it may name first.
+bool noteAppend(const LirOptimizer& optimizer, AppendingLoop& found, Id<LirBlock> block,
+                Id<LirNode> id) {
+  bool isText = isShortTextAppend(optimizer, id);
+  if (!isText && pushedBytes(optimizer, id) == 0) return false;
+  Id<LirNode> object = argumentOf(optimizer, id, 0);
+  if (found.calls.empty()) {
+    found.object = object;
+    found.isText = isText;
+  }
+  found.calls.emplace_back(block, id);
+  return object == found.object && isText == found.isText &&
+         argumentOf(optimizer, id, 1) != object && found.calls.size() <= maximumAppends;
+}
+
+/// Without calls when the loop cannot keep the state of what it appends to.
+AppendingLoop examineLoop(const AppendState& state, int index) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const NaturalLoop& loop = state.loops[size_t(index)];
+  AppendingLoop found{.loop = &loop};
+  auto nodesAt = [&](int block) -> const std::vector<Id<LirNode>>& {
+    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+  };
+  for (int block : loop.blocks) {
+    for (Id<LirNode> id : nodesAt(block)) {
+      if (nodeAt(optimizer, id).kind == LirOpKind::Call &&
+          !noteAppend(optimizer, found, optimizer.graph.blocks[size_t(block)], id)) {
+        return {};
+      }
+    }
+  }
+  bool isVariable = nodeAt(optimizer, found.object).kind == LirOpKind::StackSlot;
+  if (found.isText ? !isVariable : state.isInLoop(state.positionOf(found.object), index)) return {};
+
+  OtherUses uses;
+  for (int block : loop.blocks) {
+    for (Id<LirNode> id : nodesAt(block)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      switch (node.kind) {
+        case LirOpKind::Call: continue;
+        case LirOpKind::Load: noteLoad(state, found, node, uses); break;
+        case LirOpKind::Store:
+          uses.refuse |= node.code != 0 || placeInObject(optimizer, node.b).base == found.object;
+          break;
+        case LirOpKind::Copy:
+        case LirOpKind::Fill:
+        case LirOpKind::CallIndirect:
+        case LirOpKind::Intrinsic:
+        case LirOpKind::Switch: return {};
+        default: break;
+      }
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+        uses.refuse |= value == found.object;
+      }
+      if (uses.refuse) return {};
+    }
+  }
+  if (uses.readsHeaders && !isPrivateList(state, index, found.object)) return {};
+  return found;
+}
+
+/// Fills in how often a loop pushes that counts from one number to another.
+void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const BlockGraph& graph = optimizer.graph;
+  const NaturalLoop& loop = state.loops[size_t(index)];
+  const std::vector<int>& entries = graph.predecessors[size_t(loop.header)];
+  if (entries.size() != 2) return;
+  int latch = state.isInLoop(entries[0], index) ? entries[0] : entries[1];
+  for (int block : loop.blocks) {
+    for (int next : graph.successors[size_t(block)]) {
+      if (block != loop.header && !state.isInLoop(next, index)) return;
+    }
+  }
+  Id<LirNode> last =
+      terminatorOf(optimizer, graph.blocks[size_t(loop.header)], LirOpKind::ConditionalBranch);
+  if (!last) return;
+  const LirNode& branch = nodeAt(optimizer, last);
+  const LirNode& compare = nodeAt(optimizer, branch.a);
+  if (state.isInLoop(optimizer.blockPosition[branch.falseTarget], index) ||
+      compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess) {
+    return;
+  }
+  const LirNode& counter = nodeAt(optimizer, compare.a);
+  if (counter.kind != LirOpKind::Phi || counter.type != Int64 ||
+      state.positionOf(compare.a) != loop.header) {
+    return;
+  }
+  Id<LirNode> next = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(latch)]);
+  const LirNode& sum = nodeAt(optimizer, next);
+  bool isStep = sum.kind == LirOpKind::Add && sum.a == compare.a && isConstant(optimizer, sum.b, 1);
+  bool isFixed =
+      isIntConstant(optimizer, compare.b) || !state.isInLoop(state.positionOf(compare.b), index);
+  if (!isStep || !isFixed) return;
+  int entry = latch == entries[0] ? entries[1] : entries[0];
+  found.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
+  found.limit = compare.b;
+  for (auto [block, call] : found.calls) {
+    found.pushesEachRound += state.tree.dominates(optimizer.blockPosition[block], latch);
+  }
+}
+
+// --- New code ---
+
+/// Appends nodes to blocks of the current function.
+struct Writer {
+  LirOptimizer& optimizer;
+  LowIrModule& module;
+  Id<LirBlock> splitBlock{};  // at a call
+  Id<LirBlock> splitRest{};
+
+  void begin(Id<LirBlock> block) { module.currentBlock = block; }
+  Id<LirBlock> block() { return lirNewBlock(module); }
+  Id<LirNode> number(int64_t value) { return lirIntConst(module, Int64, value); }
+  Id<LirNode> add(Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Add, Int64, a, b);
+  }
+  Id<LirNode> behind(Id<LirNode> address, Id<LirNode> bytes) {
+    return lirNewNode(module, LirOpKind::Offset, Pointer, address, bytes);
+  }
+  Id<LirNode> word(Id<LirNode> object, int64_t offset, LirValueType type = Int64) {
+    return lirRawLoad(module, type, lirAddOffset(module, object, offset));
+  }
+  void setWord(Id<LirNode> object, int64_t offset, Id<LirNode> value) {
+    lirMarkedStore(module, Int64, value, lirAddOffset(module, object, offset));
+  }
+  Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+    return lirIntCompare(module, code, a, b);
+  }
+  /// Goes on in a new block when the condition holds, otherwise in `otherwise`.
+  void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
+    Id<LirBlock> next = block();
+    lirCondBranch(module, condition, next, otherwise);
+    begin(next);
+  }
+  Id<LirNode> slot() { return lirNewStackSlot(module, 8, 8); }
+};
+
+/// The stack slots that hold the state of a string or list while a loop runs.
+struct KeptState {
+  Id<LirNode> size{};        // bytes of the string, elements of the list
+  Id<LirNode> characters{};  // of the string
+  Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
+  Id<LirNode> data{};
+};
+
+void writeText(Writer& writer, std::string_view text, Id<LirNode> place) {
+  for (size_t at = 0; at < text.size();) {
+    size_t size = std::bit_floor(text.size() - at);
+    int64_t value = 0;
+    for (size_t i = size; i > 0; i--) value = value << 8 | uint8_t(text[at + i - 1]);
+    LirValueType type = size == 8 ? Int64 : size == 4 ? Int32 : size == 2 ? Int16 : Int8;
+    lirStore(writer.module, type, lirIntConst(writer.module, type, value),
+             lirAddOffset(writer.module, place, int64_t(at)));
+    at += size;
+  }
+}
+
+Id<LirNode> textCapacity(Writer& writer, Id<LirNode> data) {
+  return writer.word(data, -StringLayout::capacityBytes);
+}
+
+/// Makes the string end behind so many bytes.
+void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> size,
+             Id<LirNode> characters) {
+  lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
+  writer.setWord(text, StringLayout::byteLength, size);
+  writer.setWord(text, StringLayout::characterCount, characters);
+  writer.setWord(text, StringLayout::cache, writer.number(0));
+}
+
+/// A list that this function makes is never null. Other objects can be while the loop leaves them
+/// alone.
+bool canBeNull(const LirOptimizer& optimizer, const AppendingLoop& loop) {
+  Id<LirFunction> maker = calleeFunction(optimizer, loop.object);
+  return !maker || maker != optimizer.known.listNew;
+}
+
+void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  LowIrModule& module = writer.module;
+  auto keep = [&](Id<LirNode> slot, Id<LirNode> value, LirValueType type = Int64) {
+    lirStore(module, type, value, slot);
+  };
+  if (!loop.isText) {
+    keep(kept.size, writer.word(loop.object, ListLayout::count));
+    keep(kept.capacity, writer.word(loop.object, ListLayout::capacity));
+    keep(kept.data, writer.word(loop.object, ListLayout::data, Pointer), Pointer);
+    return;
+  }
+  Id<LirNode> text = lirLoad(module, Pointer, loop.object);
+  Id<LirNode> data = writer.word(text, StringLayout::data, Pointer);
+  Id<LirNode> isOwn =
+      writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
+  Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, StringLayout::flags),
+                                      writer.number(0));
+  keep(kept.size, writer.word(text, StringLayout::byteLength));
+  keep(kept.characters, writer.word(text, StringLayout::characterCount));
+  keep(kept.capacity, lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree),
+                                textCapacity(writer, data), writer.number(-1), Int64));
+  keep(kept.data, data, Pointer);
+}
+
+/// Writes the state back to the object and goes on at `next`.
+void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept,
+                Id<LirBlock> next) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  if (!loop.isText) {
+    if (canBeNull(writer.optimizer, loop)) {
+      Id<LirNode> null = lirIntConst(module, nodeAt(writer.optimizer, loop.object).type, 0);
+      writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), next);
+    }
+    writer.setWord(loop.object, ListLayout::count, size);
+    return lirBranch(module, next);
+  }
+  Id<LirNode> capacity = lirLoad(module, Int64, kept.capacity);
+  writer.require(writer.compare(LirCompareCode::SignedGreaterOrEqual, capacity, writer.number(0)),
+                 next);
+  Id<LirNode> text = lirLoad(module, Pointer, loop.object);
+  endText(writer, text, lirLoad(module, Pointer, kept.data), size,
+          lirLoad(module, Int64, kept.characters));
+  lirBranch(module, next);
+}
+
+/// The only block outside of the loop that leads to its header; -1 when there are several.
+int entryOf(const AppendState& state, int index) {
+  int entry = -1;
+  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
+    if (state.isInLoop(block, index)) continue;
+    if (entry >= 0) return -1;
+    entry = block;
+  }
+  return entry;
+}
+
+/// Loads the state before the loop, to which control comes from one block outside.
+KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
+  LowIrModule& module = writer.module;
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
+  Id<LirBlock> start = writer.block();
+  Id<LirBlock> end = writer.block();
+  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
+  replacePhiBlocks(optimizer, header, from, end);
+  writer.begin(start);
+  KeptState kept{writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(),
+                 writer.slot()};
+  if (canBeNull(optimizer, loop)) {
+    // Without a first value, each slot would seem to be in use from the start of the function on.
+    lirStore(module, Int64, writer.number(0), kept.size);
+    if (loop.isText) lirStore(module, Int64, writer.number(0), kept.characters);
+    lirStore(module, Int64, writer.number(loop.isText ? -1 : 0), kept.capacity);
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept.data);
+    Id<LirNode> object = loop.isText ? lirLoad(module, Pointer, loop.object) : loop.object;
+    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, object).type, 0);
+    writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);
+  }
+  if (loop.pushesEachRound > 0 && optimizer.known.listReserve) {
+    Id<LirNode> limit = isIntConstant(optimizer, loop.limit)
+                            ? writer.number(signedConstant(optimizer, loop.limit))
+                            : loop.limit;
+    Id<LirNode> rounds = lirNewNode(module, LirOpKind::Subtract, Int64, limit, loop.start);
+    Id<LirNode> pushes =
+        lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
+    lirCallFunction(module, optimizer.known.listReserve,
+                    {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
+  }
+  loadState(writer, loop, kept);
+  lirBranch(module, end);
+  writer.begin(end);
+  lirBranch(module, header);
+  return kept;
+}
+
+/// Writes the state back on every way out of the loop.
+void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& loop,
+                const KeptState& kept) {
+  LirOptimizer& optimizer = writer.optimizer;
+  int index = int(loop.loop - state.loops.data());
+  for (int position : loop.loop->blocks) {
+    Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+    Id<LirNode> last = blockTerminator(optimizer, block);
+    const LirNode node = nodeAt(optimizer, last);
+    for (Id<LirBlock> target : {node.target, node.falseTarget}) {
+      if (!target) continue;
+      bool isNew = target.index >= optimizer.blockPosition.size();
+      int next = isNew ? -1 : optimizer.blockPosition[target];
+      if (next >= 0 && state.isInLoop(next, index)) continue;
+      Id<LirBlock> exit = writer.block();
+      Id<LirBlock> end = writer.block();
+      replaceTarget(optimizer, last, target, exit);
+      replacePhiBlocks(optimizer, target, block, end);
+      writer.begin(exit);
+      storeState(writer, loop, kept, end);
+      writer.begin(end);
+      lirBranch(writer.module, target);
+    }
+  }
+}
+
+/// Appends an element of a list whose state is kept, or read from its header.
+void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept, Id<LirNode> call,
+               Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> list = loop.object;
+  Id<LirNode> count =
+      kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListLayout::count);
+  Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
+                                         : writer.word(list, ListLayout::capacity);
+  writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
+  Id<LirNode> data = kept != nullptr ? lirLoad(module, Pointer, kept->data)
+                                     : writer.word(list, ListLayout::data, Pointer);
+  int size = pushedBytes(writer.optimizer, call);
+  Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, writer.number(size));
+  lirStore(module,
+           size == 1   ? Int8
+           : size == 4 ? Int32
+                       : Int64,
+           argumentOf(writer.optimizer, call, 1), writer.behind(data, bytes));
+  Id<LirNode> newCount = writer.add(count, writer.number(1));
+  if (kept != nullptr) {
+    lirStore(module, Int64, newCount, kept->size);
+  } else {
+    writer.setWord(list, ListLayout::count, newCount);
+  }
+}
+
+void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view added,
+                         Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> count = writer.number(int64_t(added.size()));
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  Id<LirNode> newSize = writer.add(size, count);
+  writer.require(writer.compare(LirCompareCode::SignedLessOrEqual, newSize,
+                                lirLoad(module, Int64, kept.capacity)),
+                 slow);
+  writeText(writer, added, writer.behind(lirLoad(module, Pointer, kept.data), size));
+  lirStore(module, Int64, newSize, kept.size);
+  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
+  lirStore(module, Int64, writer.add(characters, count), kept.characters);
+}
+
+void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
+                     Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> text = lirLoad(module, Pointer, variable);
+  writer.require(
+      writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1)), slow);
+  writer.require(writer.compare(LirCompareCode::Equal, writer.word(text, StringLayout::flags),
+                                writer.number(0)),
+                 slow);
+  Id<LirNode> count = writer.number(int64_t(added.size()));
+  Id<LirNode> size = writer.word(text, StringLayout::byteLength);
+  Id<LirNode> newSize = writer.add(size, count);
+  Id<LirNode> data = writer.word(text, StringLayout::data, Pointer);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLessOrEqual, newSize, textCapacity(writer, data)), slow);
+  writeText(writer, added, writer.behind(data, size));
+  Id<LirNode> characters = writer.word(text, StringLayout::characterCount);
+  endText(writer, text, data, newSize, writer.add(characters, count));
+}
+
+/// Puts a short path beside a call, which is then taken when the buffer is full. `kept` is none
+/// when the loop does more with the string or list.
+void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
+                 Id<LirBlock> block, Id<LirNode> call) {
+  LirOptimizer& optimizer = writer.optimizer;
+  LowIrModule& module = writer.module;
+  Id<LirBlock> place = block == writer.splitBlock ? writer.splitRest : block;
+  SplitBlock split = splitAtCall(optimizer, place, call);
+  nodesOf(optimizer, place) = std::move(split.before);
+  writer.splitBlock = block;
+  writer.splitRest = split.rest;
+  Id<LirBlock> slow = newBlock(optimizer, {});
+  writer.begin(place);
+  if (!loop.isText) {
+    writePush(writer, loop, kept, call, slow);
+  } else if (kept != nullptr) {
+    writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
+  } else {
+    writeTextAppend(writer, loop.object, appendedText(optimizer, call), slow);
+  }
+  lirBranch(module, split.rest);
+
+  std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
+  blocks.push_back(split.rest);
+  blocks.push_back(slow);
+  writer.begin(slow);
+  if (kept != nullptr) {
+    Id<LirBlock> ready = writer.block();
+    storeState(writer, loop, *kept, ready);
+    writer.begin(ready);
+  }
+  nodeAt(optimizer, call).isSlowPath = true;
+  nodesOf(optimizer, module.currentBlock).push_back(call);
+  if (kept != nullptr) loadState(writer, loop, *kept);
+  lirBranch(module, split.rest);
+}
+
+}  // namespace
+
+bool shortenAppends(LirOptimizer& optimizer) {
+  // Most functions have no such call.
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (nodeAt(optimizer, node).kind != LirOpKind::Call) continue;
+      if (pushedBytes(optimizer, node) > 0 || isShortTextAppend(optimizer, node)) {
+        calls.emplace_back(block, node);
+      }
+    }
+  }
+  if (calls.empty()) return false;
+  buildBlockGraph(optimizer);
+  AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
+  state.loops = findLoops(optimizer, state.tree);
+  if (state.loops.empty()) return false;
+  findEnclosingLoops(state);
+  state.firstMark = optimizer.lastMark + 1;
+  optimizer.lastMark += optimizer.graph.size();
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      optimizer.mark[node] = state.firstMark + block;
+    }
+  }
+  findSharedLists(state);
+
+  // Larger loops first: they take the calls of those inside them along.
+  std::vector<std::pair<size_t, int>> order;
+  for (auto [block, call] : calls) {
+    int loop = state.innermost[size_t(optimizer.blockPosition[block])];
+    if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
+  }
+  std::sort(order.rbegin(), order.rend());
+  order.erase(std::unique(order.begin(), order.end()), order.end());
+  std::vector<AppendingLoop> found;
+  std::vector<uint8_t> isDone(state.loops.size());
+  auto isInDoneLoop = [&](int loop) {
+    while (loop >= 0 && !isDone[size_t(loop)]) loop = state.parent[size_t(loop)];
+    return loop >= 0;
+  };
+  for (auto [size, loop] : order) {
+    if (isInDoneLoop(loop) || entryOf(state, loop) < 0) continue;
+    AppendingLoop appending = examineLoop(state, loop);
+    if (appending.calls.empty()) continue;
+    if (!appending.isText) examineCounter(state, loop, appending);
+    isDone[size_t(loop)] = 1;
+    found.push_back(std::move(appending));
+  }
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> others;
+  for (auto [block, call] : calls) {
+    int loop = state.innermost[size_t(optimizer.blockPosition[block])];
+    if (loop >= 0 && !isInDoneLoop(loop) && others.size() < maximumAppends) {
+      others.emplace_back(block, call);
+    }
+  }
+  if (found.empty() && others.empty()) return false;
+
+  // The blocks on the ways into and out of the loops come first, while the loops still end as the
+  // graph says.
+  LowIrModule& module = optimizer.module;
+  Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
+  Id<LirBlock> currentBlock = module.currentBlock;
+  Writer writer{optimizer, module};
+  std::vector<KeptState> kept;
+  for (const AppendingLoop& loop : found) {
+    int entry = entryOf(state, int(loop.loop - state.loops.data()));
+    kept.push_back(writeEntry(writer, loop, optimizer.graph.blocks[size_t(entry)]));
+  }
+  for (size_t i = 0; i < found.size(); i++) writeExits(writer, state, found[i], kept[i]);
+  for (size_t i = 0; i < found.size(); i++) {
+    for (auto [block, call] : found[i].calls) writeAppend(writer, found[i], &kept[i], block, call);
+  }
+  for (auto [block, call] : others) {
+    AppendingLoop single{.object = argumentOf(optimizer, call, 0),
+                         .isText = pushedBytes(optimizer, call) == 0};
+    writeAppend(writer, single, nullptr, block, call);
+  }
+  module.currentFunction = currentFunction;
+  module.currentBlock = currentBlock;
+  growNodeTables(optimizer);
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,135 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumArmCost = 4;      // of both arms together
+constexpr size_t maximumPhis = 3;      // each becomes a select
+constexpr size_t maximumEntries = 64;  // of the block where the arms meet
+
+/// A conditional branch whose ways do nothing but compute values before they meet again.
+struct Choice {
+  Id<LirNode> branch{};
+  std::vector<Id<LirBlock>> arms;
+  Id<LirBlock> join{};
+  Id<LirBlock> whenTrue{};  // from which control comes to the join; the branch's block or an arm
+  Id<LirBlock> whenFalse{};
+};
+
+/// Where an arm leads that nothing but the branch's block enters; none when it is no such arm.
+Id<LirBlock> armTarget(const LirOptimizer& optimizer, Id<LirBlock> arm, int source) {
+  const std::vector<int>& predecessors =
+      optimizer.graph.predecessors[size_t(optimizer.blockPosition[arm])];
+  Id<LirNode> last = terminatorOf(optimizer, arm, LirOpKind::Branch);
+  if (!last || predecessors.size() != 1 || predecessors[0] != source) return {};
+  return nodeAt(optimizer, last).target;
+}
+
+bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& arms) {
+  int cost = 0;
+  for (Id<LirBlock> arm : arms) {
+    const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[arm].nodes;
+    for (size_t i = 0; i + 1 < nodes.size(); i++) {
+      if (!isNumberable(optimizer, nodes[i])) return false;
+      LirOpKind kind = nodeAt(optimizer, nodes[i]).kind;
+      bool isFree = kind >= LirOpKind::IntConstant && kind <= LirOpKind::SymbolAddress;
+      if (!isFree && ++cost > maximumArmCost) return false;
+    }
+  }
+  return true;
+}
+
+/// Without a join when the block ends in no such choice.
+Choice findChoice(const LirOptimizer& optimizer, int position) {
+  Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+  Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!branch) return {};
+  const LirNode& node = nodeAt(optimizer, branch);
+  if (node.target == node.falseTarget || node.immediate == 1) return {};
+  Id<LirBlock> trueTarget = armTarget(optimizer, node.target, position);
+  Id<LirBlock> falseTarget = armTarget(optimizer, node.falseTarget, position);
+  Choice choice{branch, {}, {}, block, block};
+  if (trueTarget && (trueTarget == falseTarget || trueTarget == node.falseTarget)) {
+    choice.arms.push_back(choice.whenTrue = node.target);
+    choice.join = trueTarget;
+  }
+  if (falseTarget && falseTarget == (choice.join ? choice.join : node.target)) {
+    choice.arms.push_back(choice.whenFalse = node.falseTarget);
+    choice.join = falseTarget;
+  }
+  if (!choice.join || choice.join == block) return {};
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, choice.join);
+  bool fits = !phis.empty() && phis.size() <= maximumPhis &&
+              std::none_of(phis.begin(), phis.end(),
+                           [&](Id<LirNode> phi) { return isFloat(nodeAt(optimizer, phi).type); }) &&
+              lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
+              onlyComputes(optimizer, choice.arms);
+  return fits ? choice : Choice{};
+}
+
+void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
+  LowIrModule& module = optimizer.module;
+  Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  nodes.pop_back();
+  std::vector<int>& entries =
+      optimizer.graph.predecessors[size_t(optimizer.blockPosition[choice.join])];
+  for (Id<LirBlock> arm : choice.arms) {
+    std::vector<Id<LirNode>> moved = std::exchange(nodesOf(optimizer, arm), {});
+    nodes.insert(nodes.end(), moved.begin(), moved.end() - 1);
+    std::erase(entries, optimizer.blockPosition[arm]);
+  }
+  std::erase(entries, position);
+  bool hasOtherEntries = !entries.empty();
+  entries.push_back(position);
+
+  std::span<const Id<LirNode>> found = lirBlockPhis(module, choice.join);
+  for (Id<LirNode> phi : std::vector(found.begin(), found.end())) {
+    auto valueFrom = [&](Id<LirBlock> source) {
+      return resolveValue(optimizer, lirPhiValueFor(module, nodeAt(optimizer, phi), source));
+    };
+    Id<LirNode> result = valueFrom(choice.whenTrue);
+    Id<LirNode> otherwise = valueFrom(choice.whenFalse);
+    if (result != otherwise) {
+      Id<LirNode> select = lirAppendNode(module, LirOpKind::Select, nodeAt(optimizer, phi).type,
+                                         nodeAt(optimizer, choice.branch).a, result);
+      nodeAt(optimizer, select).c = otherwise;
+      nodes.push_back(result = select);
+    }
+    if (hasOtherEntries) {
+      removePhiIncoming(optimizer, phi, choice.whenTrue);
+      removePhiIncoming(optimizer, phi, choice.whenFalse);
+      addPhiIncoming(optimizer, phi, block, result);
+    } else {
+      growNodeTables(optimizer);
+      optimizer.replacement[phi] = result;
+      std::vector<Id<LirNode>>& joined = nodesOf(optimizer, choice.join);
+      joined.erase(std::find(joined.begin(), joined.end(), phi));
+    }
+  }
+  nodes.push_back(newBranch(optimizer, choice.join));
+  growNodeTables(optimizer);
+}
+
+}  // namespace
+
+bool convertBranchesToSelects(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  bool changed = false;
+  for (int start = 0; start < optimizer.graph.size(); start++) {
+    // A block that has become straight may be an arm of the one before it.
+    for (int position = start; position >= 0;) {
+      Choice choice = findChoice(optimizer, position);
+      if (!choice.join) break;
+      convert(optimizer, position, choice);
+      changed = true;
+      const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
+      position = predecessors.size() == 1 ? predecessors[0] : -1;
+    }
+  }
+  return changed;
+}
+
+}  // namespace rung

@@ -1,0 +1,185 @@
+# Loops that append to strings and lists, and whatever else they do with them.
+
+Holder:
+    public text = ""
+    public items = [int]
+
+    fill(count=int):
+        for i in range(count):
+            self.text += "ab"
+            self.items.push(i)
+
+Main:
+    fences(count=int) -> string:
+        text = ""
+        for _ in range(count):
+            text += "|"
+            text += "--"
+        return text
+
+    # Every size that is written at once, one that is too long, one that is not ASCII.
+    sizes(count=int) -> string:
+        text = "sizes "
+        for _ in range(count):
+            text += "a"
+            text += "bcd"
+            text += "efghi"
+            text += "jklmnop"
+            text += "qrstuvwx"
+        for _ in range(count):
+            text += "123456789"
+            text += "é"
+            text += "."
+        return text
+
+    skipped(limit=int) -> string:
+        text = ""
+        i = 0
+        while i < limit:
+            i += 1
+            if i % 3 == 0:
+                continue
+            if i == 20:
+                break
+            text += "xy"
+        return text
+
+    # Rows of rows: the inner loop and the outer one append to the same string.
+    grid(rows=int, columns=int) -> string:
+        text = "["
+        for row in range(rows):
+            for column in range(columns):
+                if (row + column) % 2 == 0:
+                    text += "#"
+                else:
+                    text += "."
+            text += "/"
+        return text
+
+    # A copy keeps what the string was, and so does a constant.
+    copies(count=int) -> [string]:
+        found = [string]
+        text = "start"
+        for i in range(count):
+            if i % 4 == 0:
+                found.push(text)
+            text += "+"
+        copy = text
+        for _ in range(count):
+            text += "-"
+        found.push(copy)
+        found.push(text)
+        found.push("start")
+        return found
+
+    until_long(limit=int) -> string:
+        text = ""
+        while length(text) < limit:
+            text += "abc"
+        return text
+
+    squares(size=int) -> [int]:
+        list = [int]
+        for i in range(size):
+            list.push(i * i)
+            list.push(-i)
+        return list
+
+    narrow(size=int) -> ([u8], [i32], [float]):
+        bytes = [u8]
+        for i in range(size):
+            bytes.push(u8(i * 37 % 256))
+        numbers = [i32]
+        for i in range(size):
+            numbers.push(i32(i - 2))
+        parts = [float]
+        for i in range(size):
+            parts.push(float(i) / 4.0)
+        return (bytes, numbers, parts)
+
+    doubled(list=[int]) -> [int]:
+        result = [int]
+        for value in list:
+            if value % 5 == 0:
+                continue
+            result.push(value * 2)
+        return result
+
+    # The loop asks for the length of the very list, or reads its last element.
+    grown(count=int) -> [int]:
+        list = [1]
+        while length(list) < count:
+            list.push(length(list))
+        for _ in range(count):
+            list.push(list[length(list) - 1] + 1)
+        return list
+
+    # Two names for one list.
+    append_all(most=int, source=[int], target=[int]):
+        for i in range(most):
+            if i < length(source):
+                target.push(source[i] + 100)
+
+    # A list that may be missing: the loop asks, or something before the loop did.
+    perhaps(count=int, list=null([int])) -> int:
+        known = list != null
+        for i in range(count):
+            if found := list:
+                found.push(i)
+        return count if known else -1
+
+    nested(rows=int, columns=int) -> [int]:
+        list = [int]
+        for row in range(rows):
+            for column in range(columns):
+                list.push(row * column)
+            list.push(-1)
+        return list
+
+    table(rows=int) -> [[int]]:
+        result = [[int]]
+        for row in range(rows):
+            line = [int]
+            for column in range(row):
+                line.push(column)
+            result.push(line)
+        return result
+
+    shared(count=int) -> int:
+        holder = Holder()
+        list = [int]
+        holder.items = list
+        sum = 0
+        for i in range(count):
+            list.push(i)
+            sum += length(holder.items)
+        return sum
+
+    init(args=[string]):
+        print(self.fences(0) + "|", self.fences(1), self.fences(12), length(self.fences(1000)))
+        print(self.sizes(0), self.sizes(2), length(self.sizes(300)))
+        print(self.skipped(-3) + "|", self.skipped(8), self.skipped(100))
+        print(self.grid(0, 4), self.grid(3, 0), self.grid(4, 5), length(self.grid(60, 60)))
+        print(self.copies(0), self.copies(9))
+        print(self.until_long(0) + "|", self.until_long(10), length(self.until_long(1000)))
+        print(self.squares(-5), self.squares(4), length(self.squares(3000)), self.squares(3000)[5998])
+        print(self.narrow(0), self.narrow(9))
+        print(self.doubled([int]), self.doubled([1, 5, 7, 10, 11]), length(self.doubled(self.squares(500))))
+        print(self.grown(0), self.grown(6))
+
+        one = [1, 2, 3]
+        two = [9]
+        self.append_all(5, one, two)
+        self.append_all(8, one, one)
+        print(one, two)
+
+        print(self.perhaps(4), self.perhaps(3, two), two)
+        print(self.nested(0, 3), self.nested(3, 0), self.nested(3, 4), length(self.nested(70, 70)))
+        print(self.table(5), self.shared(20))
+
+        holder = Holder()
+        holder.fill(5)
+        holder.fill(0)
+        copy = holder.text
+        holder.fill(3)
+        print(copy, holder.text, holder.items)
