@@ -1,0 +1,137 @@
+#include <utility>
+
+#include "liropt/passes.h"
+#include "support/map.h"
+
+namespace rung {
+namespace {
+
+// How two numbers can relate. What is known of them holds one set for signed numbers and one for
+// unsigned ones, which agree on whether they are equal.
+constexpr uint8_t less = 1;
+constexpr uint8_t equal = 2;
+constexpr uint8_t greater = 4;
+constexpr uint8_t anyRelation = less | equal | greater;
+
+struct Relations {
+  uint8_t asSigned = anyRelation;
+  uint8_t asUnsigned = anyRelation;
+};
+
+struct Test {
+  std::pair<Id<LirNode>, Id<LirNode>> values;  // the earlier node first. One: compared with 0
+  uint8_t whenTrue = 0;
+  bool isSigned = false;
+  bool isUnsigned = false;  // both for a test of equality
+};
+
+uint8_t relationsOf(LirCompareCode code) {
+  switch (code) {
+    case LirCompareCode::Equal: return equal;
+    case LirCompareCode::SignedLess:
+    case LirCompareCode::UnsignedLess: return less;
+    case LirCompareCode::SignedLessOrEqual:
+    case LirCompareCode::UnsignedLessOrEqual: return less | equal;
+    case LirCompareCode::SignedGreater:
+    case LirCompareCode::UnsignedGreater: return greater;
+    case LirCompareCode::SignedGreaterOrEqual:
+    case LirCompareCode::UnsignedGreaterOrEqual: return greater | equal;
+    default: return less | greater;
+  }
+}
+
+Test testOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
+  const LirNode& node = nodeAt(optimizer, condition);
+  if (node.kind != LirOpKind::IntCompare) return {{condition, {}}, less | greater, true, true};
+  LirCompareCode code = compareCode(node);
+  bool isEquality = code <= LirCompareCode::NotEqual;
+  bool isSigned = code <= LirCompareCode::SignedGreaterOrEqual;
+  Test test{{node.a, node.b}, relationsOf(code), isSigned, isEquality || !isSigned};
+  if (node.b < node.a) {
+    std::swap(test.values.first, test.values.second);
+    uint8_t relations = test.whenTrue;
+    test.whenTrue = uint8_t((relations & equal) | (relations & less ? greater : 0) |
+                            (relations & greater ? less : 0));
+  }
+  return test;
+}
+
+/// What is known behind a branch on the test.
+Relations narrowed(Relations known, const Test& test, bool holds) {
+  uint8_t possible = holds ? test.whenTrue : uint8_t(anyRelation & ~test.whenTrue);
+  if (test.isSigned) known.asSigned &= possible;
+  if (test.isUnsigned) known.asUnsigned &= possible;
+  if (!(known.asSigned & known.asUnsigned & equal)) {
+    known.asSigned &= uint8_t(~equal);
+    known.asUnsigned &= uint8_t(~equal);
+  } else if (known.asSigned == equal || known.asUnsigned == equal) {
+    known.asSigned = known.asUnsigned = equal;
+  }
+  return known;
+}
+
+/// 1 or 0 when what is known decides the test, else -1.
+int resultOf(const Relations& known, const Test& test) {
+  uint8_t possible = test.isSigned ? known.asSigned : known.asUnsigned;
+  if ((possible & test.whenTrue) == 0) return 0;
+  return (possible & ~test.whenTrue) == 0 ? 1 : -1;
+}
+
+}  // namespace
+
+bool decideBranches(LirOptimizer& optimizer) {
+  using Known = Map<std::pair<Id<LirNode>, Id<LirNode>>, Relations>;
+  struct Visit {
+    int block = 0;
+    size_t nextChild = 0;
+    std::pair<Id<LirNode>, Id<LirNode>> learnt{};  // on the way into the block
+    Relations before{};
+  };
+  buildBlockGraph(optimizer);
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<std::vector<int>> children = computeDominators(optimizer).children();
+  Known known;
+  std::vector<Visit> stack;
+  bool changed = false;
+  auto branchOf = [&](int block) {
+    return terminatorOf(optimizer, graph.blocks[size_t(block)], LirOpKind::ConditionalBranch);
+  };
+  auto enter = [&](int block) {
+    Visit visit{.block = block};
+    const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
+    Id<LirNode> before = predecessors.size() == 1 ? branchOf(predecessors[0]) : Id<LirNode>{};
+    if (before) {
+      const LirNode& branch = nodeAt(optimizer, before);
+      Test test = testOf(optimizer, branch.a);
+      visit.learnt = test.values;
+      Relations& relations = known[test.values];
+      visit.before = relations;
+      relations = narrowed(relations, test, branch.target == graph.blocks[size_t(block)]);
+    }
+    if (Id<LirNode> last = branchOf(block)) {
+      Test test = testOf(optimizer, nodeAt(optimizer, last).a);
+      const Relations* relations = known.find(test.values);
+      int result = relations == nullptr ? -1 : resultOf(*relations, test);
+      if (result >= 0 && !isIntConstant(optimizer, nodeAt(optimizer, last).a)) {
+        Id<LirNode> constant = makeIntConstant(optimizer, LirValueType::Int8, result);
+        nodeAt(optimizer, last).a = constant;
+        changed = true;
+      }
+    }
+    stack.push_back(visit);
+  };
+  enter(0);
+  while (!stack.empty()) {
+    Visit& visit = stack.back();
+    if (visit.nextChild < children[size_t(visit.block)].size()) {
+      enter(children[size_t(visit.block)][visit.nextChild++]);
+      continue;
+    }
+    if (visit.learnt.first) known[visit.learnt] = visit.before;
+    stack.pop_back();
+  }
+  placeNewConstants(optimizer);
+  return changed;
+}
+
+}  // namespace rung
