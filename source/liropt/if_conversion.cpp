@@ -41,8 +41,43 @@ bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirBlock>>
   return true;
 }
 
-/// Without a join when the block ends in no such choice.
-Choice findChoice(const LirOptimizer& optimizer, int position) {
+/// Marks the values from which addresses to read from are computed. The processor guesses where a
+/// branch leads and reads on from there; behind a select it would have to wait.
+int32_t markAddresses(LirOptimizer& optimizer) {
+  int32_t marked = ++optimizer.lastMark;
+  std::vector<Id<LirNode>> work;
+  auto mark = [&](Id<LirNode> value) {
+    if (value && std::exchange(optimizer.mark[value], marked) != marked) work.push_back(value);
+  };
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Load) mark(resolveValue(optimizer, node.a));
+  });
+  while (!work.empty()) {
+    const LirNode& node = nodeAt(optimizer, work.back());
+    work.pop_back();
+    switch (node.kind) {
+      case LirOpKind::Offset:
+      case LirOpKind::Add:
+      case LirOpKind::Subtract:
+      case LirOpKind::Multiply:
+      case LirOpKind::ShiftLeft:
+      case LirOpKind::And:
+      case LirOpKind::Select:
+      case LirOpKind::Phi:
+        for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+          mark(resolveValue(optimizer, value));
+        }
+        break;
+      default: break;
+    }
+  }
+  return marked;
+}
+
+/// Without a join when the block ends in no such choice. `addressMark` is that of values that had
+/// better stay behind branches.
+Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMark) {
   Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
   Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
   if (!branch) return {};
@@ -63,7 +98,10 @@ Choice findChoice(const LirOptimizer& optimizer, int position) {
   std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, choice.join);
   bool fits = !phis.empty() && phis.size() <= maximumPhis &&
               std::none_of(phis.begin(), phis.end(),
-                           [&](Id<LirNode> phi) { return isFloat(nodeAt(optimizer, phi).type); }) &&
+                           [&](Id<LirNode> phi) {
+                             return isFloat(nodeAt(optimizer, phi).type) ||
+                                    optimizer.mark[phi] == addressMark;
+                           }) &&
               lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
               onlyComputes(optimizer, choice.arms);
   return fits ? choice : Choice{};
@@ -117,11 +155,12 @@ void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
 
 bool convertBranchesToSelects(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  int32_t addressMark = markAddresses(optimizer);
   bool changed = false;
   for (int start = 0; start < optimizer.graph.size(); start++) {
     // A block that has become straight may be an arm of the one before it.
     for (int position = start; position >= 0;) {
-      Choice choice = findChoice(optimizer, position);
+      Choice choice = findChoice(optimizer, position, addressMark);
       if (!choice.join) break;
       convert(optimizer, position, choice);
       changed = true;
