@@ -122,7 +122,7 @@ extend Runtime:
                 at += 8
 
     take_block(size=int) -> int:
-        number = self.block_class(size)
+        number = max(size, 1) + 15 >> 4 if size <= 1024 else self.large_class(size)
         list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
         block = Memory.load_i64(list)
         if block == 0:
@@ -143,11 +143,13 @@ extend Runtime:
         Memory.store_64(block, Memory.load_i64(list))
         Memory.store_64(list, block)
 
-    # Classes 0 to 64 hold 16 bytes more each; behind them four classes double the size. Exponent
-    # and leading bits of the size as a float number those.
+    # Classes 0 to 64 hold 16 bytes more each.
     block_class(size=int) -> int:
-        if size <= 1024:
-            return (size + 15) >> 4 if size > 0 else 1
+        return max(size, 1) + 15 >> 4 if size <= 1024 else self.large_class(size)
+
+    # Behind them four classes double the size. Exponent and leading bits of the size as a float
+    # number those.
+    large_class(size=int) -> int:
         if size > 0x3000000000:
             self.fail_without_memory()
         return (Machine.float_bits(float(size - 1)) >> 50) - 4067

@@ -3,7 +3,12 @@
 extend Runtime:
     # Part of a text by byte offsets.
     part_of_text(text=int, start=int, end=int) -> int:
-        return self.text_from_bytes(Memory.load_i64(text + TextObject.data) + start, end - start)
+        size = end - start
+        part = self.new_text(size)
+        Memory.copy_memory(Memory.load_i64(part + TextObject.data), Memory.load_i64(text + TextObject.data) + start, size)
+        if Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
+            return self.close_text(part, size)
+        return self.finish_text(part)
 
     rt_string_contains(text=string, part=string) -> bool:
         return self.find_bytes(text, part, 0) >= 0
@@ -12,16 +17,35 @@ extend Runtime:
         number = int(character)
         if number >= 0x80:
             return self.rt_string_contains(text, self.rt_string_from_char(character))
-        at = self.rt_string_data(text)
-        end = at + self.rt_string_byte_length(text)
-        while at < end:
-            if Memory.load_u8(at) == number:
-                return true
+        start = self.rt_string_data(text)
+        end = start + self.rt_string_byte_length(text)
+        return self.find_byte(start, end, number) != end
+
+    # The first place of the byte, or `end`. Eight bytes at a time: where one is found, the highest
+    # bit of its byte is the lowest in `found`.
+    find_byte(start=int, end=int, byte=int) -> int:
+        at = start
+        while at + 8 <= end:
+            word = Memory.load_i64(at) ^ byte * 0x0101010101010101
+            found = word - 0x0101010101010101 & ~word & -0x7f7f7f7f7f7f7f80
+            if found != 0:
+                ones = (found & -found) - 1 & 0x0101010101010101
+                return at + (ones * 0x0101010101010101 >> 56 & 0xff) - 1
+            at += 8
+        while at < end and Memory.load_u8(at) != byte:
             at += 1
-        return false
+        return at
 
     # The byte offset of the first occurrence from `start` on, or -1.
     find_bytes(text=string, part=string, start=int) -> int:
+        if self.rt_string_byte_length(part) != 1:
+            return self.find_long_part(text, part, start)
+        data = self.rt_string_data(text)
+        end = data + self.rt_string_byte_length(text)
+        at = self.find_byte(data + start, end, Memory.load_u8(self.rt_string_data(part)))
+        return at - data if at < end else -1
+
+    find_long_part(text=string, part=string, start=int) -> int:
         data = self.rt_string_data(text)
         wanted = self.rt_string_data(part)
         size = self.rt_string_byte_length(part)
@@ -32,13 +56,15 @@ extend Runtime:
         at = start
         misses = 0
         while at <= last:
-            if Memory.load_u8(data + at) == first:
-                if self.same_bytes(data + at, wanted, size):
-                    return at
-                misses += 1
-                if misses * size > (at - start) * 16 + 4096:
-                    place = self.find_by_sum(data + at, data + last, wanted, size)
-                    return place - data if place != 0 else -1
+            at = self.find_byte(data + at, data + last + 1, first) - data
+            if at > last:
+                return -1
+            if self.same_bytes(data + at, wanted, size):
+                return at
+            misses += 1
+            if misses * size > (at - start) * 16 + 4096:
+                place = self.find_by_sum(data + at, data + last, wanted, size)
+                return place - data if place != 0 else -1
             at += 1
         return -1
 

@@ -108,17 +108,25 @@ extend Runtime:
             return false
         return self.same_bytes(Memory.load_i64(left + TextObject.data), Memory.load_i64(right + TextObject.data), size)
 
+    # The last eight bytes may reach back over some that were compared before.
     same_bytes(first=int, second=int, count=int) -> bool:
+        if count < 8:
+            return self.few_bytes(first, count) == self.few_bytes(second, count)
         i = 0
-        while i + 8 <= count:
+        last = count - 8
+        while i < last:
             if Memory.load_i64(first + i) != Memory.load_i64(second + i):
                 return false
             i += 8
-        while i < count:
-            if Memory.load_u8(first + i) != Memory.load_u8(second + i):
-                return false
-            i += 1
-        return true
+        return Memory.load_i64(first + last) == Memory.load_i64(second + last)
+
+    # Up to seven bytes as a number; some may stand in it twice.
+    few_bytes(start=int, count=int) -> int:
+        if count >= 4:
+            return Memory.load_u32(start) | Memory.load_u32(start + count - 4) << 32
+        if count >= 2:
+            return Memory.load_u16(start) | Memory.load_u16(start + count - 2) << 16
+        return Memory.load_u8(start) if count == 1 else 0
 
     rt_string_compare(left=string, right=string) -> int:
         return self.order_of_texts(Machine.text_address(left), Machine.text_address(right))
@@ -165,20 +173,21 @@ extend Runtime:
             Memory.store_64(text + TextObject.hash, hash)
         return hash
 
-    # Eight bytes at a time, then the rest as one number.
+    # Eight bytes at a time. The last ones may reach back over some before.
     hash_bytes(start=int, size=int) -> int:
+        if size < 8:
+            return self.mix(self.hash_step(size ^ self.few_bytes(start, size))) | -0x8000000000000000
         hash = size
         at = start
-        end = start + size
-        while at + 8 <= end:
-            hash = (hash ^ Memory.load_i64(at)) * -0x61c8864680b583eb
-            hash = hash ^ (hash >> 32 & 0xffffffff)
+        last = start + size - 8
+        while at < last:
+            hash = self.hash_step(hash ^ Memory.load_i64(at))
             at += 8
-        rest = 0
-        while at < end:
-            rest = rest << 8 | Memory.load_u8(at)
-            at += 1
-        return self.mix(hash ^ rest) | -0x8000000000000000
+        return self.mix(self.hash_step(hash ^ Memory.load_i64(last))) | -0x8000000000000000
+
+    hash_step(value=int) -> int:
+        product = value * -0x61c8864680b583eb
+        return product ^ (product >> 32 & 0xffffffff)
 
     mix(value=int) -> int:
         product = value * 0x2545f4914f6cdd1d

@@ -1,5 +1,7 @@
 #include "cache/code_cache.h"
 
+#include "cache/cache_state.h"
+
 namespace rung {
 
 std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t check) {
@@ -11,6 +13,11 @@ std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t ch
   const Bytes& blob = cache.blobs[size_t(entry->blob)];
   rung::check(entry->offset <= blob.size() && entry->length <= blob.size() - entry->offset,
               "the entry lies in its blob");
+  auto bytes = std::span(blob).subspan(entry->offset, entry->length);
+  if (entry->checksum != 0 && checksumOf(bytes) != entry->checksum) {
+    cache.misses++;
+    return std::nullopt;
+  }
   cache.used.add(key);
   cache.hits++;
   auto first = blob.begin() + std::ptrdiff_t(entry->offset);

@@ -18,6 +18,7 @@ struct CodeCache {
     int32_t blob = 0;
     size_t offset = 0;
     size_t length = 0;
+    uint64_t checksum = 0;  // 0: not to be tested
   };
   struct PendingEntry {
     uint64_t key = 0;
@@ -34,9 +35,9 @@ struct CodeCache {
   int64_t misses = 0;
 };
 
-constexpr int64_t codeCacheEntryHeader = 24;  // key, check and length in a file
+constexpr int64_t codeCacheEntryHeader = 32;  // key, check, length and checksum in a file
 
-/// Counts a hit or a miss.
+/// Counts a hit or a miss. Bytes that have changed in their file are a miss.
 std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t check);
 void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check, Bytes bytes);
 

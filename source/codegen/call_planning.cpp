@@ -6,6 +6,7 @@ namespace {
 /// Whether failures never report the place of the call: it stands in the library.
 bool isInLibrary(const FunctionPlan& plan, Id<LirNode> call) {
   const LowIrModule& module = plan.module;
+  if (module.compactCalls) return true;
   if (!module.functions[plan.function].text.empty()) return false;
   Id<LirLocationRecord> scope = module.nodeScopes[call];
   while (scope && module.functions[module.locationRecords[scope].function].text.empty()) {

@@ -5,6 +5,9 @@
 namespace rung {
 namespace {
 
+/// How many users may each add an index to an address themselves.
+constexpr int maximumIndexedUses = 2;
+
 /// The exponent when the node multiplies by a power of 2 that addresses can hold; else 0.
 int scaleOf(const FunctionPlan& plan, const LirNode& node) {
   if (!node.b || plan.at(node.b).kind != LirOpKind::IntConstant) return 0;
@@ -45,12 +48,15 @@ void foldAddress(FunctionPlan& plan, Id<LirNode> id) {
     plan.allocator.ties[id] = {node.a, {}};
     return noteAddressUse(plan, node.a, uses.depth + 1, uses.isIndexed);
   }
-  if (uses.count != 1 || uses.isIndexed || machine.maximumScale < 0) return;
+  if (uses.count > maximumIndexedUses || uses.isIndexed || machine.maximumScale < 0) return;
   const LirNode& index = plan.at(node.b);
-  bool foldsScale = scaleOf(plan, index) > 0 && plan.uses[node.b].count == 1 && isWord(plan, index);
+  ValueUses& indexUses = plan.uses[node.b];
+  bool foldsScale =
+      scaleOf(plan, index) > 0 && indexUses.count <= maximumIndexedUses && isWord(plan, index);
   location = {LocationKind::Address, foldsScale ? scaleOf(plan, index) : 0};
   plan.allocator.ties[id] = {node.a, foldsScale ? index.a : node.b};
-  if (foldsScale) plan.locations[node.b] = {};
+  // The product is computed only when somebody else needs it.
+  if (foldsScale && ++indexUses.asAddress == indexUses.count) plan.locations[node.b] = {};
   noteAddressUse(plan, node.a, uses.depth + 1, true);
 }
 

@@ -35,6 +35,7 @@ bool finishLinking(TargetBuild& build, const CodegenUnit& unit) {
 
 int64_t buildPackageLibrary(TargetBuild& build, CodegenState& state) {
   CodegenUnit unit(state.module, build.pair);
+  unit.codeCache = keptFunctions(build);
   unit.packsData = build.options.optimize;
   build.libraryBytes =
       buildSharedLibrary(unit, sanitizeIdentifier(build.baseName), exportsOf(state));
@@ -49,6 +50,7 @@ int64_t finishLibraryBuild(TargetBuild& build, CodegenState& state) {
   platform::createDirectories(directory);
 
   CodegenUnit unit(state.module, build.pair);
+  unit.codeCache = keptFunctions(build);
   std::vector<LibraryFile> files = buildLibraryOutputs(unit, name, exportsOf(state));
   if (!finishLinking(build, unit)) return 1;
 

@@ -43,6 +43,7 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
   CodegenUnit unit(module, build.pair);
   unit.ownModules = ownModules(*build.context);
   unit.packsData = build.options.optimize;
+  unit.codeCache = keptFunctions(build);
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");

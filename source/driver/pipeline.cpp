@@ -74,27 +74,18 @@ bool generatesCode(const Options& options) {
 
 /// Targets whose back ends and run-time layers exist. The others are still to come.
 constexpr TargetPair programTargets[] = {
-    {Platform::Linux, Architecture::X64},
-    {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},
-    {Platform::Windows, Architecture::X64},
-    {Platform::Windows, Architecture::Arm64},
-    {Platform::Windows, Architecture::X86},
-    {Platform::MacOs, Architecture::X64},
-    {Platform::MacOs, Architecture::Arm64},
-    {Platform::Android, Architecture::X64},
-    {Platform::Android, Architecture::Arm64},
+    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},     {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64}, {Platform::Windows, Architecture::X86},
+    {Platform::MacOs, Architecture::X64},     {Platform::MacOs, Architecture::Arm64},
+    {Platform::Android, Architecture::X64},   {Platform::Android, Architecture::Arm64},
     {Platform::Web, Architecture::Wasm32},
 };
 constexpr TargetPair libraryTargets[] = {
-    {Platform::Linux, Architecture::X64},
-    {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},
-    {Platform::Windows, Architecture::X64},
-    {Platform::Windows, Architecture::Arm64},
-    {Platform::Windows, Architecture::X86},
-    {Platform::Android, Architecture::X64},
-    {Platform::Android, Architecture::Arm64},
+    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
+    {Platform::Linux, Architecture::X86},     {Platform::Windows, Architecture::X64},
+    {Platform::Windows, Architecture::Arm64}, {Platform::Windows, Architecture::X86},
+    {Platform::Android, Architecture::X64},   {Platform::Android, Architecture::Arm64},
 };
 
 bool refuseMissingTarget(TargetBuild& build) {
@@ -278,11 +269,13 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    runLirOptimizer(module, {.inlineCallers = !isWeb,
-                             .rotateLoops = gainsFromRotatedLoops(build.pair),
-                             .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
-                             .keepLoopHeaders = isWeb,
-                             .thresholds = inlineThresholds(isWeb ? 4 : 6)});
+    runLirOptimizer(module,
+                    {.inlineCallers = !isWeb,
+                     .rotateLoops = gainsFromRotatedLoops(build.pair),
+                     .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
+                     .keepLoopHeaders = isWeb,
+                     .thresholds = inlineThresholds(isWeb ? 4 : 6)},
+                    keptFunctions(build));
   } else {
     promoteLocals(module);
   }
@@ -298,6 +291,18 @@ int64_t finishListing(TargetBuild& build, const std::string& listing) {
   }
   printOutputLine(*options.sink, joinTexts(listing, "\n"));
   return 0;
+}
+
+/// The back end of the target makes the program, which is then written or run.
+int64_t finishBuild(TargetBuild& build, CodegenState& lowering) {
+  LowIrModule& module = lowering.module;
+  if (build.options.useVirtualMachine) {
+    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
+  }
+  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
+  if (build.options.buildLibrary) return finishLibraryBuild(build, lowering);
+  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
+  return finishNativeBuild(build, module, lowering.entryFunction);
 }
 
 }  // namespace
@@ -352,17 +357,13 @@ int64_t runPipeline(TargetBuild& build) {
   if (reportOversizedFrame(build, lowering)) return 1;
   if (units) return finishUnitBuild(build, program, *units);
   lowerToLowLevelIr(build, lowering);
+  loadKeptFunctions(build);
   optimizeLowLevelIr(build, module);
   if (options.mode == BuildMode::PrintLowIr) return finishListing(build, lirPrintModule(module));
 
-  // The back end of the target makes the program, which is then written or run.
-  if (options.useVirtualMachine) {
-    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
-  }
-  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
-  if (options.buildLibrary) return finishLibraryBuild(build, lowering);
-  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
-  return finishNativeBuild(build, module, lowering.entryFunction);
+  int64_t code = finishBuild(build, lowering);
+  saveKeptFunctions(build);
+  return code;
 }
 
 }  // namespace rung

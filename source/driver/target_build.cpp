@@ -34,6 +34,7 @@ TargetRecord newTargetRecord(const Options& options, TargetPair pair) {
 
 void startPass(TargetBuild& build) {
   build.timer = {};
+  build.keptFunctions.reset();
   build.context.reset();
   build.diagnostics.emplace();
   build.context.emplace(*build.diagnostics);

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/kept_functions.h"
 #include "driver/phase_timer.h"
 #include "driver/whole_build_cache.h"
 #include "frontend/diagnostics.h"
@@ -29,6 +30,7 @@ struct TargetBuild {
   // Of the current pass.
   std::optional<DiagnosticStore> diagnostics;
   std::optional<CompilationContext> context;
+  std::optional<KeptFunctions> keptFunctions;
   PhaseTimer timer;
 
   std::string rootDirectory = ".";  // of the main file, once it is loaded

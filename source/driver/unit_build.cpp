@@ -147,7 +147,8 @@ bool compilesInUnits(const TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   return isBuild && !options.noUnitCache && !options.optimize && !options.useVirtualMachine &&
-         !options.buildLibrary && build.pair.platform == Platform::Linux;
+         !options.buildLibrary && build.pair.platform != Platform::Android &&
+         build.pair.platform != Platform::Web;
 }
 
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,

@@ -6,6 +6,7 @@
 #include "link/data_image.h"
 #include "link/elf_libraries.h"
 #include "link/elf_writer.h"
+#include "link/function_cache.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
 #include "link/program_data.h"
@@ -23,12 +24,6 @@ bool isOwnFunction(const CodegenUnit& unit, std::string_view linkName) {
     return linkName.starts_with(start + "_") || linkName.starts_with(start + ".") ||
            linkName.find(joinTexts('.', module, '.')) != std::string_view::npos;
   });
-}
-
-void compileFunctions(CodegenUnit& unit) {
-  if (!unit.lir.compactCalls) return compileAllFunctions(*unit.codeTarget, unit.lir);
-  for (Id<LirFunction> function : functionOrder(unit)) unit.codeTarget->compileFunction(function);
-  unit.codeTarget->finishCode();
 }
 
 /// Adds the table that is known only once all code and data have their place.
@@ -106,8 +101,16 @@ std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
 }
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
-  compileFunctions(unit);
+  // Compiling changes the order of blocks, which functions from a cache do not go through. What the
+  // back end adds comes last.
   std::vector<Id<LirGlobal>> globals = orderGlobals(unit);
+  int32_t ownGlobals = unit.lir.globals.size();
+  if (unit.lir.compactCalls) {
+    compileFunctionsCached(unit);
+  } else {
+    compileAllFunctions(*unit.codeTarget, unit.lir);
+  }
+  for (int32_t i = ownGlobals; i < unit.lir.globals.size(); i++) globals.push_back({i});
   std::vector<Id<LirGlobal>> packed = selectPackedGlobals(unit, globals);
   Set<Id<LirGlobal>> isPacked;
   for (Id<LirGlobal> id : packed) isPacked.add(id);

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "cache/code_cache.h"
 #include "codegen/code_target.h"
 #include "link/shared_imports.h"
 #include "lir/low_ir_module.h"
@@ -22,6 +23,7 @@ struct CodegenUnit {
   std::unique_ptr<CodeTarget> codeTarget;
   std::vector<std::string> errors;      // of the back end and the linker
   std::vector<std::string> ownModules;  // of the main package; their functions come last
+  CodeCache* codeCache = nullptr;       // what earlier builds compiled, if anything keeps it
   bool packsData = false;               // once it is unpacked, the program finds it all
   SharedImports imports;                // filled by the linker of libraries
   int64_t codeOffset = 0;               // of the code in the image, once that is written

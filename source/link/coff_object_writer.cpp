@@ -60,7 +60,8 @@ std::optional<CoffFieldType> fieldType(Architecture architecture, RelocationKind
     case Arm64Immediate19: return CoffFieldType{15, 0};
     case Arm64Immediate14: return CoffFieldType{16, 0};
     case Arm64Adr21: return CoffFieldType{5, 0};
-    case GotRelative32: return std::nullopt;
+    case GotRelative32:
+    case Arm64TableLoad: return std::nullopt;
   }
   failCheck("unknown kind of relocation");
 }

@@ -189,7 +189,8 @@ void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
   int64_t end = region + int64_t(image.bytes.size()) + wordSize;
   reserveAligned(module, end - module.zeroInitSize, 1);
 
-  Bytes data = deflateBytes(image.bytes, 10);
+  Bytes data = unit.codeCache != nullptr ? deflateBytesCached(*unit.codeCache, image.bytes)
+                                         : deflateBytes(image.bytes, 10);
   uint64_t seed = ((image.bytes.size() * lengthFactor + data.size() * maskFactor) & 0x7fffffff) | 1;
   for (size_t i = 0; i < data.size(); i++) data[i] ^= uint8_t((seed + i) * maskFactor >> 24);
   appendHeader(unit,

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 
-#include "link/elf_reader.h"
-#include "link/static_libraries.h"
+#include "link/elf_objects.h"
 #include "lir/low_ir_builder.h"
 #include "support/text.h"
 
@@ -21,386 +19,7 @@
 namespace rung {
 namespace {
 
-constexpr uint32_t groupType = 17;
-constexpr uint32_t firstConstructorType = 14;  // of three: before the program, behind it, earlier
-constexpr uint32_t lastConstructorType = 16;
-constexpr uint32_t sectionNumbersType = 18;
-constexpr uint64_t threadLocalFlag = 0x400;
-constexpr uint64_t maximumAlignment = 0x10000;
-constexpr int64_t maximumSize = int64_t(1) << 31;
-constexpr int64_t maximumAddend = int64_t(1) << 47;
-
-// Section numbers of symbols that have no section.
-constexpr uint32_t undefinedSection = 0;
-constexpr uint32_t firstSpecialSection = 0xff00;
-constexpr uint32_t absoluteSection = 0xfff1;
-constexpr uint32_t commonSection = 0xfff2;
-constexpr uint32_t numberElsewhere = 0xffff;
-constexpr uint32_t invalidSection = 0xffffffff;
-
-/// Sections for stack traces and for tools, which programs do without.
-constexpr std::string_view droppedPrefixes[] = {".eh_frame", ".gcc_except_table", ".note",
-                                                ".sframe"};
-constexpr std::string_view threadLocalProblem = " is thread-local data";
-constexpr std::string_view exceptionReferences = ".DW.ref.";  // only `.eh_frame` needs them
-constexpr std::string_view constructorSections[] = {".ctors", ".dtors", ".init", ".fini"};
-
-enum class FieldUse : uint8_t {
-  Address = 1,  // of the symbol itself
-  Call = 2,
-  Entry = 4,  // the place that holds the address
-  Table = 8,  // where those places begin; the symbol does not matter
-};
-
-struct FieldType {
-  uint32_t type = 0;
-  RelocationKind kind{};
-  FieldUse use{};
-  int size = 4;
-};
-
 using enum RelocationKind;
-
-constexpr FieldType x64Fields[] = {
-    {1, Absolute64, FieldUse::Address, 8}, {2, PcRelative32, FieldUse::Address},
-    {4, PcRelative32, FieldUse::Call},     {9, PcRelative32, FieldUse::Entry},
-    {10, Absolute32, FieldUse::Address},   {11, Absolute32, FieldUse::Address},
-    {41, PcRelative32, FieldUse::Entry},   {42, PcRelative32, FieldUse::Entry}};
-constexpr FieldType x86Fields[] = {
-    {1, Absolute32, FieldUse::Address},    {2, PcRelative32, FieldUse::Address},
-    {3, GotRelative32, FieldUse::Entry},   {4, PcRelative32, FieldUse::Call},
-    {9, GotRelative32, FieldUse::Address}, {10, PcRelative32, FieldUse::Table},
-    {43, GotRelative32, FieldUse::Entry}};
-constexpr FieldType arm64Fields[] = {
-    {257, Absolute64, FieldUse::Address, 8},    {258, Absolute32, FieldUse::Address},
-    {261, PcRelative32, FieldUse::Address},     {273, Arm64Immediate19, FieldUse::Address},
-    {274, Arm64Adr21, FieldUse::Address},       {275, Arm64Page21, FieldUse::Address},
-    {276, Arm64Page21, FieldUse::Address},      {277, Arm64AddLow12, FieldUse::Address},
-    {278, Arm64AccessLow12, FieldUse::Address}, {279, Arm64Immediate14, FieldUse::Address},
-    {280, Arm64Immediate19, FieldUse::Address}, {282, Arm64Branch26, FieldUse::Call},
-    {283, Arm64Branch26, FieldUse::Call},       {284, Arm64AccessLow12, FieldUse::Address},
-    {285, Arm64AccessLow12, FieldUse::Address}, {286, Arm64AccessLow12, FieldUse::Address},
-    {299, Arm64AccessLow12, FieldUse::Address}, {311, Arm64Page21, FieldUse::Entry},
-    {312, Arm64Load64Low12, FieldUse::Entry},   {314, PcRelative32, FieldUse::Call}};
-
-std::span<const FieldType> fieldTypes(Architecture architecture) {
-  if (architecture == Architecture::X64) return x64Fields;
-  return architecture == Architecture::X86 ? std::span<const FieldType>(x86Fields) : arm64Fields;
-}
-
-const FieldType* fieldType(Architecture architecture, uint32_t type) {
-  for (const FieldType& row : fieldTypes(architecture)) {
-    if (row.type == type) return &row;
-  }
-  return nullptr;
-}
-
-struct InputRelocation {
-  uint64_t offset = 0;
-  uint32_t symbol = 0;
-  uint32_t type = 0;
-  int64_t addend = 0;
-};
-
-struct LoadedObject {
-  Id<LibraryMember> member{};
-  ElfInput file{};
-  std::span<const uint8_t> symbolSectionNumbers{};
-  const ElfInputSection* symbols = nullptr;
-  std::string_view strings{};
-  std::vector<ObjectSymbol> places{};    // by section; undefined: not linked
-  std::vector<Id<LibraryName>> names{};  // by symbol, of those that other members see
-};
-
-/// Where a name leads.
-struct NameTarget {
-  uint8_t uses = 0;         // a set of `FieldUse`
-  ObjectSymbol place{};     // also of a stub or a copy
-  Id<LirSymbol> import{};   // the external, if the system has the name
-  bool isVariable = false;  // of an import
-  bool isResolved = false;
-};
-
-struct ElfLinker {
-  CodegenUnit& unit;
-  bool isSharedObject = false;
-  StaticLibraries libraries{};
-  Table<LoadedObject> objects{};
-  Map<Id<LibraryMember>, Id<LoadedObject>> objectOf{};
-  Set<std::string_view> groups{};  // of which a copy has been taken
-  Column<LibraryName, NameTarget> targets{};
-  Map<std::pair<SectionKind, int64_t>, int64_t> tableEntries{};  // by what they point to
-
-  Architecture architecture() const { return unit.target.architecture; }
-  ElfWidth width() const { return elfMachines[architecture()].width; }
-};
-
-/// Larger numbers come from damaged files.
-bool isAddend(int64_t number) { return number < maximumAddend && number > -maximumAddend; }
-
-bool isLinked(const ObjectSymbol& place) { return place.section != SectionKind::Undefined; }
-
-// --- Objects ---
-
-bool isObject(std::span<const uint8_t> member, Architecture architecture) {
-  return isElfFile(member, ElfFileType::Object, elfMachines[architecture]);
-}
-
-std::vector<std::string_view> definedNames(std::span<const uint8_t> member) {
-  ElfInput file;
-  ElfWidth width{readRecord<uint8_t>(member, 4) == 2 ? 64 : 32};
-  const ElfInputSection* symbols = nullptr;
-  if (readElfSections(member, width, file)) symbols = file.find(ElfSectionType::SymbolTable);
-  if (symbols == nullptr || symbols->link >= file.sections.size()) return {};
-  std::string_view strings = textOf(file.sections[symbols->link].bytes);
-  std::vector<std::string_view> names;
-  for (int64_t i = 1; i < file.symbolCount(*symbols); i++) {
-    ElfInputSymbol symbol = file.symbolAt(*symbols, i);
-    bool isDefined = symbol.binding() != 0 && symbol.section != undefinedSection;
-    if (isDefined) names.push_back(elfText(strings, symbol.name));
-  }
-  return names;
-}
-
-/// The section of a symbol, or one of the special numbers.
-uint32_t sectionOf(const LoadedObject& object, const ElfInputSymbol& symbol, int64_t index) {
-  uint32_t section = symbol.section;
-  if (section == numberElsewhere) {
-    section = readRecord<uint32_t>(object.symbolSectionNumbers, size_t(index) * 4);
-  } else if (section >= firstSpecialSection) {
-    return section == absoluteSection || section == commonSection ? section : invalidSection;
-  }
-  return section < object.file.sections.size() ? section : invalidSection;
-}
-
-bool isRelocationTable(const ElfInputSection& section) {
-  return section.type == uint32_t(ElfSectionType::Relocations) ||
-         section.type == uint32_t(ElfSectionType::RelocationsWithAddend);
-}
-
-/// Calls `visit` for every relocation of the table. False when one reaches out of its section.
-template <typename Visit>
-bool visitRelocations(const LoadedObject& object, const ElfInputSection& table, Visit visit) {
-  std::span<const uint8_t> target = object.file.sections[table.info].bytes;
-  bool hasAddend = table.type == uint32_t(ElfSectionType::RelocationsWithAddend);
-  bool is64 = object.file.width.is64();
-  size_t size = (is64 ? 16 : 8) + (hasAddend ? (is64 ? 8 : 4) : 0);
-  for (size_t at = 0; at + size <= table.bytes.size(); at += size) {
-    InputRelocation row;
-    if (is64) {
-      row.offset = readRecord<uint64_t>(table.bytes, at);
-      row.type = readRecord<uint32_t>(table.bytes, at + 8);
-      row.symbol = readRecord<uint32_t>(table.bytes, at + 12);
-    } else {
-      row.offset = readRecord<uint32_t>(table.bytes, at);
-      row.type = readRecord<uint8_t>(table.bytes, at + 4);
-      row.symbol = readRecord<uint32_t>(table.bytes, at + 4) >> 8;
-    }
-    if (row.offset >= target.size()) return false;
-    if (hasAddend) {
-      row.addend = is64 ? readRecord<int64_t>(table.bytes, at + 16)
-                        : readRecord<int32_t>(table.bytes, at + 8);
-    } else if (!is64) {
-      row.addend = readRecord<int32_t>(target, row.offset);
-    }
-    if (!visit(row)) return false;
-  }
-  return true;
-}
-
-// --- Loading ---
-
-/// The text of a symbol; sections name themselves.
-std::string_view symbolText(const LoadedObject& object, int64_t index) {
-  ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, index);
-  uint32_t section = sectionOf(object, symbol, index);
-  bool isSection = symbol.type() == ElfSymbolType::Section && section < object.file.sections.size();
-  return isSection ? object.file.nameOf(object.file.sections[section])
-                   : elfText(object.strings, symbol.name);
-}
-
-/// The function or variable that stands there, for messages.
-std::string_view textAt(const LoadedObject& object, uint32_t section, int64_t offset) {
-  for (int64_t i = 1; i < object.file.symbolCount(*object.symbols); i++) {
-    ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, i);
-    bool isNamed = symbol.type() != ElfSymbolType::Section && symbol.name != 0;
-    if (isNamed && symbol.value == offset && sectionOf(object, symbol, i) == section) {
-      return elfText(object.strings, symbol.name);
-    }
-  }
-  return object.file.nameOf(object.file.sections[section]);
-}
-
-/// The first function that a list of constructors names.
-std::string_view constructorText(const LoadedObject& object, uint32_t list) {
-  std::string_view text = object.file.nameOf(object.file.sections[list]);
-  for (const ElfInputSection& table : object.file.sections) {
-    if (!isRelocationTable(table) || table.info != list) continue;
-    visitRelocations(object, table, [&](const InputRelocation& row) {
-      ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, row.symbol);
-      uint32_t section = sectionOf(object, symbol, row.symbol);
-      text = symbol.type() == ElfSymbolType::Section && section < object.file.sections.size()
-                 ? textAt(object, section, row.addend)
-                 : symbolText(object, row.symbol);
-      return false;
-    });
-  }
-  return text;
-}
-
-/// Marks the sections of groups that another member has brought already.
-std::vector<bool> findRepeatedSections(ElfLinker& linker, const LoadedObject& object) {
-  std::vector<bool> isRepeated(object.file.sections.size());
-  for (const ElfInputSection& group : object.file.sections) {
-    bool sharesCopies = (readRecord<uint32_t>(group.bytes, 0) & 1) != 0;
-    if (group.type != groupType || !sharesCopies) continue;
-    if (linker.groups.add(symbolText(object, group.info))) continue;
-    for (size_t at = 4; at + 4 <= group.bytes.size(); at += 4) {
-      auto section = readRecord<uint32_t>(group.bytes, at);
-      if (section < isRepeated.size()) isRepeated[section] = true;
-    }
-  }
-  return isRepeated;
-}
-
-bool isDropped(std::string_view name) {
-  return std::ranges::any_of(droppedPrefixes,
-                             [&](std::string_view prefix) { return name.starts_with(prefix); }) ||
-         name.find(exceptionReferences) != std::string_view::npos;
-}
-
-bool isConstructorList(const ElfInputSection& section, std::string_view name) {
-  return (section.type >= firstConstructorType && section.type <= lastConstructorType) ||
-         std::ranges::any_of(constructorSections, [&](std::string_view known) {
-           return name == known || name.starts_with(joinTexts(known, '.'));
-         });
-}
-
-/// Chooses what is linked and where it goes. False when the object is damaged.
-bool chooseSections(ElfLinker& linker, LoadedObject& object) {
-  std::vector<bool> isRepeated = findRepeatedSections(linker, object);
-  object.places.resize(object.file.sections.size());
-  for (uint32_t i = 1; i < object.places.size(); i++) {
-    const ElfInputSection& section = object.file.sections[i];
-    std::string_view name = object.file.nameOf(section);
-    bool isZeroFilled = section.type == uint32_t(ElfSectionType::ZeroFilled);
-    bool isProgram = isZeroFilled || section.type == uint32_t(ElfSectionType::Program);
-    if ((section.flags & ElfSectionAlloc) == 0 || isRepeated[i] || isDropped(name)) continue;
-    if (section.size > 0 && isConstructorList(section, name)) {
-      reportMember(linker.libraries, object.member,
-                   joinTexts(" cannot be linked: ", constructorText(object, i),
-                             " would have to run before or after the program"));
-    } else if (section.size > 0 && (section.flags & threadLocalFlag) != 0) {
-      reportMember(linker.libraries, object.member,
-                   joinTexts(" cannot be linked: ", textAt(object, i, 0), threadLocalProblem));
-    } else if (isProgram) {
-      if (section.size >= uint64_t(maximumSize) || section.alignment > maximumAlignment ||
-          (section.alignment & (section.alignment - 1)) != 0) {
-        return false;
-      }
-      SectionKind kind = isZeroFilled                               ? SectionKind::ZeroInit
-                         : (section.flags & ElfSectionExecute) != 0 ? SectionKind::Code
-                         : (section.flags & ElfSectionWrite) != 0   ? SectionKind::Data
-                                                                    : SectionKind::ReadOnlyData;
-      object.places[i].section = kind;
-    }
-  }
-  return true;
-}
-
-/// Which symbols the linked sections refer to, and how. False when the object is damaged.
-bool findUses(ElfLinker& linker, LoadedObject& object, std::vector<uint8_t>& uses) {
-  for (const ElfInputSection& table : object.file.sections) {
-    if (!isRelocationTable(table)) continue;
-    if (table.info >= object.places.size()) return false;
-    if (!isLinked(object.places[table.info])) continue;
-    auto room = int64_t(object.file.sections[table.info].bytes.size());
-    bool isWhole = visitRelocations(object, table, [&](const InputRelocation& row) {
-      if (row.symbol >= uses.size() || !isAddend(row.addend)) return false;
-      const FieldType* type = fieldType(linker.architecture(), row.type);
-      if (type != nullptr) {
-        uses[row.symbol] |= uint8_t(type->use);
-        return int64_t(row.offset) + type->size <= room;
-      }
-      std::string_view symbol = symbolText(object, row.symbol);
-      if (object.file.symbolAt(*object.symbols, row.symbol).type() == ElfSymbolType::ThreadLocal) {
-        reportMember(linker.libraries, object.member,
-                     joinTexts(" cannot be linked: ", symbol, threadLocalProblem));
-      } else if (row.type != 0) {
-        reportMember(linker.libraries, object.member,
-                     joinTexts(" cannot be linked: it refers to ", symbol,
-                               " in a way that is not supported (relocation ", row.type, ')'));
-      }
-      return true;
-    });
-    if (!isWhole) return false;
-  }
-  return true;
-}
-
-/// Enters what the object defines and needs. False when it is damaged.
-bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_t>& uses) {
-  LoadedObject& object = linker.objects[id];
-  StaticLibraries& libraries = linker.libraries;
-  object.names.resize(uses.size());
-  for (int64_t i = 1; i < int64_t(uses.size()); i++) {
-    ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, i);
-    uint32_t section = sectionOf(object, symbol, i);
-    bool hasPlace = section < object.places.size() && isLinked(object.places[section]);
-    if (section == invalidSection ||
-        (hasPlace && uint64_t(symbol.value) > object.file.sections[section].size)) {
-      return false;
-    }
-    std::string_view text = elfText(object.strings, symbol.name);
-    if (symbol.binding() == 0 || text.empty()) continue;
-    bool isWeak = symbol.binding() == 2;
-    Id<LibraryName> name = nameOf(libraries, text);
-    object.names[size_t(i)] = name;
-    LibraryDefinition definition{isWeak ? DefinitionStrength::Weak : DefinitionStrength::Strong,
-                                 object.member, i};
-    if (section == commonSection) {
-      if (uint64_t(symbol.size) >= uint64_t(maximumSize) ||
-          uint64_t(symbol.value) > maximumAlignment ||
-          !std::has_single_bit(uint64_t(symbol.value))) {
-        return false;
-      }
-      definition.strength = DefinitionStrength::Common;
-      definition.size = symbol.size;
-      definition.alignment = symbol.value;
-    }
-    if (section == absoluteSection && !isAddend(symbol.value)) return false;
-    if (hasPlace || section == commonSection || section == absoluteSection) {
-      defineName(libraries, name, definition);
-    }
-    if (uses[size_t(i)] == 0 || uses[size_t(i)] == uint8_t(FieldUse::Table)) continue;
-    useName(libraries, text, object.member, isWeak && section == undefinedSection);
-    linker.targets.growTo(libraries.names.size(), {});
-    linker.targets[name].uses |= uses[size_t(i)];
-  }
-  return true;
-}
-
-void loadObject(ElfLinker& linker, Id<LibraryMember> member) {
-  Id<LoadedObject> id = linker.objects.add({.member = member});
-  linker.objectOf.add(member, id);
-  LoadedObject& object = linker.objects[id];
-  auto load = [&] {
-    ElfInput& file = object.file;
-    if (!readElfSections(linker.libraries.members[member].bytes, linker.width(), file)) {
-      return false;
-    }
-    object.symbols = file.find(ElfSectionType::SymbolTable);
-    if (object.symbols == nullptr || object.symbols->link >= file.sections.size()) return false;
-    object.strings = textOf(file.sections[object.symbols->link].bytes);
-    if (const ElfInputSection* numbers = file.find(sectionNumbersType)) {
-      object.symbolSectionNumbers = numbers->bytes;
-    }
-    std::vector<uint8_t> uses(size_t(file.symbolCount(*object.symbols)));
-    return chooseSections(linker, object) && findUses(linker, object, uses) &&
-           enterNames(linker, id, uses);
-  };
-  if (!load()) reportMember(linker.libraries, member, " is damaged");
-}
 
 // --- Placing ---
 
@@ -414,11 +33,11 @@ void placeSections(ElfLinker& linker) {
   auto visit = [&](auto action) {
     for (LoadedObject& object : linker.objects) {
       for (size_t i = 0; i < object.places.size(); i++) {
-        if (isLinked(object.places[i])) action(object.file.sections[i], object.places[i]);
+        if (isLinked(object.places[i])) action(object, object.file.sections[i], object.places[i]);
       }
     }
   };
-  visit([&](const ElfInputSection& section, const ObjectSymbol& place) {
+  visit([&](const LoadedObject&, const ElfInputSection& section, const ObjectSymbol& place) {
     if (place.section == SectionKind::ZeroInit) return;
     room[size_t(place.section)] += section.bytes.size() + size_t(alignmentOf(section));
   });
@@ -426,7 +45,8 @@ void placeSections(ElfLinker& linker) {
     Bytes& bytes = sectionBytes(module, SectionKind(i));
     bytes.reserve(bytes.size() + room[i]);
   }
-  visit([&](const ElfInputSection& section, ObjectSymbol& place) {
+  visit([&](const LoadedObject& object, const ElfInputSection& section, ObjectSymbol& place) {
+    if (linker.linksFrames && isFrameSection(object, section)) return;
     int64_t alignment = alignmentOf(section);
     raiseAlignment(module, place.section, alignment);
     if (place.section == SectionKind::ZeroInit) {
@@ -437,6 +57,25 @@ void placeSections(ElfLinker& linker) {
     place.offset = padToAlignment(bytes, alignment);
     bytes.insert(bytes.end(), section.bytes.begin(), section.bytes.end());
   });
+  if (!linker.linksFrames) return;
+
+  // The frames of all objects form one list. It ends with a zero, and its place stands in a header.
+  Bytes& bytes = module.readOnlyData;
+  int64_t start = padToAlignment(bytes, 8);
+  visit([&](const LoadedObject& object, const ElfInputSection& section, ObjectSymbol& place) {
+    if (!isFrameSection(object, section)) return;
+    place = {SectionKind::ReadOnlyData, int64_t(bytes.size())};
+    bytes.insert(bytes.end(), section.bytes.begin(), section.bytes.end());
+  });
+  appendRecord<uint32_t>(bytes, 0);
+  linker.unit.imports.frameHeader = padToAlignment(bytes, 4);
+  constexpr uint32_t distanceOnly = 0xffff1b01;  // version 1, a distance of 32 bits, no table
+  appendRecord(bytes, distanceOnly);
+  Id<LirSymbol> section =
+      sectionStart(linker.libraries, linker.unit.lir, module, SectionKind::ReadOnlyData);
+  addRelocation(
+      module, {SectionKind::ReadOnlyData, int64_t(bytes.size()), PcRelative32, section, start + 4});
+  appendRecord<uint32_t>(bytes, 0);
 }
 
 // --- Names ---
@@ -646,18 +285,24 @@ FieldTarget targetAt(ElfLinker& linker, const ObjectSymbol& place) {
   return {sectionStart(linker.libraries, unit.lir, unit.module, place.section), place.offset};
 }
 
-/// The place in the table that holds this address.
-FieldTarget tableEntry(ElfLinker& linker, const ObjectSymbol& place) {
+/// The place in the table that holds this address, or that of the import.
+FieldTarget tableEntry(ElfLinker& linker, const ObjectSymbol& place, Id<LirSymbol> import = {}) {
   ObjectModule& module = linker.unit.module;
   addressTable(linker);
-  int64_t& entry = linker.tableEntries[{place.section, place.offset}];
+  int64_t& entry = import ? linker.tableEntries[{SectionKind::Undefined, import.index}]
+                          : linker.tableEntries[{place.section, place.offset}];
   if (entry == 0) {
     int64_t word = linker.width().wordSize();
     entry = padToAlignment(module.data, word);
-    FieldTarget target = targetAt(linker, place);
     appendLittleEndian(module.data, 0, word);
-    addRelocation(module, {SectionKind::Data, entry, word == 8 ? Absolute64 : Absolute32,
-                           target.symbol, target.offset});
+    if (import) {
+      const LirSymbol& symbol = linker.unit.lir.symbols[import];
+      linker.unit.imports.fields.push_back({SectionKind::Data, entry, {symbol.row}});
+    } else {
+      FieldTarget target = targetAt(linker, place);
+      addRelocation(module, {SectionKind::Data, entry, word == 8 ? Absolute64 : Absolute32,
+                             target.symbol, target.offset});
+    }
   }
   return targetAt(linker, {SectionKind::Data, entry});
 }
@@ -703,6 +348,8 @@ struct Relocator {
       } else if (number < object.places.size() && isLinked(object.places[number])) {
         target.place = {object.places[number].section, object.places[number].offset + symbol.value};
       } else {
+        // The frames of functions that another object has brought stay without a function.
+        if (isFrameSection(object, section)) return;
         return report(row, "it refers to a part that is left out: ");
       }
     } else {
@@ -715,6 +362,10 @@ struct Relocator {
                                               (target.uses & uint8_t(FieldUse::Address)) != 0);
       if (hasOwnAddress && !isLinked(target.place)) return;  // undefined, and reported
       bool isPlain = kind == GotRelative32 && !hasBaseRegister(section.bytes, row.offset);
+      // Some code reaches only what stands close to the start of the table.
+      if (kind == Arm64TableLoad && !hasOwnAddress) {
+        return add(row, kind, tableEntry(linker, {}, target.import));
+      }
       return add(row, isPlain ? Absolute32 : kind,
                  hasOwnAddress ? tableEntry(linker, target.place) : FieldTarget{target.import});
     }
@@ -748,20 +399,26 @@ void relocateObjects(ElfLinker& linker) {
   }
 }
 
-}  // namespace
-
-void linkElfLibraries(CodegenUnit& unit, bool isSharedObject) {
-  ElfLinker linker{unit, isSharedObject};
+/// False, and nothing has been linked, when the objects need frames.
+bool linkObjects(CodegenUnit& unit, bool isSharedObject, bool linksFrames) {
+  ElfLinker linker{unit, isSharedObject, linksFrames};
   StaticLibraries& libraries = linker.libraries;
-  openStaticLibraries(libraries, unit.lir, unit.module, unit.target.architecture,
-                      {isObject, definedNames});
+  openStaticLibraries(libraries, unit.lir, unit.module, linker.architecture(), elfObjectFormat);
   while (Id<LibraryMember> member = takeMember(libraries)) loadObject(linker, member);
+  if (linker.needsFrames && !linksFrames) return false;
   if (libraries.errors.empty()) {
     placeSections(linker);
     resolveNames(linker);
   }
   if (libraries.errors.empty()) relocateObjects(linker);
   unit.errors.insert(unit.errors.end(), libraries.errors.begin(), libraries.errors.end());
+  return true;
+}
+
+}  // namespace
+
+void linkElfLibraries(CodegenUnit& unit, bool isSharedObject) {
+  if (!linkObjects(unit, isSharedObject, false)) linkObjects(unit, isSharedObject, true);
 }
 
 }  // namespace rung

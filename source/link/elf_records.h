@@ -46,6 +46,7 @@ enum class ElfSegmentType : uint32_t {
   Interpreter = 3,
   ProgramHeaders = 6,
   ThreadLocal = 7,
+  FrameHeader = 0x6474e550,
   Stack = 0x6474e551,
 };
 

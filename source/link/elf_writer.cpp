@@ -48,6 +48,7 @@ ElfLayout layOut(ElfWriter& writer, bool isDynamic) {
   ElfLayout layout;
   layout.segmentCount = writer.isSharedObject ? 5 : isDynamic ? 7 : 4;
   if (hasThreadBlock(writer)) layout.segmentCount++;
+  if (writer.imports.frameHeader >= 0) layout.segmentCount++;
   int64_t headers =
       writer.width().fileHeaderSize() + layout.segmentCount * writer.width().programHeaderSize();
   int64_t readOnlySize = std::max<int64_t>(sizeOf(module.readOnlyData), 1);
@@ -127,6 +128,10 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
   if (hasThreadBlock(writer)) {
     append({ElfSegmentType::ThreadLocal, ElfReadable, layout.data, data, 0, 8,
             writer.machine().threadBlockAlignment});
+  }
+  if (int64_t header = writer.imports.frameHeader; header >= 0) {
+    append({ElfSegmentType::FrameHeader, ElfReadable, layout.readOnly + header, readOnly + header,
+            8, 8});
   }
   append({ElfSegmentType::Stack, ElfReadable | ElfWritable});
 }

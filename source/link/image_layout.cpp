@@ -22,6 +22,13 @@ bool applyRelocation(ImageLayout& layout, const ObjectRelocation& relocation) {
     case RelocationKind::GotRelative32:
       return layout.module.gotBaseSymbol &&
              patch(target - symbolAddress(layout, layout.module.gotBaseSymbol), 4);
+    case RelocationKind::Arm64TableLoad: {
+      int64_t table = symbolAddress(layout, layout.module.gotBaseSymbol) & ~int64_t(0xfff);
+      constexpr int64_t reach = 0x8000;
+      if (target - table < 0 || target - table >= reach) return false;
+      uint32_t instruction = readU32(bytes, relocation.offset) & ~uint32_t(0xfff << 10);
+      return patch(instruction | uint32_t(target - table) >> 3 << 10, 4);
+    }
     default: return patchArm64Instruction(bytes, relocation.offset, relocation.kind, target, place);
   }
 }

@@ -28,11 +28,12 @@ struct ImportField {
   int64_t addend = 0;
 };
 
-/// What an ELF image gets from shared libraries beside the slots of its externals.
+/// What the linker of libraries leaves to the writer of an ELF image, beside the externals.
 struct SharedImports {
   SystemLibraries system{};
   std::vector<CopiedVariable> variables{};
   std::vector<ImportField> fields{};
+  int64_t frameHeader = -1;  // in the read-only data, where exceptions look for it
 };
 
 }  // namespace rung

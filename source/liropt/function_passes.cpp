@@ -28,6 +28,17 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   if (changed) buildBlockGraph(optimizer);
 }
 
+/// Of computations and of loads.
+bool mergeEqualValues(LirOptimizer& optimizer) {
+  bool changed = numberValues(optimizer);
+  applyReplacements(optimizer);
+  if (!removeRedundantLoads(optimizer)) return changed;
+  applyReplacements(optimizer);
+  numberValues(optimizer);
+  applyReplacements(optimizer);
+  return true;
+}
+
 }  // namespace
 
 void runFunctionPasses(LirOptimizer& optimizer) {
@@ -47,21 +58,20 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   if (convertBranchesToSelects(optimizer)) simplifyToFixpoint(optimizer);
   if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
   if (shortenAppends(optimizer)) simplifyToFixpoint(optimizer);
-  bool again = numberValues(optimizer);
-  applyReplacements(optimizer);
-  if (removeRedundantLoads(optimizer)) {
-    applyReplacements(optimizer);
-    numberValues(optimizer);
-    applyReplacements(optimizer);
-    again = true;
-  }
+  bool again = mergeEqualValues(optimizer);
   if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
   again |= hoistLoopInvariants(optimizer);
   if (applySignFacts(optimizer)) {
     simplifyToFixpoint(optimizer);
     again = true;
   }
-  again |= optimizer.options.rotateLoops && rotateLoops(optimizer);
+  if (optimizer.options.rotateLoops && rotateLoops(optimizer)) {
+    again = true;
+    // What stood behind the test of a loop may now leave it, too.
+    mergeEqualValues(optimizer);
+    if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
+    if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
+  }
   if (again) simplifyToFixpoint(optimizer);
   if (mergeNoReturnCallBlocks(optimizer)) simplifyToFixpoint(optimizer);
   splitEdgesIntoPhiBlocks(optimizer);

@@ -8,6 +8,8 @@
 
 namespace rung {
 
+struct CodeCache;
+
 /// What a function does with the memory behind a parameter.
 struct ParameterFacts {
   bool isOnlyRead = false;
@@ -86,8 +88,10 @@ struct LirOptimizer {
   std::vector<Id<LirNode>> newConstants{};         // stand in no block yet
 };
 
-/// Rewrites the module so that it does the same in less time.
-void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options);
+/// Rewrites the module so that it does the same in less time. With a cache, functions that an
+/// earlier build optimised come from there.
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options,
+                     CodeCache* cache = nullptr);
 /// For ordinary builds: makes values of local variables, which also leaves less to compile. Each
 /// function stays the same from the outside.
 void promoteLocals(LowIrModule& module);

@@ -6,6 +6,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumDominators = 64;
+constexpr size_t maximumExits = 64;
 
 /// A block made in front of a loop, and the block from which control comes there.
 struct Preheader {
@@ -16,7 +17,8 @@ struct Preheader {
 struct HoistState {
   LirOptimizer& optimizer;
   const DominatorTree& tree;
-  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+  std::vector<uint8_t> doomed;  // blocks from which the program ends
+  int32_t firstMark = 0;        // the mark of a node is this and the position of its block
   std::vector<Preheader> preheaders{};
 
   int positionOf(Id<LirNode> node) const {
@@ -30,6 +32,11 @@ struct HoistState {
   }
 };
 
+struct LoopExit {
+  int block = 0;
+  bool endsProgram = false;
+};
+
 /// The loop that is worked on: positions of its blocks, new ones included.
 struct CurrentLoop {
   int header = 0;
@@ -38,6 +45,8 @@ struct CurrentLoop {
   std::vector<int> blocks;
   std::vector<Id<LirNode>> stores;
   bool writesElsewhere = false;  // by other means than stores
+  std::vector<int> latches;
+  std::vector<LoopExit> exits;
 };
 
 /// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
@@ -62,9 +71,20 @@ int findPreheader(HoistState& state, const NaturalLoop& loop) {
   return state.blockCount() + int(state.preheaders.size()) - 1;
 }
 
+/// Finds where rounds end and where they may leave the loop.
+void findLoopEnds(const HoistState& state, const NaturalLoop& loop, CurrentLoop& current) {
+  for (int block : loop.blocks) {
+    for (int successor : state.optimizer.graph.successors[size_t(block)]) {
+      if (successor == loop.header) current.latches.push_back(block);
+      if (current.contains[size_t(successor)]) continue;
+      current.exits.push_back({block, state.doomed[size_t(successor)] != 0});
+    }
+  }
+}
+
 CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) {
   const LirOptimizer& optimizer = state.optimizer;
-  CurrentLoop current{loop.header, preheader, {}, loop.blocks, {}};
+  CurrentLoop current{loop.header, preheader, {}, loop.blocks, {}, false, {}, {}};
   current.contains.resize(size_t(state.blockCount()) + state.preheaders.size());
   for (int block : loop.blocks) current.contains[size_t(block)] = 1;
   for (size_t i = 0; i < state.preheaders.size(); i++) {
@@ -73,6 +93,7 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
     current.contains[size_t(position)] = 1;
     current.blocks.push_back(position);
   }
+  findLoopEnds(state, loop, current);
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
       if (nodeAt(optimizer, node).kind == LirOpKind::Store) {
@@ -88,6 +109,29 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
 bool isInLoop(const HoistState& state, const CurrentLoop& loop, Id<LirNode> value) {
   int position = state.positionOf(value);
   return position >= 0 && loop.contains[size_t(position)];
+}
+
+/// Whether the block ends with a test of an index that changes from round to round against a
+/// length. What such a test protects has no fixed address.
+bool checksChangingIndex(const HoistState& state, const CurrentLoop& loop, int block) {
+  const LirOptimizer& optimizer = state.optimizer;
+  Id<LirNode> choice = terminatorOf(optimizer, state.blockAt(block), LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  const LirNode& compare = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  return compare.kind == LirOpKind::IntCompare &&
+         LirCompareCode(compare.code) == LirCompareCode::UnsignedLess &&
+         nodeAt(optimizer, compare.b).kind == LirOpKind::Load && isInLoop(state, loop, compare.a);
+}
+
+/// Whether each round comes through the block, unless an index ends the program before.
+bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block) {
+  if (block >= state.blockCount() || loop.exits.size() > maximumExits) return false;
+  return std::all_of(loop.latches.begin(), loop.latches.end(),
+                     [&](int latch) { return state.tree.dominates(block, latch); }) &&
+         std::all_of(loop.exits.begin(), loop.exits.end(), [&](const LoopExit& exit) {
+           return state.tree.dominates(block, exit.block) ||
+                  (exit.endsProgram && checksChangingIndex(state, loop, exit.block));
+         });
 }
 
 /// Whether the memory at the base can surely be read before the loop.
@@ -112,7 +156,8 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
   const LirNode& load = nodeAt(optimizer, id);
   if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
   MemoryAccess access = accessOf(optimizer, load);
-  if (block != loop.header && (!access.isMarked || !isReadable(state, loop, access.address.base))) {
+  if (block != loop.header && !isInEachRound(state, loop, block) &&
+      (!access.isMarked || !isReadable(state, loop, access.address.base))) {
     return false;
   }
   return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
@@ -161,7 +206,7 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());
 
-  HoistState state{optimizer, tree, optimizer.lastMark + 1};
+  HoistState state{optimizer, tree, findDoomedBlocks(optimizer), optimizer.lastMark + 1};
   for (int block = 0; block < state.blockCount(); block++) {
     for (Id<LirNode> node : nodesOf(optimizer, state.blockAt(block))) {
       optimizer.mark[node] = state.firstMark + block;

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "cache/code_cache.h"
 #include "lir/control_flow.h"
 #include "lir/low_ir_listing.h"
 #include "lir/low_ir_verifier.h"
@@ -37,6 +40,35 @@ Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t 
     report += joinTexts(int(machine.memory[i]), " ");
   }
   return {report + "\n", machine.fault, machine.steps};
+}
+
+/// What this build stored is there for the next one.
+void finishBuild(CodeCache& cache) {
+  for (CodeCache::PendingEntry& entry : cache.pending) {
+    cache.loaded[entry.key] = {
+        .check = entry.check, .blob = int32_t(cache.blobs.size()), .length = entry.bytes.size()};
+    cache.blobs.push_back(std::move(entry.bytes));
+  }
+  cache.pending.clear();
+}
+
+/// Makes some references to data name other data of the same size, which may be alike.
+void exchangeData(LowIrModule& module, uint64_t number) {
+  std::vector<Id<LirSymbol>> symbols;
+  for (const LirGlobal& global : module.globals) symbols.push_back(global.symbol);
+  for (Id<LirNode> id : module.nodes.ids()) {
+    LirNode& node = module.nodes[id];
+    if (node.kind != LirOpKind::SymbolAddress || mixBits(number * 31 + uint64_t(id.index)) % 4 != 0)
+      continue;
+    const LirSymbol& old = module.symbols[node.symbol];
+    Id<LirSymbol> other = symbols[size_t(id.index) % symbols.size()];
+    if (old.kind != LirSymbolKind::Global) continue;
+    const LirGlobal& from = module.globals[{old.row}];
+    const LirGlobal& to = module.globals[{module.symbols[other].row}];
+    bool isSameSize = from.bytes.size() == to.bytes.size() && from.zeroFill == to.zeroFill &&
+                      from.readOnly == to.readOnly;
+    if (isSameSize) node.symbol = other;
+  }
 }
 
 struct Variant {
@@ -102,6 +134,39 @@ std::string findDifference(uint64_t number) {
 }
 
 }  // namespace
+
+// Data that only its unit sees has no name in other builds, and much of it is alike.
+TEST(LowLevelOptimizer, KeepsFunctionsOfRandomPrograms) {
+  constexpr uint64_t count = 100;
+  CodeCache cache;
+  uint64_t first = uint64_t(GTEST_FLAG_GET(random_seed)) * count;
+  for (uint64_t number = first; number < first + count; number++) {
+    for (uint64_t change : {0, 0, 1, 2}) {
+      auto write = [&](LowIrModule& module) {
+        RandomProgram program{module, {number}};
+        program.write();
+        for (LirGlobal& global : module.globals) {
+          module.symbols[global.symbol].linkage = LirLinkage::Internal;
+          std::ranges::fill(global.bytes, 0);
+        }
+        if (change > 0) exchangeData(module, number * 7 + change);
+        return program.callees.back().function;
+      };
+      LowIrModule fresh, kept;
+      Id<LirFunction> function = write(fresh);
+      write(kept);
+      runLirOptimizer(fresh, {});
+      runLirOptimizer(kept, {}, &cache);
+      finishBuild(cache);
+      ASSERT_EQ(verifyLowIr(kept), "") << "program " << number;
+      Outcome expected = runProgram(fresh, function, 300'000);
+      ASSERT_EQ(runProgram(kept, function, 300'000).report, expected.report)
+          << "program " << number << "\n"
+          << lirPrintModule(kept);
+    }
+  }
+  EXPECT_GT(cache.hits, int64_t(count));
+}
 
 // Other numbers of --gtest_random_seed make other programs.
 TEST(LowLevelOptimizer, KeepsWhatRandomProgramsDo) {

@@ -2,6 +2,7 @@
 
 #include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
+#include "liropt/optimized_functions.h"
 #include "liropt/passes.h"
 #include "support/side_column.h"
 
@@ -140,9 +141,21 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+void optimizeFunction(LirOptimizer& optimizer) {
+  inlineCalls(optimizer);
+  runFunctionPasses(optimizer);
+  learnFacts(optimizer);
+  std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
+  for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
+    inlineRecursiveCalls(optimizer, body);
+    runFunctionPasses(optimizer);
+    learnFacts(optimizer);
+  }
+}
+
 }  // namespace
 
-void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
+void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, CodeCache* cache) {
   LirOptimizer optimizer{module, options};
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
@@ -153,18 +166,17 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
   findParameterFacts(optimizer);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  std::optional<OptimizedFunctions> kept;
+  if (cache != nullptr) kept.emplace(optimizer, *cache);
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    inlineCalls(optimizer);
-    runFunctionPasses(optimizer);
-    learnFacts(optimizer);
-    std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
-    for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
-      inlineRecursiveCalls(optimizer, body);
-      runFunctionPasses(optimizer);
-      learnFacts(optimizer);
+    if (!kept || !restoreOptimizedFunction(*kept)) {
+      optimizeFunction(optimizer);
+      if (kept) storeOptimizedFunction(*kept);
     }
+    learnFacts(optimizer);
+    if (kept) finishOptimizedFunction(*kept);
   }
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);

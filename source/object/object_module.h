@@ -40,6 +40,7 @@ enum class RelocationKind : int8_t {
   Arm64Immediate14 = 10,  // TBZ, TBNZ
   Arm64Adr21 = 11,        // ADR
   GotRelative32 = 12,     // T minus the address of `gotBaseSymbol`
+  Arm64TableLoad = 13,    // LDR of 64 bits: T minus the start of the page of `gotBaseSymbol`
 };
 
 struct ObjectSymbol {

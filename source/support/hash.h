@@ -45,7 +45,7 @@ inline uint64_t hashBytes(std::string_view text) {
     hash = mixBits(hash ^ part);
   }
   uint64_t part = 0;
-  std::memcpy(&part, text.data(), text.size());
+  if (!text.empty()) std::memcpy(&part, text.data(), text.size());
   return mixBits(hash ^ part);
 }
 

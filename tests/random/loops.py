@@ -1,0 +1,165 @@
+#!/usr/bin/env python3
+"""loops.py RUNG [first seed] [programs]: writes programs with loops over lists whose bounds come from the
+command line: ordinary, negative and huge ones, so that many leave a list. The ordinary and the optimised
+program must print the same and end with the same code. A program that differs stays in the temporary
+folder."""
+
+import os
+import random
+import shutil
+import subprocess
+import sys
+import tempfile
+
+FUNCTIONS, RUNS = 30, 12
+LIMITS = [-9223372036854775808, -9223372036854775807, -4294967296, -2147483649, -2, -1, 0, 1, 2, 3, 5, 8, 9,
+          2147483647, 4294967296, 4611686018427387904, 9223372036854775806, 9223372036854775807]
+
+
+class Writer:
+    def __init__(self, seed):
+        self.random, self.lines, self.loops = random.Random(seed), [], 0
+
+    def pick(self, *items):
+        return self.random.choice(items)
+
+    def line(self, depth, text):
+        self.lines.append("    " * depth + text)
+
+    def offset(self):
+        return self.pick("", "", "", " + k", " - k", " + m", " + 1", " - 1", " + k - m", " + 9223372036854775807")
+
+    def index(self, names):
+        name = self.random.choice(names)
+        form = self.random.randrange(12)
+        if form < 7:
+            return name + self.offset()
+        if form < 9:
+            return f"{name} * {self.pick('m', 'k', '2', '3', '-1')}{self.offset()}"
+        return self.pick("k", "m", "0", f"(k - {name})", f"({name} & 3)", f"{name} // 2")
+
+    def access(self, depth, names):
+        source = self.pick("self.xs", "self.ys", "xs", "ys", "zs", "self.rows[m]", "bytes")
+        target = self.pick("self.xs", "self.ys", "xs", "ys", "zs")
+        index = self.index(names)
+        form = self.random.randrange(9)
+        value = f"int({source}[{index}])" if source == "bytes" else f"{source}[{index}]"
+        if form < 5:
+            self.line(depth, f"sum += {value}")
+        elif form < 7:
+            self.line(depth, f"{target}[{self.index(names)}] = {value} + {self.pick('1', 'k', names[-1])}")
+        elif form == 7:
+            self.line(depth, f"if {value} {self.pick('<', '>', '==')} {self.pick('k', '3', 'sum')}:")
+            self.line(depth + 1, self.pick("sum += 1", "sum = sum * 3", "break", "continue", f"sum += {target}[{index}]"))
+        else:
+            self.line(depth, f"if more := maybe:")
+            self.line(depth + 1, f"sum += more[{self.index(names)}]")
+
+    def loop(self, depth, names):
+        self.loops += 1
+        name = f"i{self.loops}"
+        start, end = self.pick("a", "a", "0", "k", *names), self.pick("b", "b", "length(xs)", "self.size")
+        step = self.pick(1, 1, 1, 1, 2, -1)
+        counts = self.random.random() < 0.3
+        if counts:
+            self.line(depth, f"{name} = {start}")
+            self.line(depth, f"while {name} {self.pick('<', '<', '<=', '!=') if step > 0 else '>'} {end}:")
+        else:
+            self.line(depth, f"for {name} in range({start}, {end}{'' if step == 1 else f', {step}'}):")
+        # This one changes with each round and soon leaves a list, whatever the others do.
+        self.line(depth + 1, f"sum += {self.pick('xs', 'ys', 'self.xs')}[{name}{self.offset()}]")
+        if counts:
+            self.line(depth + 1, f"{name} += {step}")
+        for _ in range(self.random.randrange(4)):
+            self.access(depth + 1, names + [name])
+        if len(names) < 2 and self.random.random() < 0.35:
+            self.loop(depth + 1, names + [name])
+        if self.random.random() < 0.1:
+            self.line(depth + 1, "print(sum)")
+
+    def program(self):
+        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    size = 0\n")
+        self.line(0, """    init(size=int):
+        self.size = size
+        for i in range(size):
+            self.xs.push(i * 7 % 11)
+            self.ys.push(i)
+            self.rows.push([i, 2, 3])
+""")
+        for number in range(FUNCTIONS):
+            self.line(1, f"loop{number}(a=int, b=int, k=int, m=int, xs=[int], ys=[int], maybe=null([int])) -> int:")
+            self.line(2, "sum = 0")
+            self.line(2, "zs = [4, 5, 6, 7]")
+            self.line(2, "bytes = [u8(200), u8(3), u8(k & 255)]")
+            for _ in range(self.pick(1, 1, 2)):
+                self.loop(2, [])
+            self.line(2, "for z in zs:\n            sum = sum * 31 + z + int(bytes[1])")
+            self.line(2, "return sum\n")
+        self.line(0, """Main:
+    init(args=[string]):
+        numbers = [int]
+        for text in args:
+            numbers.push(text.to_int().or_default(0))
+        a = numbers[1]
+        b = numbers[2]
+        k = numbers[3]
+        m = numbers[4]
+        work = Work(numbers[5])
+        other = [1, 2, 3, 5, 8, 13, 21, 34, 55]
+        maybe = null([int])
+        if m != 1:
+            maybe = other
+        result = 0""")
+        for number in range(FUNCTIONS):
+            self.line(2, f"if numbers[0] == {number}:")
+            self.line(3, f"result = work.loop{number}(a, b, k, m, other, work.{self.pick('xs', 'ys')}, maybe)")
+        self.line(2, "print(result, work.xs, work.ys, other)")
+        return "\n".join(self.lines) + "\n"
+
+    def arguments(self, number):
+        near = lambda: str(self.random.randrange(-1, 11))
+        limit = lambda: str(self.random.choice(LIMITS)) if self.random.random() < 0.3 else near()
+        small = lambda: str(self.random.randrange(4)) if self.random.random() < 0.8 else limit()
+        return [str(number), limit(), limit(), small(), small(), str(self.pick(0, 1, 8, 12))]
+
+
+def run(program, arguments):
+    try:
+        result = subprocess.run([program] + arguments, capture_output=True, timeout=20)
+    except subprocess.TimeoutExpired:
+        return b"", "no end"
+    return result.stdout, result.returncode
+
+
+def main():
+    rung = os.path.abspath(sys.argv[1])
+    first, count = [int(text) for text in (sys.argv[2:] + ["0", "3"][len(sys.argv) - 2:])]
+    folder, failures, codes = tempfile.mkdtemp(prefix="rung-loops-"), 0, {}
+    for seed in range(first, first + count):
+        writer = Writer(seed)
+        source = f"{folder}/p{seed}.rg"
+        with open(source, "w") as file:
+            file.write(writer.program())
+        programs = [f"{folder}/plain{seed}", f"{folder}/optimised{seed}"]
+        for program, options in zip(programs, [[], ["--optimize"]]):
+            subprocess.run([rung, "build", *options, "-o", program, source], check=True, stdout=subprocess.DEVNULL)
+        found = 0
+        for number in range(FUNCTIONS):
+            for _ in range(RUNS):
+                arguments = writer.arguments(number)
+                expected, result = [run(program, arguments) for program in programs]
+                codes[expected[1]] = codes.get(expected[1], 0) + 1
+                if expected != result:
+                    found += 1
+                    print(f"{source} {' '.join(arguments)}: {expected} became {result}")
+        failures += found
+        for path in programs + [source]:
+            if not found:
+                os.remove(path)
+    print(f"{count} programs, ended with {codes}, {failures} differences")
+    if not failures:
+        shutil.rmtree(folder)
+    sys.exit(failures > 0)
+
+
+main()
