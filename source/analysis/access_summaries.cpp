@@ -6,6 +6,7 @@
 #include "analysis/access_state.h"
 #include "analysis/implementors.h"
 #include "check/method_calls.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -287,6 +288,7 @@ void checkStore(StoreState& state, const StoreCheck& check,
   const CompilationContext& context = state.context;
   DiagnosticStore& diagnostics = context.diagnostics;
   Id<Diagnostic> error;
+  Id<Declaration> named;
   Text name;
   int64_t others = 0;
   for (Id<Declaration> record : records) {
@@ -296,6 +298,7 @@ void checkStore(StoreState& state, const StoreCheck& check,
       others++;
       continue;
     }
+    named = record;
     name = context.declarations[record].name;
     error = reportError(diagnostics, nodeLocation(context, check.value),
                         joinTexts("this value cannot go into a field of ", name));
@@ -312,9 +315,17 @@ void checkStore(StoreState& state, const StoreCheck& check,
             joinTexts(others, others == 1 ? " other record" : " other records",
                       " could get it in the same way"));
   }
+  bool isOfUser = std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
+    return !isSamePackage(context, context.declarations[held].module,
+                          context.declarations[named].module);
+  });
   addHelp(diagnostics, error,
-          "declare the record of the value first, or keep all objects in a pool and link them by "
-          "weak references, as in children = [@Node]");
+          isOfUser
+              ? joinTexts("a package keeps no records of its users: give the value as an argument "
+                          "where it is needed, or let ",
+                          name, " emit an event")
+              : "declare the record of the value first, or keep all objects in a pool and link "
+                "them by weak references, as in children = [@Node]");
   addNote(diagnostics, error,
           joinTexts("fields of interface types hold only records declared before ", name,
                     ", so that no objects keep each other alive"));

@@ -165,8 +165,16 @@ bool recordImportTarget(LoaderState& state, Id<Module> module, size_t position, 
     chain += joinTexts(context.modules[*at].name, chainSeparator);
   }
   addHelp(context.diagnostics, error, joinTexts(chain, name));
+  const Module& importer = context.modules[module];
+  bool extendsRecord = std::ranges::any_of(
+      childList(context.tree, importer.rootNode),
+      [&](Id<SyntaxNode> item) { return context.tree.nodes[item].kind == NodeKind::ExtendDecl; });
   addNote(context.diagnostics, error,
-          "move what both need into a module of its own, and import that one");
+          extendsRecord
+              ? joinTexts("a record needs no import for the modules behind its 'in'; leave out "
+                          "that of '",
+                          importer.name, '\'')
+              : "move what both need into a module of its own, and import that one");
   return false;
 }
 

@@ -24,6 +24,8 @@ void preferLargePages(void* address, size_t length);
 /// Sets up the heap: memory that was touched once is kept and used again, since new pages are the
 /// dearest part of a build, and they are large ones.
 void prepareHeap();
+/// Lets this thread, the only one that ever asks for it, allocate small blocks quickly.
+void useSmallBlocks();
 /// Says that the system gives no more memory, and ends the process.
 [[noreturn]] void endWithoutMemory();
 

@@ -35,6 +35,21 @@ Vector:
         self.x = other.y
         other.y = x
 
+# Its functions get a copy of the other box, which may be this very one.
+Box:
+    public x = 1
+    public y = 2
+    public rest = [0; 9]
+
+    take(other=Box):
+        self.x = other.y
+        self.y = other.x
+        self.rest[3] = other.rest[3] + 1
+
+    raise_x(other=Box) -> int:
+        self.x += 1
+        return other.x * 10 + self.x
+
 interface Shape:
     area() -> int
 
@@ -170,6 +185,14 @@ Main:
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
+        box = Box()
+        box.take(box)
+        box.take(box)
+        print(box.x, box.y, box.rest[3], box.raise_x(box))
+        row = [0; 4]
+        row.fill(5)
+        row[1] = 0
+        print(row)
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
         print(vector.x, vector.y)

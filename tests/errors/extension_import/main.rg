@@ -1,0 +1,5 @@
+import report
+
+Main:
+    init(args=[string]):
+        print(report.Report().total())
