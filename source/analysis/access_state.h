@@ -37,6 +37,7 @@ struct StoreCheck {
   AccessSummary summary;
   StoreTarget target{};
   Id<Parameter> parameter{};
+  Id<Declaration> writtenRecord{};  // the one whose collection stands in the text
 };
 
 struct AccessState {

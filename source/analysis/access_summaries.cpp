@@ -312,7 +312,9 @@ void checkStore(StoreState& state, const StoreCheck& check,
             joinTexts(others, others == 1 ? " other record" : " other records",
                       " could get it in the same way"));
   }
-  addHelp(diagnostics, error, "declare the record of the value first, or keep a weak reference");
+  addHelp(diagnostics, error,
+          "declare the record of the value first, or keep all objects in a pool and link them by "
+          "weak references, as in children = [@Node]");
   addNote(diagnostics, error,
           joinTexts("fields of interface types hold only records declared before ", name,
                     ", so that no objects keep each other alive"));
@@ -361,6 +363,8 @@ void checkStores(StoreState& state) {
       for (const StoreTarget& target : *group) addUnsafe(target);
     }
     sortRecords(records);
+    auto written = std::ranges::find(records, check.writtenRecord);
+    if (written != records.end()) std::rotate(records.begin(), written, written + 1);
     checkStore(state, check, records);
   }
 }

@@ -68,10 +68,19 @@ void checkHolderType(AccessState& state, const AccessSummary& summary, Id<Syntax
   }
 }
 
-/// The value becomes an element of a collection.
-void checkStoreIntoElement(AccessState& state, Id<SyntaxNode> value, Id<Type> element) {
+/// The value becomes an element of a collection, which may be a field.
+void checkStoreIntoElement(AccessState& state, Id<SyntaxNode> value, Id<Type> element,
+                           Id<SyntaxNode> collection = {}) {
+  const CompilationContext& context = state.context;
   if (!mayHoldInterfaceElement(state, element)) return;
+  size_t first = state.checks.size();
   checkHolderType(state, referencedDecls(state, value), value, element);
+  if (!collection || context.nodeInfo[collection].resolution != NodeResolution::Field) return;
+  Id<Type> object = nodeType(context, nodeChildA(context, collection));
+  if (!object) return;
+  for (size_t i = first; i < state.checks.size(); i++) {
+    state.checks[i].writtenRecord = context.types[object].declaration;
+  }
 }
 
 void checkStoreTarget(AccessState& state, Id<SyntaxNode> place, Id<SyntaxNode> value,
@@ -82,7 +91,7 @@ void checkStoreTarget(AccessState& state, Id<SyntaxNode> place, Id<SyntaxNode> v
     place = nodeChildA(context, place);
     Id<Type> container = nodeType(context, place);
     if (container && isCollectionType(context, container)) {
-      return checkStoreIntoElement(state, value, type);
+      return checkStoreIntoElement(state, value, type, place);
     }
   }
   const NodeInfo& info = context.nodeInfo[place];
@@ -104,7 +113,7 @@ void checkCollectionInsert(AccessState& state, Id<SyntaxNode> receiver, Id<Synta
   if (!type || !context.types[type].first) return;
   Id<Type> element = context.types[type].first;
   if (isCollectionType(context, type)) {
-    checkStoreIntoElement(state, value, element);
+    checkStoreIntoElement(state, value, element, receiver);
   } else {
     checkStoreTarget(state, receiver, value, element);
   }

@@ -201,9 +201,12 @@ Id<Type> checkMemberAccess(CheckerState& state, Id<SyntaxNode> access) {
     return context.declarations[declaration].kind;
   };
   const auto hasNoMembers = [&](Id<Declaration> declaration) {
-    return rejectAccess(
-        state, access,
-        joinTexts("nothing can be read from the type ", context.declarations[declaration].name));
+    std::string message =
+        joinTexts("nothing can be read from the type ", context.declarations[declaration].name);
+    Text name = nodeOf(state, access).text;
+    if (declaration == state.position.owner && findMemberByName(context, declaration, name))
+      return rejectAccess(state, access, std::move(message), joinTexts("write self.", name));
+    return rejectAccess(state, access, std::move(message));
   };
 
   if (isKind(state, receiver, NodeKind::MemberExpr)) {

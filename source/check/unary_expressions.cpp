@@ -56,6 +56,8 @@ Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, node).location,
                        joinTexts("'*' copies no value out of ", typeName(context, type)));
+  if (isValueRecordType(context, type))
+    addCheckNote(state, error, "a record is copied when it is assigned; leave the '*' out");
   Id<Declaration> record = rowOf(state, type).declaration;
   if (hasKind(state, type, TypeKind::Reference) && context.declarations[record].node)
     addCheckHelp(state, error,

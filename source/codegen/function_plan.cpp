@@ -1,9 +1,9 @@
 #include "codegen/function_plan.h"
 
 #include "codegen/block_layout.h"
-#include "codegen/float_bits.h"
 #include "codegen/phi_moves.h"
 #include "support/arithmetic.h"
+#include "support/float_bits.h"
 
 namespace rung {
 namespace {

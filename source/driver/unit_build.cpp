@@ -40,6 +40,8 @@ struct UnitCompiler {
   UnitCache& cache;
   LinkJob job{};
   std::vector<Text> initializers{};  // of all units but the main one
+  const Set<std::string>* neededNames = nullptr;
+  Set<std::string> leftOut{};  // link names of functions that nobody needed
 
   Bytes compile(int32_t unit, bool serialize) {
     bool isMain = unit == cache.partition.mainUnit;
@@ -48,7 +50,12 @@ struct UnitCompiler {
     setCodegenModule(state, unit, cache.partition.unitOfModule,
                      Text(cache.partition.names[size_t(unit)]), isMain,
                      isMain ? initializers : std::vector<Text>{});
+    state.neededNames = isMain ? nullptr : neededNames;
     generateLirModule(state);
+    leftOut.clear();
+    for (Id<IrFunction> function : state.heldBack) {
+      leftOut.add(module.functions[state.lirFunctionOf[function]].linkName.string());
+    }
     promoteLocals(module);
     return compileUnitToObject(job, module, build.context->diagnostics.files,
                                isMain ? state.entryFunction : Id<LirFunction>{}, serialize);
@@ -56,9 +63,12 @@ struct UnitCompiler {
 };
 
 /// For whoever wants to look at them.
+std::optional<std::string> copyDirectory() {
+  return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
+}
+
 void copyUnit(const std::string& name, const Bytes& bytes) {
-  std::optional<std::string> directory =
-      platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
+  std::optional<std::string> directory = copyDirectory();
   if (!directory) return;
   platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
                            platform::WriteMode::Plain);
@@ -78,7 +88,6 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
 bool addUnit(UnitCompiler& compiler, int32_t unit) {
   UnitCache& cache = compiler.cache;
   const std::string& name = cache.partition.names[size_t(unit)];
-  compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, name)));
   if (const UnitCacheRecord* record = cache.find(name)) {
     keepReads(compiler.build, *record);
     if (!isObjectCodeSound(*record) || !addCompiledUnit(compiler.job, record->objectCode, 0)) {
@@ -91,6 +100,45 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
   copyUnit(name, bytes);
   storeCompiledUnit(cache, unit, bytes);
   return true;
+}
+
+/// Nobody will use the units again: each gets only what the program needs of it.
+void compileForThisProgram(UnitCompiler& compiler) {
+  const UnitPartition& partition = compiler.cache.partition;
+  std::vector<CompiledUnit>& linked = compiler.job.units;
+  Set<std::string> needed;
+  compiler.neededNames = &needed;
+  std::vector<CompiledUnit> units(partition.names.size());
+  std::vector<Set<std::string>> leftOut(units.size());
+  auto compile = [&](size_t number) {
+    compiler.compile(int32_t(number), false);
+    leftOut[number] = compiler.leftOut;
+    CompiledUnit& unit = units[number] = std::move(linked.back());
+    linked.pop_back();
+    for (size_t i = 0; i < unit.symbols.size(); i++) {
+      const UnitSymbol& symbol = unit.symbols[i];
+      bool isDefined = unit.module.symbols[i].section != SectionKind::Undefined;
+      if (isDefined || symbol.kind != LirSymbolKind::Function) continue;
+      if (!leftOut[number].contains(symbol.name)) needed.add(std::string(symbol.name));
+    }
+  };
+  auto mainUnit = size_t(partition.mainUnit);
+  compile(mainUnit);
+  // Units use those before them. Should one ask for more of a later one, that is compiled again.
+  for (size_t number = units.size(); number-- > 0;) {
+    if (number != mainUnit) compile(number);
+  }
+  for (size_t number = 0; number < units.size(); number++) {
+    bool isMissing = false;
+    for (const std::string& name : leftOut[number]) isMissing |= needed.contains(name);
+    if (!isMissing) continue;
+    compile(number);
+    number = size_t(-1);
+  }
+  for (size_t number = 0; number < units.size(); number++) {
+    if (number != mainUnit) linked.push_back(std::move(units[number]));
+  }
+  linked.push_back(std::move(units[mainUnit]));
 }
 
 }  // namespace
@@ -142,12 +190,22 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   job.wantsSymbolMap = !build.options.symbolMapPath.empty();
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
-  for (size_t unit = 0; unit < cache.partition.names.size(); unit++) {
-    if (int32_t(unit) == cache.partition.mainUnit || addUnit(compiler, int32_t(unit))) continue;
-    build.newStaleUnits.push_back(cache.partition.names[unit]);
-    return 1;
+  const std::vector<std::string>& names = cache.partition.names;
+  int32_t mainUnit = cache.partition.mainUnit;
+  for (size_t unit = 0; unit < names.size(); unit++) {
+    if (int32_t(unit) == mainUnit) continue;
+    compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, names[unit])));
   }
-  compiler.compile(cache.partition.mainUnit, false);
+  if (cache.state.compilerKey == 0 && !copyDirectory() && !build.context->hasNameTable) {
+    compileForThisProgram(compiler);
+  } else {
+    for (size_t unit = 0; unit < names.size(); unit++) {
+      if (int32_t(unit) == mainUnit || addUnit(compiler, int32_t(unit))) continue;
+      build.newStaleUnits.push_back(names[unit]);
+      return 1;
+    }
+    compiler.compile(mainUnit, false);
+  }
   markPhase(build.timer, "units");
   Bytes image = linkCompiledUnits(job);
   markPhase(build.timer, "link");

@@ -375,4 +375,12 @@ int64_t lirCallArgumentCount(const LowIrModule& module, const LirNode& call) {
   return int64_t(call.operands.count) - (hasBuffer ? 1 : 0);
 }
 
+bool lirCallMaySuspend(const LowIrModule& module, const LirNode& node) {
+  if (!isCall(node.kind)) return false;
+  if (node.maySuspend || node.kind == LirOpKind::CallIndirect) return node.maySuspend;
+  const LirSymbol& symbol = module.symbols[node.symbol];
+  return symbol.kind == LirSymbolKind::External &&
+         module.externals[Id<LirExternal>{symbol.row}].maySuspend;
+}
+
 }  // namespace rung

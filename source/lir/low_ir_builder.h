@@ -184,5 +184,7 @@ inline Id<LirSignature> lirCallSignature(const LirNode& node) {
 }
 /// The operands without the address that receives a result in pieces.
 int64_t lirCallArgumentCount(const LowIrModule& module, const LirNode& call);
+/// Whether the node is a call that is known to wait on the web, whatever its function does.
+bool lirCallMaySuspend(const LowIrModule& module, const LirNode& node);
 
 }  // namespace rung

@@ -1,149 +1,124 @@
 #include <utility>
 
 #include "liropt/passes.h"
+#include "support/map.h"
 
 namespace rung {
 namespace {
 
-/// How two integers may relate, as bits, in the order of signed and of unsigned numbers.
-enum Relation : uint8_t { Less = 1, Equal = 2, Greater = 4, Any = 7 };
+// How two numbers can relate. What is known of them holds one set for signed numbers and one for
+// unsigned ones, which agree on whether they are equal.
+constexpr uint8_t less = 1;
+constexpr uint8_t equal = 2;
+constexpr uint8_t greater = 4;
+constexpr uint8_t anyRelation = less | equal | greater;
 
 struct Relations {
-  uint8_t asSigned = Any;
-  uint8_t asUnsigned = Any;
+  uint8_t asSigned = anyRelation;
+  uint8_t asUnsigned = anyRelation;
 };
 
-Relations relationsOf(LirCompareCode code) {
+struct Test {
+  std::pair<Id<LirNode>, Id<LirNode>> values;  // the earlier node first. One: compared with 0
+  uint8_t whenTrue = 0;
+  bool isSigned = false;
+  bool isUnsigned = false;  // both for a test of equality
+};
+
+uint8_t relationsOf(LirCompareCode code) {
   switch (code) {
-    case LirCompareCode::Equal: return {Equal, Equal};
-    case LirCompareCode::NotEqual: return {Less | Greater, Less | Greater};
-    case LirCompareCode::SignedLess: return {Less, Less | Greater};
-    case LirCompareCode::SignedLessOrEqual: return {Less | Equal, Any};
-    case LirCompareCode::SignedGreater: return {Greater, Less | Greater};
-    case LirCompareCode::SignedGreaterOrEqual: return {Greater | Equal, Any};
-    case LirCompareCode::UnsignedLess: return {Less | Greater, Less};
-    case LirCompareCode::UnsignedLessOrEqual: return {Any, Less | Equal};
-    case LirCompareCode::UnsignedGreater: return {Less | Greater, Greater};
-    case LirCompareCode::UnsignedGreaterOrEqual: return {Any, Greater | Equal};
-    default: return {};
+    case LirCompareCode::Equal: return equal;
+    case LirCompareCode::SignedLess:
+    case LirCompareCode::UnsignedLess: return less;
+    case LirCompareCode::SignedLessOrEqual:
+    case LirCompareCode::UnsignedLessOrEqual: return less | equal;
+    case LirCompareCode::SignedGreater:
+    case LirCompareCode::UnsignedGreater: return greater;
+    case LirCompareCode::SignedGreaterOrEqual:
+    case LirCompareCode::UnsignedGreaterOrEqual: return greater | equal;
+    default: return less | greater;
   }
 }
 
-LirCompareCode opposite(LirCompareCode code) {
-  switch (code) {
-    case LirCompareCode::Equal: return LirCompareCode::NotEqual;
-    case LirCompareCode::NotEqual: return LirCompareCode::Equal;
-    case LirCompareCode::SignedLess: return LirCompareCode::SignedGreaterOrEqual;
-    case LirCompareCode::SignedLessOrEqual: return LirCompareCode::SignedGreater;
-    case LirCompareCode::SignedGreater: return LirCompareCode::SignedLessOrEqual;
-    case LirCompareCode::SignedGreaterOrEqual: return LirCompareCode::SignedLess;
-    case LirCompareCode::UnsignedLess: return LirCompareCode::UnsignedGreaterOrEqual;
-    case LirCompareCode::UnsignedLessOrEqual: return LirCompareCode::UnsignedGreater;
-    case LirCompareCode::UnsignedGreater: return LirCompareCode::UnsignedLessOrEqual;
-    case LirCompareCode::UnsignedGreaterOrEqual: return LirCompareCode::UnsignedLess;
-    default: failCheck("a compare of integers");
-  }
-}
-
-uint8_t mirrored(uint8_t relations) {
-  return uint8_t((relations & Equal) | (relations & Less ? Greater : 0) |
-                 (relations & Greater ? Less : 0));
-}
-
-/// What a condition asks: how two values relate. A condition that is no compare of integers is
-/// compared with nothing, and true when it is greater.
-struct Question {
-  std::pair<Id<LirNode>, Id<LirNode>> values;
-  Relations whenTrue;
-  Relations whenFalse;
-};
-
-Question questionOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
+Test testOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
   const LirNode& node = nodeAt(optimizer, condition);
-  if (node.kind != LirOpKind::IntCompare) {
-    return {{condition, {}}, {Greater, Greater}, {Equal, Equal}};
-  }
-  auto code = LirCompareCode(node.code);
-  Question question{{node.a, node.b}, relationsOf(code), relationsOf(opposite(code))};
+  if (node.kind != LirOpKind::IntCompare) return {{condition, {}}, less | greater, true, true};
+  LirCompareCode code = compareCode(node);
+  bool isEquality = code <= LirCompareCode::NotEqual;
+  bool isSigned = code <= LirCompareCode::SignedGreaterOrEqual;
+  Test test{{node.a, node.b}, relationsOf(code), isSigned, isEquality || !isSigned};
   if (node.b < node.a) {
-    std::swap(question.values.first, question.values.second);
-    for (Relations* relations : {&question.whenTrue, &question.whenFalse}) {
-      *relations = {mirrored(relations->asSigned), mirrored(relations->asUnsigned)};
-    }
+    std::swap(test.values.first, test.values.second);
+    uint8_t relations = test.whenTrue;
+    test.whenTrue = uint8_t((relations & equal) | (relations & less ? greater : 0) |
+                            (relations & greater ? less : 0));
   }
-  return question;
+  return test;
 }
 
-struct DecisionState {
-  LirOptimizer& optimizer;
-  Map<std::pair<Id<LirNode>, Id<LirNode>>, Relations> known{};
-  bool changed = false;
-};
-
-/// Puts a constant in place of a condition whose answer is known.
-void decide(DecisionState& state, Id<LirNode>& condition) {
-  if (isIntConstant(state.optimizer, condition)) return;
-  Question question = questionOf(state.optimizer, condition);
-  const Relations* known = state.known.find(question.values);
-  if (known == nullptr) return;
-  auto isExcluded = [known](const Relations& relations) {
-    return (known->asSigned & relations.asSigned) == 0 ||
-           (known->asUnsigned & relations.asUnsigned) == 0;
-  };
-  bool isTrue = isExcluded(question.whenFalse);
-  if (!isTrue && !isExcluded(question.whenTrue)) return;
-  LirValueType type = nodeAt(state.optimizer, condition).type;
-  condition = makeIntConstant(state.optimizer, type, isTrue);
-  state.changed = true;
+/// What is known behind a branch on the test.
+Relations narrowed(Relations known, const Test& test, bool holds) {
+  uint8_t possible = holds ? test.whenTrue : uint8_t(anyRelation & ~test.whenTrue);
+  if (test.isSigned) known.asSigned &= possible;
+  if (test.isUnsigned) known.asUnsigned &= possible;
+  if (!(known.asSigned & known.asUnsigned & equal)) {
+    known.asSigned &= uint8_t(~equal);
+    known.asUnsigned &= uint8_t(~equal);
+  } else if (known.asSigned == equal || known.asUnsigned == equal) {
+    known.asSigned = known.asUnsigned = equal;
+  }
+  return known;
 }
 
-/// What was known before a test told more.
-struct Undo {
-  std::pair<Id<LirNode>, Id<LirNode>> values;
-  Relations before;
-};
-
-/// Notes what the only way into a block says about the choice before it.
-std::vector<Undo> learnFromEdge(DecisionState& state, int block) {
-  const BlockGraph& graph = state.optimizer.graph;
-  const std::vector<int>& before = graph.predecessors[size_t(block)];
-  if (before.size() != 1) return {};
-  Id<LirNode> choice =
-      terminatorOf(state.optimizer, graph.blocks[size_t(before[0])], LirOpKind::ConditionalBranch);
-  if (!choice) return {};
-  const LirNode& node = nodeAt(state.optimizer, choice);
-  if (node.target == node.falseTarget || isIntConstant(state.optimizer, node.a)) return {};
-  Question question = questionOf(state.optimizer, node.a);
-  bool isTrue = node.target == graph.blocks[size_t(block)];
-  const Relations& learnt = isTrue ? question.whenTrue : question.whenFalse;
-  Relations& known = state.known[question.values];
-  Undo undo{question.values, known};
-  known.asSigned &= learnt.asSigned;
-  known.asUnsigned &= learnt.asUnsigned;
-  return {undo};
+/// 1 or 0 when what is known decides the test, else -1.
+int resultOf(const Relations& known, const Test& test) {
+  uint8_t possible = test.isSigned ? known.asSigned : known.asUnsigned;
+  if ((possible & test.whenTrue) == 0) return 0;
+  return (possible & ~test.whenTrue) == 0 ? 1 : -1;
 }
 
 }  // namespace
 
-bool decideKnownBranches(LirOptimizer& optimizer) {
+bool decideBranches(LirOptimizer& optimizer) {
+  using Known = Map<std::pair<Id<LirNode>, Id<LirNode>>, Relations>;
   struct Visit {
     int block = 0;
     size_t nextChild = 0;
-    std::vector<Undo> undo;
+    std::pair<Id<LirNode>, Id<LirNode>> learnt{};  // on the way into the block
+    Relations before{};
   };
   buildBlockGraph(optimizer);
-  BlockEdges children = computeDominators(optimizer).children();
-  DecisionState state{optimizer};
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<std::vector<int>> children = computeDominators(optimizer).children();
+  Known known;
   std::vector<Visit> stack;
+  bool changed = false;
+  auto branchOf = [&](int block) {
+    return terminatorOf(optimizer, graph.blocks[size_t(block)], LirOpKind::ConditionalBranch);
+  };
   auto enter = [&](int block) {
-    stack.push_back({block, 0, learnFromEdge(state, block)});
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
-      LirOpKind kind = nodeAt(optimizer, id).kind;
-      if (kind != LirOpKind::ConditionalBranch && kind != LirOpKind::Select) continue;
-      Id<LirNode> condition = nodeAt(optimizer, id).a;
-      decide(state, condition);
-      nodeAt(optimizer, id).a = condition;
+    Visit visit{.block = block};
+    const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
+    Id<LirNode> before = predecessors.size() == 1 ? branchOf(predecessors[0]) : Id<LirNode>{};
+    if (before) {
+      const LirNode& branch = nodeAt(optimizer, before);
+      Test test = testOf(optimizer, branch.a);
+      visit.learnt = test.values;
+      Relations& relations = known[test.values];
+      visit.before = relations;
+      relations = narrowed(relations, test, branch.target == graph.blocks[size_t(block)]);
     }
+    if (Id<LirNode> last = branchOf(block)) {
+      Test test = testOf(optimizer, nodeAt(optimizer, last).a);
+      const Relations* relations = known.find(test.values);
+      int result = relations == nullptr ? -1 : resultOf(*relations, test);
+      if (result >= 0 && !isIntConstant(optimizer, nodeAt(optimizer, last).a)) {
+        Id<LirNode> constant = makeIntConstant(optimizer, LirValueType::Int8, result);
+        nodeAt(optimizer, last).a = constant;
+        changed = true;
+      }
+    }
+    stack.push_back(visit);
   };
   enter(0);
   while (!stack.empty()) {
@@ -152,11 +127,11 @@ bool decideKnownBranches(LirOptimizer& optimizer) {
       enter(children[size_t(visit.block)][visit.nextChild++]);
       continue;
     }
-    for (const Undo& undo : visit.undo) state.known[undo.values] = undo.before;
+    if (visit.learnt.first) known[visit.learnt] = visit.before;
     stack.pop_back();
   }
   placeNewConstants(optimizer);
-  return state.changed;
+  return changed;
 }
 
 }  // namespace rung

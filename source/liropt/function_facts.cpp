@@ -46,15 +46,6 @@ bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
          (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
 }
 
-/// Whether the call may suspend the function on the web, which takes the functions that save it.
-bool maySuspend(const LowIrModule& module, const LirNode& node) {
-  if (!isCall(node.kind)) return false;
-  if (node.maySuspend || node.kind == LirOpKind::CallIndirect) return node.maySuspend;
-  const LirSymbol& symbol = module.symbols[node.symbol];
-  return symbol.kind == LirSymbolKind::External &&
-         module.externals[Id<LirExternal>{symbol.row}].maySuspend;
-}
-
 }  // namespace
 
 bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
@@ -80,7 +71,7 @@ void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept) {
     work.pop_back();
     forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
       reach(referredFunction(module, node));
-      if (!module.unwindBlock || !maySuspend(module, node)) return;
+      if (!module.unwindBlock || !lirCallMaySuspend(module, node)) return;
       reach(module.unwindPushFunction);
       reach(module.unwindPopFunction);
       reach(module.unwindPeekFunction);

@@ -59,7 +59,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
   if (shortenAppends(optimizer)) simplifyToFixpoint(optimizer);
   bool again = mergeEqualValues(optimizer);
-  if (decideKnownBranches(optimizer)) simplifyToFixpoint(optimizer);
+  if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
   again |= hoistLoopInvariants(optimizer);
   if (applySignFacts(optimizer)) {
     simplifyToFixpoint(optimizer);
@@ -69,7 +69,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     again = true;
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);
-    if (decideKnownBranches(optimizer)) simplifyToFixpoint(optimizer);
+    if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
     if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
   }
   if (again) simplifyToFixpoint(optimizer);

@@ -8,6 +8,8 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
+constexpr int64_t maximumRecursiveCost = 24;
+constexpr int maximumRecursiveCalls = 2;
 constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
 
@@ -178,12 +180,13 @@ void connectCopy(Expansion& expansion, Id<LirNode> id) {
   module.nodeScopes[id] = rebaseScope(expansion, module.nodeScopes[id]);
 }
 
+/// `bodies` are the blocks of the callee.
 void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
-                Id<LirFunction> callee, AddedParts& parts) {
+                Id<LirFunction> callee, const std::vector<Id<LirBlock>>& bodies,
+                AddedParts& parts) {
   LowIrModule& module = optimizer.module;
   SplitBlock split = splitAtCall(optimizer, block, call);
   Expansion expansion{optimizer, parts, call, callee, split.rest, {}, {}, {}, {}, {}, {}, {}};
-  const std::vector<Id<LirBlock>>& bodies = module.functions[callee].blocks;
   std::vector<Id<LirBlock>> added;
   for (Id<LirBlock> body : bodies) {
     added.push_back(newBlock(optimizer, {}));
@@ -205,6 +208,34 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   }
   parts.blocks.push_back(split.rest);
   parts.blocks.insert(parts.blocks.end(), added.rbegin(), added.rend());
+}
+
+/// The blocks of the current function once more, belonging to none.
+std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
+  ValueMap values;
+  Map<Id<LirBlock>, Id<LirBlock>> blocks;
+  std::vector<Id<LirBlock>> copies;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      nodes.push_back(copyNode(optimizer, node));
+      values.add(node, nodes.back());
+    }
+    copies.push_back(newBlock(optimizer, std::move(nodes)));
+    blocks.add(block, copies.back());
+  }
+  for (Id<LirBlock> copy : copies) {
+    for (Id<LirNode> id : nodesOf(optimizer, copy)) {
+      mapOperands(optimizer, id, values);
+      LirNode& node = nodeAt(optimizer, id);
+      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
+        if (*target) *target = blocks.valueOr(*target, {});
+      }
+      for (Id<LirBlock>& block : lirBlocks(optimizer.module, node))
+        block = blocks.valueOr(block, {});
+    }
+  }
+  return copies;
 }
 
 /// Copies the first test of the callee in front of the call, which is then often skipped.
@@ -340,7 +371,8 @@ bool inlineCalls(LirOptimizer& optimizer) {
       });
     }
     std::for_each(inlined.rbegin(), inlined.rend(), [&](const Decision& decision) {
-      inlineCall(optimizer, place.block, decision.call, decision.callee, parts);
+      inlineCall(optimizer, place.block, decision.call, decision.callee,
+                 optimizer.module.functions[decision.callee].blocks, parts);
     });
     blocks.push_back(place.block);
     blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
@@ -350,6 +382,40 @@ bool inlineCalls(LirOptimizer& optimizer) {
   insertAtEntry(optimizer, parts.slots);
   setBlocks(optimizer, std::move(blocks));
   return changed;
+}
+
+std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
+  int64_t cost = optimizer.facts[optimizer.function].cost;
+  if (cost < 0 || cost > maximumRecursiveCost) return {};
+  int calls = 0;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    calls += calleeFunction(optimizer, node) == optimizer.function;
+  });
+  if (calls < 1 || calls > maximumRecursiveCalls) return {};
+  return copyBody(optimizer);
+}
+
+void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body) {
+  std::vector<Id<LirBlock>> blocks;
+  AddedParts parts;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>> calls;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (calleeFunction(optimizer, node) == optimizer.function &&
+          callMatchesSignature(optimizer, node, optimizer.function)) {
+        calls.push_back(node);
+      }
+    }
+    while (!calls.empty()) {
+      inlineCall(optimizer, block, calls.back(), optimizer.function, body, parts);
+      calls.pop_back();
+    }
+    blocks.push_back(block);
+    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
+    parts.blocks.clear();
+  }
+  insertAtEntry(optimizer, parts.slots);
+  setBlocks(optimizer, std::move(blocks));
 }
 
 }  // namespace rung

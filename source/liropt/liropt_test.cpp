@@ -72,6 +72,42 @@ TEST(LowLevelOptimizer, RecursionInTailPositionBecomesALoop) {
   EXPECT_FALSE(p.find(LirOpKind::Phi).empty());
 }
 
+TEST(LowLevelOptimizer, EarlierTestsDecideLaterOnes) {
+  using enum LirCompareCode;
+  const struct {
+    LirCompareCode code;
+    bool isDecided;
+  } cases[] = {
+      {SignedGreaterOrEqual, true}, {SignedGreater, true}, {Equal, true},
+      {UnsignedGreater, false},     {NotEqual, true},      {UnsignedLessOrEqual, false},
+  };
+  for (const auto& c : cases) {
+    for (bool isMirrored : {false, true}) {
+      Program p(2);
+      Id<LirNode> a = p.parameter(0);
+      Id<LirNode> b = p.parameter(1);
+      Id<LirBlock> below = lirNewBlock(p.module);
+      Id<LirBlock> end = lirNewBlock(p.module);
+      Id<LirBlock> holds = lirNewBlock(p.module);
+      Id<LirBlock> fails = lirNewBlock(p.module);
+      lirCondBranch(p.module,
+                    isMirrored ? lirIntCompare(p.module, SignedGreater, b, a) : p.less(a, b), below,
+                    end);
+      p.begin(below);
+      lirCondBranch(p.module, lirIntCompare(p.module, c.code, a, b), holds, fails);
+      p.begin(holds);
+      lirReturn(p.module, p.binary(LirOpKind::Multiply, a, b));
+      p.begin(fails);
+      lirReturn(p.module, p.binary(LirOpKind::Xor, a, b));
+      p.begin(end);
+      lirReturn(p.module, p.number(0));
+      p.optimize();
+      EXPECT_EQ(p.find(LirOpKind::IntCompare).size(), c.isDecided ? 1U : 2U) << int(c.code);
+      EXPECT_EQ(p.find(LirOpKind::Multiply).size(), !c.isDecided || c.code == NotEqual);
+    }
+  }
+}
+
 TEST(LowLevelOptimizer, DenseTestsBecomeASwitch) {
   for (bool isDense : {true, false}) {
     Program p(1);

@@ -68,8 +68,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 // --- Branches and loops ---
 
 bool mergeRangeChecks(LirOptimizer& optimizer);
-/// Folds branches whose answer an earlier one on the way has given.
-bool decideKnownBranches(LirOptimizer& optimizer);
+/// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
+bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
@@ -90,6 +90,10 @@ void layoutBlocks(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
+/// A copy of the body of a small function that calls itself; empty for all others.
+std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
+/// Puts the body in place of the calls that the function makes to itself.
+void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Lets loops append short texts and list elements without a call while the buffer has room.
 bool shortenAppends(LirOptimizer& optimizer);

@@ -8,6 +8,8 @@
 namespace rung {
 namespace {
 
+constexpr int recursiveRounds = 2;
+
 /// Functions of the library that end the program.
 constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Fail,
@@ -157,6 +159,12 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options) {
     inlineCalls(optimizer);
     runFunctionPasses(optimizer);
     learnFacts(optimizer);
+    std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
+    for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
+      inlineRecursiveCalls(optimizer, body);
+      runFunctionPasses(optimizer);
+      learnFacts(optimizer);
+    }
   }
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);

@@ -186,6 +186,7 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
                                      joinTexts("there is no module named '", name, '\''));
   std::string places;
   for (const std::string& place : search.shown) {
+    if (place == globalPackageDirectory) continue;  // inside the compiler
     places += joinTexts(places.empty() ? "" : ", ", place);
   }
   addHelp(diagnostics, error,

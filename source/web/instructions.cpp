@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "codegen/float_bits.h"
 #include "lir/low_ir_builder.h"
+#include "support/float_bits.h"
 #include "support/text.h"
 #include "web/function_emitter.h"
 

@@ -27,13 +27,11 @@ using enum LirValueType;
 
 bool maySuspend(const LowIrModule& module, const LirNode& node,
                 const SideColumn<LirFunction, bool>& suspends) {
-  if (!isCall(node.kind)) return false;
-  if (node.maySuspend || node.kind == LirOpKind::CallIndirect) return node.maySuspend;
+  if (node.kind != LirOpKind::Call) return lirCallMaySuspend(module, node);
   const LirSymbol& symbol = module.symbols[node.symbol];
-  if (symbol.kind == LirSymbolKind::External) {
-    return module.externals[Id<LirExternal>{symbol.row}].maySuspend;
-  }
-  return symbol.kind == LirSymbolKind::Function && suspends[Id<LirFunction>{symbol.row}];
+  bool suspendsInside =
+      symbol.kind == LirSymbolKind::Function && suspends[Id<LirFunction>{symbol.row}];
+  return suspendsInside || lirCallMaySuspend(module, node);
 }
 
 /// All functions with calls that may wait, and those that call them.
@@ -180,85 +178,79 @@ void splitAtCalls(Rewriter& state, const std::vector<Id<LirBlock>>& blocks) {
   }
 }
 
-/// One bit for each value.
-struct ValueSet {
-  std::vector<uint64_t> words;
+/// A place from which a value is read that another block has made.
+struct DistantUse {
+  int value = 0;  // its number
+  int block = 0;  // that needs it when it begins
 
-  explicit ValueSet(size_t size) : words((size + 63) / 64) {}
-  void set(int value) { words[size_t(value) / 64] |= uint64_t{1} << (value % 64); }
-  void clear(int value) { words[size_t(value) / 64] &= ~(uint64_t{1} << (value % 64)); }
-  bool has(int value) const { return words[size_t(value) / 64] >> (value % 64) & 1; }
-  void add(const ValueSet& other) {
-    for (size_t i = 0; i < words.size(); i++) words[i] |= other.words[i];
-  }
-  friend bool operator==(const ValueSet&, const ValueSet&) = default;
+  friend auto operator<=>(const DistantUse&, const DistantUse&) = default;
 };
 
-/// The values that a block needs from those before it.
-struct Liveness {
-  Map<Id<LirNode>, int> numbers;
-  std::vector<Id<LirNode>> values;
-  std::vector<ValueSet> atStart;  // by the positions of the blocks
-};
-
-Liveness findLiveValues(const Rewriter& state) {
-  const LowIrModule& module = state.module;
-  const std::vector<Id<LirBlock>>& blocks = state.function.blocks;
-  Liveness live;
-  for (Id<LirBlock> block : blocks) {
-    for (Id<LirNode> id : module.blocks[block].nodes) {
-      if (!hasValue(module.nodes[id]) || state.hoisted.contains(id)) continue;
-      live.numbers.add(id, int(live.values.size()));
-      live.values.push_back(id);
-    }
-  }
-  Map<Id<LirBlock>, size_t> positions;
-  for (size_t i = 0; i < blocks.size(); i++) positions.add(blocks[i], i);
-  live.atStart.assign(blocks.size(), ValueSet(live.values.size()));
-  for (bool isChanged = true; isChanged;) {
-    isChanged = false;
-    for (size_t i = blocks.size(); i > 0; i--) {
-      const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[i - 1]].nodes;
-      ValueSet needed(live.values.size());
-      auto need = [&](Id<LirNode> id) {
-        if (const int* number = live.numbers.find(id)) needed.set(*number);
-      };
-      if (!nodes.empty()) {
-        for (Id<LirBlock> successor : lirSuccessors(module, module.nodes[nodes.back()])) {
-          needed.add(live.atStart[*positions.find(successor)]);
-          for (Id<LirNode> phi : lirBlockPhis(module, successor)) {
-            need(lirPhiValueFor(module, module.nodes[phi], blocks[i - 1]));
-          }
-        }
-      }
-      for (size_t k = nodes.size(); k > 0; k--) {
-        const LirNode& node = module.nodes[nodes[k - 1]];
-        if (const int* number = live.numbers.find(nodes[k - 1])) needed.clear(*number);
-        if (node.kind == LirOpKind::Phi) continue;
-        for (Id<LirNode> used : lirUsedValues(module, node)) need(used);
-      }
-      if (needed == live.atStart[i - 1]) continue;
-      live.atStart[i - 1] = std::move(needed);
-      isChanged = true;
-    }
-  }
-  return live;
-}
-
-/// What each call has to save: what is needed behind it, and its own arguments.
+/// What each call has to save: what is needed behind it, and its own arguments. Follows each value
+/// from its uses back to where it was made.
 void findSavedValues(Rewriter& state) {
   const LowIrModule& module = state.module;
-  Liveness live = findLiveValues(state);
   const std::vector<Id<LirBlock>>& blocks = state.function.blocks;
-  for (SuspendPoint& point : state.points) {
-    auto position = size_t(std::ranges::find(blocks, point.next) - blocks.begin());
-    for (size_t k = 0; k < live.values.size(); k++) {
-      if (live.atStart[position].has(int(k)) && live.values[k] != point.call) {
-        point.saved.push_back(live.values[k]);
+  Map<Id<LirBlock>, int> positions;
+  for (size_t i = 0; i < blocks.size(); i++) positions.add(blocks[i], int(i));
+  std::vector<Id<LirNode>> values;
+  std::vector<int> homes;  // positions of the blocks that make them
+  Map<Id<LirNode>, int> numbers;
+  for (size_t i = 0; i < blocks.size(); i++) {
+    for (Id<LirNode> id : module.blocks[blocks[i]].nodes) {
+      if (!hasValue(module.nodes[id]) || state.hoisted.contains(id)) continue;
+      numbers.add(id, int(values.size()));
+      values.push_back(id);
+      homes.push_back(int(i));
+    }
+  }
+
+  std::vector<DistantUse> uses;
+  auto use = [&](Id<LirNode> id, int block) {
+    const int* number = numbers.find(id);
+    if (number && homes[size_t(*number)] != block) uses.push_back({*number, block});
+  };
+  for (size_t i = 0; i < blocks.size(); i++) {
+    for (Id<LirNode> id : module.blocks[blocks[i]].nodes) {
+      const LirNode& node = module.nodes[id];
+      if (node.kind != LirOpKind::Phi) {
+        for (Id<LirNode> used : lirUsedValues(module, node)) use(used, int(i));
+        continue;
+      }
+      for (int32_t k = 0; k < node.operands.count; k++) {
+        use(lirOperand(module, node, k), *positions.find(lirBlocks(module, node)[size_t(k)]));
       }
     }
+  }
+  std::ranges::sort(uses);
+
+  BlockEdges before = reversedEdges(blockSuccessors(module, state.id));
+  std::vector<int> pointBefore(blocks.size(), -1);  // whose `next` the block is
+  for (size_t i = 0; i < state.points.size(); i++) {
+    pointBefore[size_t(*positions.find(state.points[i].next))] = int(i);
+  }
+  std::vector<int> neededBy(blocks.size(), -1);  // the last value that was followed into the block
+  std::vector<int> work;
+  for (auto [value, last] : uses) {
+    auto need = [&](int block) {
+      if (std::exchange(neededBy[size_t(block)], value) != value) work.push_back(block);
+    };
+    need(last);
+    while (!work.empty()) {
+      auto block = size_t(work.back());
+      work.pop_back();
+      if (pointBefore[block] >= 0) {
+        SuspendPoint& point = state.points[size_t(pointBefore[block])];
+        if (values[size_t(value)] != point.call) point.saved.push_back(values[size_t(value)]);
+      }
+      for (int from : before[block]) {
+        if (from != homes[size_t(value)]) need(from);
+      }
+    }
+  }
+  for (SuspendPoint& point : state.points) {
     for (Id<LirNode> used : lirUsedValues(module, module.nodes[point.call])) {
-      if (live.numbers.find(used)) point.saved.push_back(used);
+      if (numbers.find(used)) point.saved.push_back(used);
     }
     std::ranges::sort(point.saved);
     point.saved.erase(std::unique(point.saved.begin(), point.saved.end()), point.saved.end());
@@ -307,11 +299,13 @@ void findLoopsAroundCalls(Rewriter& state) {
     return std::pair(-int64_t(loop.blocks.size()), loop.header);
   });
   const std::vector<Id<LirBlock>>& blocks = state.function.blocks;
-  for (SuspendPoint& point : state.points) {
-    auto position = int(std::ranges::find(blocks, point.block) - blocks.begin());
-    for (const NaturalLoop& loop : loops) {
-      if (std::ranges::find(loop.blocks, position) == loop.blocks.end()) continue;
-      point.loops.push_back(blocks[size_t(loop.header)]);
+  Map<Id<LirBlock>, SuspendPoint*> points;
+  for (SuspendPoint& point : state.points) points.add(point.block, &point);
+  for (const NaturalLoop& loop : loops) {
+    for (int block : loop.blocks) {
+      if (SuspendPoint** point = points.find(blocks[size_t(block)])) {
+        (*point)->loops.push_back(blocks[size_t(loop.header)]);
+      }
     }
   }
 }
@@ -412,40 +406,63 @@ void restoreValues(Rewriter& state) {
   }
 }
 
+/// A phi for a saved value whose operands are being looked for.
+struct OpenPhi {
+  Id<LirNode> phi{};
+  Id<LirBlock> block{};
+  std::vector<Id<LirNode>> values{};  // from the first predecessors
+};
+
+/// Enters the phi, which has all its values, into its block.
+void closePhi(Rewriter& state, const OpenPhi& open) {
+  LowIrModule& module = state.module;
+  lirSetBlocks(module, open.phi, state.predecessors[open.block]);
+  lirSetOperands(module, open.phi, open.values);
+  std::vector<Id<LirNode>>& nodes = module.blocks[open.block].nodes;
+  nodes.insert(nodes.begin(), open.phi);
+  state.newPhis.push_back(open.phi);
+}
+
 /// What a saved value is at the end of a block: itself, what was fetched for it, or a phi of both.
 Id<LirNode> readValue(Rewriter& state, Id<LirNode> value, Id<LirBlock> block) {
-  // Blocks with one predecessor have what that one has. A loop that nothing enters has no end.
-  std::vector<Id<LirBlock>> path;
-  auto known = [&]() -> Id<LirNode> {
-    if (*state.definitions.find(value) == block) return value;
-    return state.reaching.valueOr(std::pair(value, block), {});
-  };
-  while (!known() && state.predecessors[block].size() == 1 &&
-         path.size() < state.function.blocks.size()) {
-    path.push_back(block);
-    block = state.predecessors[block].front();
-  }
-  Id<LirNode> result = known();
-  if (!result) {
-    LowIrModule& module = state.module;
-    LirValueType type = module.nodes[value].type;
-    std::vector<Id<LirBlock>> before = state.predecessors[block];
-    if (before.size() < 2) {
-      result = state.zeros[int(type)];
-    } else {
+  LowIrModule& module = state.module;
+  LirValueType type = module.nodes[value].type;
+  Id<LirBlock> home = *state.definitions.find(value);
+  std::vector<OpenPhi> open;  // each needs the value that the next one gives
+  while (true) {
+    // Blocks with one predecessor have what that one has. A loop that nothing enters has no end.
+    std::vector<Id<LirBlock>> path;
+    auto known = [&] {
+      return home == block ? value : state.reaching.valueOr(std::pair(value, block), {});
+    };
+    while (!known() && state.predecessors[block].size() == 1 &&
+           path.size() < state.function.blocks.size()) {
+      path.push_back(block);
+      block = state.predecessors[block].front();
+    }
+    Id<LirNode> result = known();
+    bool isPhi = !result && state.predecessors[block].size() > 1;
+    if (isPhi) {
       result = lirAppendPhi(module, type, {}, {});
       state.reaching[{value, block}] = result;  // the phi may read itself
-      std::vector<Id<LirNode>> values;
-      for (Id<LirBlock> from : before) values.push_back(readValue(state, value, from));
-      lirSetBlocks(module, result, before);
-      lirSetOperands(module, result, values);
-      std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
-      nodes.insert(nodes.begin(), result);
-      state.newPhis.push_back(result);
+      open.push_back({result, block});
+    } else if (!result) {
+      result = state.zeros[int(type)];
     }
+    for (Id<LirBlock> passed : path) state.reaching[{value, passed}] = result;
+    if (!isPhi) {
+      // The value goes to the phis that waited for it.
+      while (!open.empty()) {
+        open.back().values.push_back(result);
+        if (open.back().values.size() < state.predecessors[open.back().block].size()) break;
+        closePhi(state, open.back());
+        result = open.back().phi;
+        open.pop_back();
+      }
+      if (open.empty()) return result;
+    }
+    block = state.predecessors[open.back().block][open.back().values.size()];
   }
-  for (Id<LirBlock> passed : path) state.reaching[{value, passed}] = result;
-  return result;
 }
 
 template <typename Replace>

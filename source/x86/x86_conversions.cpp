@@ -1,4 +1,4 @@
-#include "codegen/float_bits.h"
+#include "support/float_bits.h"
 #include "x86/x86_generator.h"
 
 namespace rung {

@@ -84,7 +84,11 @@ struct CodegenState {
   Text moduleName{};                            // of the unit
   bool isMainModule = false;                    // this unit has the entry
   std::vector<Text> otherModuleInitializers{};  // link names; for the main unit
-  Id<LirGlobal> constantPool{};                 // packed locations
+  /// When nobody else will use the unit: the link names that others ask for. Its other functions
+  /// are held back until one of them is called.
+  const Set<std::string>* neededNames = nullptr;
+  Set<Id<IrFunction>> heldBack{};
+  Id<LirGlobal> constantPool{};  // packed locations
   Map<uint64_t, int64_t> constantPoolOffsets{};
   Map<int64_t, int64_t> importSlots{};  // slot number to its place in this unit
 };

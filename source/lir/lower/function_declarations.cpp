@@ -20,7 +20,12 @@ bool isDefinedElsewhere(const CodegenState& state, Id<IrFunction> function) {
 }  // namespace
 
 Id<LirFunction> declareLirFunction(CodegenState& state, Id<IrFunction> function) {
-  if (Id<LirFunction> known = state.lirFunctionOf[function]) return known;
+  if (Id<LirFunction> known = state.lirFunctionOf[function]) {
+    if (!state.heldBack.empty() && state.heldBack.remove(function)) {
+      state.pendingFunctions.push_back(function);
+    }
+    return known;
+  }
   const IrFunction& row = state.program.functions[function];
 
   std::vector<LirValueType> parameterTypes;

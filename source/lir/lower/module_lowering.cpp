@@ -84,7 +84,16 @@ void declareUnitFunctions(CodegenState& state) {
   std::vector<std::pair<std::string_view, Id<IrFunction>>> functions;
   for (const auto& [name, function] : byName) functions.emplace_back(name.view(), function);
   std::sort(functions.begin(), functions.end());
-  for (const auto& [name, function] : functions) declareLirFunction(state, function);
+  for (const auto& [name, function] : functions) {
+    if (state.lirFunctionOf[function]) continue;
+    Id<LirFunction> declared = declareLirFunction(state, function);
+    if (state.neededNames == nullptr ||
+        state.neededNames->contains(state.module.functions[declared].linkName.view())) {
+      continue;
+    }
+    state.pendingFunctions.pop_back();
+    state.heldBack.add(function);
+  }
 }
 
 /// Calls carry no locations any more, and those of failures no arguments.

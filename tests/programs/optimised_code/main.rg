@@ -99,6 +99,31 @@ Main:
             place = place.plus(speed)
         return place.x * 1000.0 + place.y
 
+    # Small functions that call themselves more than once, or in the middle.
+    fibonacci(n=int) -> int:
+        if n < 2:
+            return n
+        return self.fibonacci(n - 1) + self.fibonacci(n - 2)
+
+    digits(n=int) -> string:
+        if n == 0:
+            return ""
+        return self.digits(n / 2) + to_text(n % 2)
+
+    ackermann(m=int, n=int) -> int:
+        if m == 0:
+            return n + 1
+        if n == 0:
+            return self.ackermann(m - 1, 1)
+        return self.ackermann(m - 1, self.ackermann(m, n - 1))
+
+    hanoi(n=int, a=int, b=int, c=int, moves=[int]):
+        if n == 0:
+            return
+        self.hanoi(n - 1, a, c, b, moves)
+        moves.push(n * 100 + a * 10 + b)
+        self.hanoi(n - 1, c, b, a, moves)
+
     # Signs that a branch or a remainder proves, and some that they do not.
     signs(from_number=int, count=int) -> string:
         text = ""
@@ -142,6 +167,9 @@ Main:
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
         print(self.limited(numbers), self.halves(numbers), self.walk(9), self.signs(7, 6))
+        moves = [int]
+        self.hanoi(4, 1, 2, 3, moves)
+        print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
         print(vector.x, vector.y)

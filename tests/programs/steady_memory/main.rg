@@ -1,0 +1,88 @@
+# Objects of every kind come and go, and the program needs no more memory at the end than soon after
+# its start.
+
+from files import Files
+
+Item:
+    public name = ""
+    public tags = [string]
+
+    init(name=string):
+        self.name = name
+        self.tags.push(name + "!")
+
+Button:
+    item = Item("button")
+    event clicked(item=Item)
+
+    click():
+        emit clicked(self.item)
+
+Tools:
+    make(n=int) -> outcome(Item):
+        if n % 3 == 0:
+            return failure(f"no {n}")
+        return success(Item(f"item {n}"))
+
+Main:
+    total = 0
+    inbox = channel(Item, 4)
+    nodes = pool(Item)
+
+    feed(count=int):
+        for i in range(count):
+            self.inbox.send(Item(f"fed {i}"))
+
+    events(n=int):
+        button = &Button()
+        on button.clicked(item=Item):
+            self.total += length(item.name) + n % 2
+        button.click()
+        off button.clicked
+
+    outcomes(n=int):
+        made = Tools.make(n)
+        if item := made.value():
+            self.total += length(item.tags[0])
+        else:
+            self.total += length(made.error())
+
+    pools(n=int):
+        node = self.nodes.get(f"node {n}")
+        weak = @Item
+        weak = node
+        self.nodes.discard(node)
+        if item := weak:
+            self.total += length(item.name)
+
+    tasks():
+        start self.feed(3)
+        for _ in range(3):
+            self.total += length(self.inbox.receive().name)
+
+    collections(n=int):
+        for item, list in [(Item(f"{n}"), [Item("x")])]:
+            self.total += length(item.name) + length(list[0].tags)
+        map = [(n, "a"): [null(Item)]]
+        map[(n, "a")].push(Item("m"))
+        if list := map.get((n, "a")):
+            self.total += length(list)
+
+    work(rounds=int):
+        for n in range(rounds):
+            self.events(n)
+            self.outcomes(n)
+            self.pools(n)
+            self.tasks()
+            self.collections(n)
+
+    # In pages of the machine.
+    memory() -> int:
+        text = Files.read_text("/proc/self/statm").value().or_fail("the system does not say")
+        return text.split(" ")[1].to_int().or_default(0)
+
+    init(args=[string]):
+        self.work(1000)
+        before = self.memory()
+        self.work(20000)
+        print(self.memory() - before < 100, self.total)
