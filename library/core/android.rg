@@ -22,6 +22,15 @@ foreign Linker("libdl.so"):
     open(path=word, mode=i32) -> word = "dlopen"
     find(library=word, name=word) -> word = "dlsym"
 
+foreign Assets("libandroid.so"):
+    open(manager=word, name=word, mode=i32) -> word = "AAssetManager_open"
+    read(asset=word, place=word, limit=word) -> i32 = "AAsset_read"
+    size(asset=word) -> i64 = "AAsset_getLength64"
+    close(asset=word) = "AAsset_close"
+    open_folder(manager=word, name=word) -> word = "AAssetManager_openDir"
+    next_name(folder=word) -> word = "AAssetDir_getNextFileName"
+    close_folder(folder=word) = "AAssetDir_close"
+
 # What the system tells an activity, by number.
 ActivityEvent:
     count = 16
@@ -100,6 +109,7 @@ extend Runtime:
             self.store_pointer(callbacks + i * self.pointer_size(), Memory.load_i64(bridge + i * 8))
         # Files without a folder belong to those of the app.
         Kernel.call_1(AppCall.change_directory, self.load_pointer(activity + 4 * self.pointer_size()))
+        Memory.store_64(self.main_block() + ThreadBlock.asset_manager, self.load_pointer(activity + 8 * self.pointer_size()))
         block = Machine.runtime_block()
         attributes = block + ThreadBlock.last_message
         start = Memory.load_i64(bridge + ActivityEvent.count * 8)
@@ -129,3 +139,71 @@ extend Runtime:
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else Linker.find(handle, function)
+
+# The files of the package. A path that begins with "assets" leads to them when the app's own folder has
+# nothing there. They cannot be changed.
+AssetHandle:
+    first = 0x80000000  # those of the kernel are smaller; ours are addresses of a word with the asset
+
+extend RuntimeServices:
+    asset_manager() -> int:
+        return Memory.load_i64(Runtime.main_block() + ThreadBlock.asset_manager)
+
+    # Where the name in the package begins; 0 when the path leads elsewhere.
+    asset_name(path=string) -> int:
+        if path == "assets":
+            return Runtime.rt_string_data(path) + 6
+        return Runtime.rt_string_data(path) + 7 if path.starts_with("assets/") else 0
+
+    # 0 when there is none.
+    find_asset(path=string) -> int:
+        name = self.asset_name(path)
+        streaming = 2
+        return Assets.open(self.asset_manager(), name, i32(streaming)) if name != 0 else 0
+
+    open_asset(path=string) -> int:
+        asset = self.find_asset(path)
+        if asset == 0:
+            return Reason.missing
+        handle = Runtime.rt_memory_alloc(8)
+        Memory.store_64(handle, asset)
+        return handle
+
+    read_asset(handle=int, address=int, limit=int) -> int:
+        size = int(Assets.read(Memory.load_i64(handle), address, min(limit, 0x40000000)))
+        return size if size >= 0 else Reason.other
+
+    close_asset(handle=int) -> int:
+        Assets.close(Memory.load_i64(handle))
+        Runtime.rt_memory_free(handle)
+        return 0
+
+    # As `path_information`. The package does not say when its files were changed.
+    asset_information(path=string, what=int) -> int:
+        asset = self.find_asset(path)
+        if asset == 0:
+            names = [string]
+            result = self.read_asset_names(path, names)
+            return result if result != 0 or what != 0 else 2
+        size = Assets.size(asset)
+        Assets.close(asset)
+        match what:
+            case 0:
+                return 1
+            case 1:
+                return size
+            case _:
+                return 0
+
+    # The system tells only the files of a folder, not the folders in it.
+    read_asset_names(path=string, names=[string]) -> int:
+        name = self.asset_name(path)
+        folder = Assets.open_folder(self.asset_manager(), name) if name != 0 else 0
+        if folder == 0:
+            return Reason.missing
+        entry = Assets.next_name(folder)
+        while entry != 0:
+            names.push(Runtime.raw_text(entry))
+            entry = Assets.next_name(folder)
+        Assets.close_folder(folder)
+        return 0 if length(names) > 0 else Reason.missing

@@ -270,6 +270,7 @@ ThreadBlock:
     code_pages = 2272  # that the console had before, two numbers of 4 bytes in the first block
 
     open_lines = 2288  # two text builders of the first block, for the log
+    asset_manager = 2336
 
     # For libraries.
     library_user = 2192

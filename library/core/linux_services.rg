@@ -113,12 +113,22 @@ extend RuntimeServices:
             flags = 0x241
         elif mode == 2:
             flags = 0x441
-        return Runtime.service_result(Runtime.open_path(path, flags, 0x1b6))
+        handle = Runtime.service_result(Runtime.open_path(path, flags, 0x1b6))
+        when comptime.is_android:
+            if handle == Reason.missing and mode == 0:
+                return self.open_asset(path)
+        return handle
 
     file_close(handle=int) -> int:
+        when comptime.is_android:
+            if handle >= AssetHandle.first:
+                return self.close_asset(handle)
         return Runtime.service_result(Kernel.call_1(KernelCall.close, handle))
 
     read_bytes(handle=int, address=int, limit=int) -> int:
+        when comptime.is_android:
+            if handle >= AssetHandle.first:
+                return self.read_asset(handle, address, limit)
         size = Kernel.call_3(KernelCall.read, handle, address, limit)
         while size == -4:
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
@@ -165,6 +175,9 @@ extend RuntimeServices:
                 milliseconds = Memory.load_i64(status + 112) * 1000 + Memory.load_u32(status + 120) / 1000000
                 result = max(milliseconds, 0)
         Runtime.rt_memory_free(status)
+        when comptime.is_android:
+            if result == Reason.missing:
+                return self.asset_information(path, what)
         return result
 
     # Some volumes cannot themselves see to it that the
@@ -202,7 +215,11 @@ extend RuntimeServices:
     read_names(path=string, names=[string]) -> int:
         handle = Runtime.open_path(path, OpenFlag.directory_only, 0)
         if handle < 0:
-            return Runtime.failure_reason(handle)
+            result = Runtime.failure_reason(handle)
+            when comptime.is_android:
+                if result == Reason.missing:
+                    return self.read_asset_names(path, names)
+            return result
         buffer = Runtime.rt_memory_alloc(0x8000)
         size = Kernel.call_3(KernelCall.read_directory, handle, buffer, 0x8000)
         while size > 0:

@@ -49,6 +49,7 @@ function end_program(code) {
   if (in_node) process.exit(code);
   for (const {worker} of workers.values()) worker.terminate();
   page_output.end_line();
+  console_output.end_line();
   document.documentElement.dataset.exit = code;
 }
 
@@ -84,6 +85,9 @@ const console_output = {
     const lines = (this.line + this.decoder.decode(bytes, {stream: true})).split("\n");
     this.line = lines.pop();
     for (const line of lines) console.error(line);
+  },
+  end_line() {
+    if (this.line !== "") console.error(this.line);
   },
 };
 
@@ -484,6 +488,21 @@ function host_worker_count() {
   return worker_count;
 }
 
+// Some pages refuse workers only after they have been made. There the program does all work itself.
+async function try_workers() {
+  if (host_worker_count() === 0) return;
+  const first = workers.get(1);
+  const report = first.worker.onerror;
+  const has_begun = await new Promise((resolve) => {
+    first.begin = () => resolve(true);
+    first.worker.onerror = () => resolve(false);
+  });
+  first.worker.onerror = report;
+  if (has_begun) return;
+  workers.clear();
+  worker_count = 0;
+}
+
 // A worker that has taken all messages and waits is free, even if a task of it is not done.
 function host_free_worker(after) {
   if (in_worker) return 0;
@@ -519,6 +538,8 @@ function hear_worker(state, message) {
     write_output(message.handle, message.bytes);
   } else if (message.exit !== undefined) {
     end_program(message.exit);
+  } else if (message.begins) {
+    state.begin?.();
   } else if (message.taken !== undefined) {
     state.taken = message.taken;
     // Who waits for ever does not keep the program alive.
@@ -554,6 +575,7 @@ let take_in_worker = (message) => early_messages.push(message);
 let taken_messages = 0;
 
 function first_message() {
+  if (!in_node) tell_page({begins: true});
   return new Promise((resolve) => {
     let has_come = false;
     listen(in_node ? node.threads.parentPort : self, (message) => {
@@ -676,6 +698,7 @@ async function run_program(file, functions, waiting) {
     if (in_node) {
       process.on("beforeExit", () => fail(new Error("every task is waiting")));
     }
+    if (!in_node && program.start_worker) await try_workers();
     await run_to_end(program.start);
   } catch (error) {
     fail(error);

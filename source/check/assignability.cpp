@@ -137,6 +137,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = outcomeNote;
   } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
     note = "only strings are joined by '+'; to_text(character) makes one";
+  } else if (left == charType && isNumericType(context, right)) {
+    note = "the number of a character is int(character), and char(number) the character";
   } else if (syntax.operation == TokenKind::Star && (left == stringType || right == stringType)) {
     note = "'from texts import Texts' gives Texts.repeat(text, count)";
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {

@@ -7,6 +7,7 @@
 #include "driver/target_build.h"
 #include "package/android_package.h"
 #include "package/signing_identity.h"
+#include "platform/regular_files.h"
 #include "support/names.h"
 #include "support/text.h"
 #include "support/utf8.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr std::string_view packageSuffix = ".apk", bundleSuffix = ".aab";
 constexpr std::string_view assetFolder = "assets";
 constexpr std::string_view identifierPrefix = "com.example.";
+constexpr std::string_view socketModule = "<lib>/std/sockets.rg";
 
 int64_t fail(const Options& options, int64_t code, std::string_view error) {
   printErrorLine(*options.sink, joinTexts(errorLinePrefix, error, "\n"));
@@ -118,7 +120,8 @@ std::string collectAssets(const std::string& folder, const std::string& relative
       if (!error.empty()) return error;
       continue;
     }
-    std::optional<std::string> text = platform::readWholeFile(path);
+    std::optional<std::string> text;
+    if (platform::isRegularFile(path)) text = platform::readWholeFile(path);
     if (!text) return joinTexts("cannot read ", path);
     assets.push_back({inside, Bytes(text->begin(), text->end())});
   }
@@ -155,6 +158,8 @@ int64_t packageAndroidApp(const Options& options) {
         {std::string(architecture == Architecture::Arm64 ? arm64AbiName : x64AbiName),
          std::move(build->libraryBytes)});
   }
+  app.usesNetwork = std::ranges::any_of(
+      build->diagnostics->files, [](const SourceFile& file) { return file.path == socketModule; });
   if (std::string error = collectAssets(build->rootDirectory, app); !error.empty()) {
     return fail(options, 1, error);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "arm64/arm64_target.h"
+#include "link/coff_libraries.h"
 #include "link/data_image.h"
 #include "link/elf_libraries.h"
 #include "link/elf_writer.h"
@@ -128,6 +129,7 @@ void linkLibraries(CodegenUnit& unit, bool isSharedObject) {
   switch (unit.target.platform) {
     case Platform::Linux:
     case Platform::Android: return linkElfLibraries(unit, isSharedObject);
+    case Platform::Windows: return linkCoffLibraries(unit);
     default:
       for (Text library : unit.lir.libraries) {
         unit.errors.push_back(joinTexts("cannot link ", library,

@@ -66,7 +66,8 @@ constexpr KnownVariable knownVariables[] = {{"stdin", 1},
                                             {"program_invocation_name", 13},
                                             {"__progname_full", 13},
                                             {"program_invocation_short_name", 14},
-                                            {"__progname", 14}};
+                                            {"__progname", 14},
+                                            {"__stack_chk_guard", 15}};
 
 constexpr uint16_t absoluteSection = 0xfff1;
 constexpr uint32_t versionNumbersType = 0x6fffffff;
@@ -200,11 +201,16 @@ const SystemLibrary& openSystemLibrary(SystemLibraries& system, std::string_view
 
 SystemDefinition findSystemDefinition(SystemLibraries& system, std::string_view name) {
   if (!knowsLibraries(system)) return guessDefinition(system, name);
-  for (std::string_view library : linuxLibraries) {
+  auto find = [&](std::string_view library) -> SystemDefinition {
     const SystemSymbol* symbol = openSystemLibrary(system, library).symbols.find(name);
-    if (symbol != nullptr) return {library, *symbol};
+    return symbol == nullptr ? SystemDefinition{} : SystemDefinition{library, *symbol};
+  };
+  for (std::string_view library : linuxLibraries) {
+    if (SystemDefinition found = find(library); !found.library.empty()) return found;
   }
-  return {};
+  // On some processors the loader has what protects the stack.
+  std::string_view loader = elfMachines[system.target.architecture].loader;
+  return find(loader.substr(loader.rfind('/') + 1));
 }
 
 std::vector<std::string_view> namesOfVariable(SystemLibraries& system,

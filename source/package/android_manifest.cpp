@@ -187,11 +187,15 @@ ManifestElement buildManifest(const AppDescription& app) {
                           {attribute("glEsVersion", 0x01010281, Hexadecimal, 0x00030000),
                            attribute("required", 0x0101028e, Boolean, 1)},
                           {}};
+  std::vector<ManifestElement> children{sdk, feature, application};
+  if (app.usesNetwork) {
+    children.push_back(named("uses-permission", "android.permission.INTERNET"));
+  }
   return {"manifest",
           {textAttribute("package", 0, app.applicationId),
            attribute("versionCode", 0x0101021b, Decimal, app.versionCode),
            textAttribute("versionName", 0x0101021c, app.versionName)},
-          {sdk, feature, application}};
+          children};
 }
 
 Bytes encodeBinaryXml(const ManifestElement& root) {

@@ -21,6 +21,7 @@ struct AppDescription {
   std::string versionName;
   bool debuggable = false;
   int64_t targetSdk = 0;
+  bool usesNetwork = false;        // it needs the permission to do so
   std::vector<AppFile> libraries;  // named after their processor: "arm64-v8a", "x86_64"
   std::vector<AppFile> assets;
 };

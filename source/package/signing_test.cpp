@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "model/options.h"
 #include "package/android_package.h"
 #include "package/hmac_drbg.h"
@@ -159,11 +161,19 @@ TEST(SigningIdentity, MakesOneKeyForAllAndKeepsIt) {
   setenv("HOME", folder.path.c_str(), 1);
   platform::ConsoleSink sink;
   Options options{.sink = &sink};
-  std::optional<SigningKey> first = loadOrCreateSigningIdentity(options, KeyKind::Ec);
-  std::optional<SigningKey> second = loadOrCreateSigningIdentity(options, KeyKind::Ec);
+  // Many first builds at once: each makes a key, but only one may stay.
+  std::vector<std::optional<SigningKey>> keys(20);
+  std::vector<std::thread> builds;
+  for (std::optional<SigningKey>& key : keys) {
+    builds.emplace_back([&] { key = loadOrCreateSigningIdentity(options, KeyKind::Ec); });
+  }
+  for (std::thread& build : builds) build.join();
+  keys.push_back(loadOrCreateSigningIdentity(options, KeyKind::Ec));
   setenv("HOME", home.c_str(), 1);
-  ASSERT_TRUE(first && second);
-  EXPECT_EQ(first->certificate, second->certificate);
+  for (const std::optional<SigningKey>& key : keys) {
+    ASSERT_TRUE(key);
+    EXPECT_EQ(key->certificate, keys.front()->certificate);
+  }
   EXPECT_TRUE(folder.run("test \"$(stat -c %a .config/rung .config/rung/*)\" = \"700\n600\""));
 }
 
@@ -176,6 +186,7 @@ AppDescription testApp() {
           .versionName = "1.2",
           .debuggable = true,
           .targetSdk = 35,
+          .usesNetwork = true,
           .libraries = {{std::string(arm64AbiName), Bytes(3'000'000, 5)},
                         {std::string(x64AbiName), Bytes(20'000, 6)}},
           .assets = {{"gr\xc3\xbcn.txt", Bytes(10, 'g')}, {longName, Bytes(100, 'n')}}};
@@ -193,6 +204,7 @@ TEST(AndroidPackage, IsAcceptedByOtherTools) {
     EXPECT_TRUE(
         folder.run("unzip -tq p.apk >log && aapt dump badging p.apk >log &&"
                    " grep -q \"package: name='com.example.test' versionCode='7'\" log &&"
+                   " grep -q \"uses-permission: name='android.permission.INTERNET'\" log &&"
                    " zipalign -c -v -p 4 p.apk |"
                    " awk '/\\.so/ {n++; if ($1 % 16384) bad = 1} END {exit bad || n != 2}'"));
   }

@@ -1,6 +1,8 @@
 // What apps use of the system's own libraries: the log, and the files in the package.
+#include <dirent.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 
 int __android_log_write(int priority, const char *tag, const char *text) {
   (void)tag;
@@ -10,31 +12,45 @@ int __android_log_write(int priority, const char *tag, const char *text) {
   return 1;
 }
 
-struct asset {
-  long size;
-  char *bytes;
-};
-
-struct asset *AAssetManager_open(void *manager, const char *name, int mode) {
-  (void)manager, (void)mode;
-  char path[4096];
+static const char *assetPath(char *path, size_t size, const char *name) {
   const char *folder = getenv("ASSETS");
-  snprintf(path, sizeof path, "%s/%s", folder ? folder : "assets", name);
-  FILE *file = fopen(path, "rb");
-  if (!file) return 0;
-  struct asset *asset = malloc(sizeof *asset);
-  fseek(file, 0, SEEK_END);
-  asset->size = ftell(file);
-  rewind(file);
-  asset->bytes = malloc(asset->size + 1);
-  asset->size = fread(asset->bytes, 1, asset->size, file);
-  fclose(file);
-  return asset;
+  snprintf(path, size, "%s/%s", folder ? folder : "assets", name);
+  return path;
 }
 
-long AAsset_getLength64(struct asset *asset) { return asset->size; }
-const void *AAsset_getBuffer(struct asset *asset) { return asset->bytes; }
-void AAsset_close(struct asset *asset) {
-  free(asset->bytes);
-  free(asset);
+FILE *AAssetManager_open(void *manager, const char *name, int mode) {
+  (void)manager, (void)mode;
+  char path[4096];
+  struct stat status;
+  if (stat(assetPath(path, sizeof path, name), &status) || !S_ISREG(status.st_mode)) return 0;
+  return fopen(path, "rb");
+}
+int AAsset_read(FILE *asset, void *to, size_t limit) { return (int)fread(to, 1, limit, asset); }
+long AAsset_getLength64(FILE *asset) {
+  struct stat status;
+  return fstat(fileno(asset), &status) ? -1 : status.st_size;
+}
+void AAsset_close(FILE *asset) { fclose(asset); }
+
+// Folders are not listed, and one that does not exist is empty.
+struct folder {
+  DIR *names;
+  char path[4096];
+};
+struct folder *AAssetManager_openDir(void *manager, const char *name) {
+  (void)manager;
+  struct folder *folder = malloc(sizeof *folder);
+  folder->names = opendir(assetPath(folder->path, sizeof folder->path, name));
+  return folder;
+}
+const char *AAssetDir_getNextFileName(struct folder *folder) {
+  struct dirent *entry;
+  while (folder->names && (entry = readdir(folder->names))) {
+    if (entry->d_type == DT_REG) return entry->d_name;
+  }
+  return 0;
+}
+void AAssetDir_close(struct folder *folder) {
+  if (folder->names) closedir(folder->names);
+  free(folder);
 }

@@ -3,7 +3,10 @@
 # shows: 255 0 0 255
 # shows: 0 0 0 0
 # shows: größe null
+# shows: console: a line without an end
 # shows: exit code 0
+
+from console import Console
 
 foreign Page("host"):
     handle Canvas
@@ -30,3 +33,4 @@ Main:
         print(Page.pixel(pen, 15, 45))
         Page.put("name", "größe")
         print(Page.take("name"), Page.take("other"))
+        Console.write_error("a line without an end")
