@@ -12,6 +12,7 @@
 #include "lir/symbol_names.h"
 #include "platform/platform.h"
 #include "support/hash.h"
+#include "support/text.h"
 
 namespace rung {
 namespace {
@@ -375,11 +376,11 @@ TEST(Link, LinkersOfWindowsTakeLibraries) {
         "llvm-ar-19 t \"$0\"");
     std::string machine = isNarrow ? "x86" : std::string(architectureWord(architecture));
     ImageFile library(writeCoffArchive({&member, 1}),
-                      "cd \"$(dirname \"$0\")\" && cp " + imports.path +
-                          " imports.lib && lld-link-19 /dll /noentry /nodefaultlib /machine:" +
-                          machine + " /include:" + name +
-                          " image imports.lib /out:image.dll && "
-                          "llvm-readobj-19 --coff-imports --coff-basereloc image.dll > image.txt");
+                      joinTexts("cd \"$(dirname \"$0\")\" && cp ", imports.path,
+                                " imports.lib && lld-link-19 /dll /noentry /nodefaultlib /machine:",
+                                machine, " /include:", name,
+                                " image imports.lib /out:image.dll && llvm-readobj-19 "
+                                "--coff-imports --coff-basereloc image.dll > image.txt"));
     std::string text = platform::readWholeFile(library.directory + "/image.txt").value_or("");
     EXPECT_NE(text.find("Name: a_long_library_name.dll"), std::string::npos);
     EXPECT_NE(text.find("Symbol: library0_first"), std::string::npos);

@@ -108,6 +108,8 @@ bool findKey(OptimizedFunctions& functions) {
   functions.signaturePositions.clear();
   hashFacts(functions, functions.key, optimizer.function);
   if (!hashFunctionStructure(functions.hashes, functions.key, optimizer.function)) return false;
+  SymbolNumbers numbers;
+  hashInternalSymbols(module, functions.key, numbers, optimizer.function);
   OptimizedFunctions::Done own;
   collectNames(module, optimizer.function, own);
   enterNames(functions, own);
@@ -122,6 +124,7 @@ bool findKey(OptimizedFunctions& functions) {
     }
     // It stands in a circle with this one, or has no body.
     if (!hashFunctionStructure(functions.hashes, functions.key, callee)) return false;
+    hashInternalSymbols(module, functions.key, numbers, callee);
     OptimizedFunctions::Done names;
     collectNames(module, callee, names);
     enterNames(functions, names);

@@ -60,8 +60,8 @@ Bytes locationTable(const ImageState& state) {
     const LirFunction& function = state.module.functions[id];
     object.functions.push_back({.start = code.codeStart * 8,
                                 .end = code.codeEnd * 8,
-                                .text = function.text.string(),
-                                .linkName = function.linkName.string()});
+                                .text = function.text,
+                                .linkName = function.linkName});
   }
   object.callSites = state.compiler.callSites;
   return buildLocationTable(state.module, object);

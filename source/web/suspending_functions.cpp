@@ -231,20 +231,23 @@ void findSavedValues(Rewriter& state) {
   }
   std::vector<int> neededBy(blocks.size(), -1);  // the last value that was followed into the block
   std::vector<int> work;
-  for (auto [value, last] : uses) {
+  for (const DistantUse& distant : uses) {
+    auto value = size_t(distant.value);
     auto need = [&](int block) {
-      if (std::exchange(neededBy[size_t(block)], value) != value) work.push_back(block);
+      if (std::exchange(neededBy[size_t(block)], distant.value) != distant.value) {
+        work.push_back(block);
+      }
     };
-    need(last);
+    need(distant.block);
     while (!work.empty()) {
       auto block = size_t(work.back());
       work.pop_back();
       if (pointBefore[block] >= 0) {
         SuspendPoint& point = state.points[size_t(pointBefore[block])];
-        if (values[size_t(value)] != point.call) point.saved.push_back(values[size_t(value)]);
+        if (values[value] != point.call) point.saved.push_back(values[value]);
       }
       for (int from : before[block]) {
-        if (from != homes[size_t(value)]) need(from);
+        if (from != homes[value]) need(from);
       }
     }
   }

@@ -174,8 +174,8 @@ Bytes locationTable(const WasmEmitter& emitter, size_t codeStart) {
     offset += lebSize(body.code.size());
     object.functions.push_back({.start = int64_t(offset),
                                 .end = int64_t(offset + body.code.size()),
-                                .text = function.text.string(),
-                                .linkName = function.linkName.string()});
+                                .text = function.text,
+                                .linkName = function.linkName});
     for (CallSite site : body.callSites) {
       site.offset += int64_t(offset);
       object.callSites.push_back(site);
