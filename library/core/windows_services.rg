@@ -11,6 +11,7 @@ foreign Files("kernel32", text="utf16"):
     read_console(handle=word, units=word, count=u32, got=word, control=word) -> i32 = "ReadConsoleW"
     delete(path=string) -> i32 = "DeleteFileW"
     move(path=string, target=string, flags=u32) -> i32 = "MoveFileExW"
+    copy(path=string, target=string, progress=word, data=word, cancel=word, flags=u32) -> i32 = "CopyFileExW"
     create_directory(path=string, security=word) -> i32 = "CreateDirectoryW"
     remove_directory(path=string) -> i32 = "RemoveDirectoryW"
     find_first(pattern=string, entry=word) -> word = "FindFirstFileW"
@@ -117,11 +118,51 @@ extend RuntimeServices:
     directory_remove(path=string) -> int:
         return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
-    # Files may go to another volume.
+    # The system could bring files to another volume, but no directories. Both are copied beside the
+    # target, then take its place, and only then are deleted.
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
             return Reason.invalid_name
-        return self.result_code(Files.move(path, target, 3 if replace else 2))
+        flags = u32(1 if replace else 0)
+        done = Files.move(path, target, flags)
+        if done != 0 or Kernel.last_error() != 17:
+            return self.result_code(done)
+        copy = f"{target}.{Runtime.monotonic_time()}"
+        result = self.copy_tree(path, copy)
+        if result == 0:
+            result = self.result_code(Files.move(copy, target, flags))
+        if result != 0:
+            self.delete_tree(copy)
+            return result
+        return self.delete_tree(path)
+
+    # Links to files are copied as links. Those to directories cannot be.
+    copy_tree(path=string, target=string) -> int:
+        attributes = self.attributes_of(path)
+        if attributes < 0:
+            return attributes
+        if attributes & FileAttribute.directory == 0:
+            return self.result_code(Files.copy(path, target, 0, 0, 0, 0x801))
+        if attributes & FileAttribute.link != 0:
+            return Reason.other
+        names = [string]
+        result = self.directory_create(target)
+        if result == 0:
+            result = self.read_names(path, names)
+        for name in names:
+            if result == 0:
+                plain = self.plain_name(name)
+                result = self.copy_tree(f"{path}/{plain}", f"{target}/{plain}")
+        return result
+
+    # Those of a link itself, or why there are none.
+    attributes_of(path=string) -> int:
+        status = Runtime.rt_memory_alloc(40)
+        result = self.result_code(Files.information(path, 0, status))
+        if result == 0:
+            result = Memory.load_u32(status)
+        Runtime.rt_memory_free(status)
+        return result
 
     path_information(path=string, what=int) -> int:
         if not self.is_path(path):
@@ -185,22 +226,20 @@ extend RuntimeServices:
             list += "\0"
         return list
 
-    # Links are deleted, never followed.
+    # Links are deleted, never followed. What somebody else has deleted meanwhile is no failure.
     delete_tree(path=string) -> int:
-        status = Runtime.rt_memory_alloc(40)
-        result = self.result_code(Files.information(path, 0, status))
-        attributes = Memory.load_u32(status)
-        Runtime.rt_memory_free(status)
-        if result != 0:
-            return result
+        attributes = self.attributes_of(path)
+        if attributes < 0:
+            return attributes
         if attributes & FileAttribute.directory == 0:
             return self.file_delete(path)
+        result = 0
         if attributes & FileAttribute.link == 0:
             names = [string]
             result = self.read_names(path, names)
             for name in names:
                 part = self.delete_tree(f"{path}/{self.plain_name(name)}")
-                if part != 0:
+                if part != 0 and part != Reason.missing:
                     result = part
         return result if result != 0 else self.directory_remove(path)
 

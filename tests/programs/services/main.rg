@@ -16,6 +16,7 @@ Main:
         temporary = Environment.variable("TMPDIR").or_default(Environment.variable("TEMP").or_default("/tmp"))
         directory = Paths.join(temporary, f"rung services {Clock.ticks()}")
         self.files(directory)
+        self.other_volume(directory)
         self.process()
         self.clocks()
         print(Files.delete_tree(directory).value(), Files.is_directory(directory))
@@ -35,6 +36,16 @@ Main:
         print(Files.move(Paths.join(inner, "a"), Paths.join(inner, "b")).succeeded(), Files.move(Paths.join(inner, "a"), Paths.join(inner, "b"), true).value())
         print(Files.delete(inner).succeeded(), Files.delete(Paths.join(inner, "b")).value(), Files.delete(inner).value(), Files.delete(inner).value())
         print(Files.read_text(path).error().ends_with("not found"), Files.read_text("").succeeded())
+
+    # Where there is another volume, a directory moves there and back like anywhere else.
+    other_volume(directory=string):
+        other = f"/dev/shm/rung services {Clock.ticks()}" if Files.is_directory("/dev/shm") else directory + "/other"
+        tree = Paths.join(directory, "tree")
+        inner = Paths.join(tree, "inner")
+        print(Files.create_directory(tree).value(), Files.create_directory(inner).value(), Files.write_text(inner + "/ü", "text").value())
+        print([Files.move(tree, other).error()], Files.is_directory(tree), Files.list(other).value(), Files.read_text(other + "/inner/ü").value())
+        print(Files.create_directory(tree).value(), Files.move(other, tree).succeeded(), Files.is_directory(other + "/inner"))
+        print(Files.delete(tree).value(), Files.move(other, tree).value(), Files.is_directory(other), Files.delete_tree(tree).value())
 
     # The program starts itself; its words arrive as they were.
     words = ["plain", "two words", "", "quote \" and \\", "\\\\server\\", "\\\"", "ü ✓"]
