@@ -68,7 +68,7 @@ bool checkName(CheckerState& state, std::string_view name, const HeaderName& use
   return false;
 }
 
-void addName(LibraryNames& library, const std::string& name, HeaderName use) {
+void addName(LibraryNames& library, const std::string& name, const HeaderName& use) {
   CheckerState& state = library.state;
   if (!checkName(state, name, use) || library.taken.add(name, use)) return;
   const HeaderName& earlier = *library.taken.find(name);

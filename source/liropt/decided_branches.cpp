@@ -100,7 +100,8 @@ bool decideBranches(LirOptimizer& optimizer) {
     Visit visit{.block = block};
     const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
     Id<LirNode> before = predecessors.size() == 1 ? branchOf(predecessors[0]) : Id<LirNode>{};
-    if (before) {
+    // A branch whose two ways lead to the same block says nothing.
+    if (before && nodeAt(optimizer, before).target != nodeAt(optimizer, before).falseTarget) {
       const LirNode& branch = nodeAt(optimizer, before);
       Test test = testOf(optimizer, branch.a);
       visit.learnt = test.values;

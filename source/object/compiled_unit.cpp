@@ -251,7 +251,7 @@ CompiledUnit makeCompiledUnit(const LowIrModule& lir, ObjectModule module,
                symbol.name == locationWordsName) {
       unit.fixedGlobalWords = int64_t(lir.globals[{symbol.row}].bytes.size() / 8);
     }
-    unit.symbols.push_back(std::move(row));
+    unit.symbols.push_back(row);
   }
   unit.module = std::move(module);
   return unit;

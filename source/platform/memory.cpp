@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <bit>
 #include <climits>
 #include <cstdint>
 #include <cstdlib>
@@ -53,7 +54,7 @@ void* unusedAddressSpace() {
   // the very beginning.
   int local;
   constexpr uintptr_t alignment = uintptr_t(1) << 30;
-  return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(&local) / 4 / alignment * alignment);
+  return std::bit_cast<void*>(std::bit_cast<uintptr_t>(&local) / 4 / alignment * alignment);
 }
 
 void touchMemory(void* address, size_t length) { madvise(address, length, MADV_POPULATE_WRITE); }
@@ -68,11 +69,11 @@ void prepareHeap() {
 #if !defined(__SANITIZE_ADDRESS__)
   // The first step is large, and more than what the heap has must be asked for to get it.
   mallopt(M_TOP_PAD, 1 << 30);
-  auto start = reinterpret_cast<uintptr_t>(sbrk(0));
+  auto start = std::bit_cast<uintptr_t>(sbrk(0));
   std::free(std::malloc(largePage));
-  auto end = reinterpret_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
+  auto end = std::bit_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
   start = (start + largePage - 1) / largePage * largePage;
-  if (start < end) preferLargePages(reinterpret_cast<void*>(start), end - start);
+  if (start < end) preferLargePages(std::bit_cast<void*>(start), end - start);
 #endif
   mallopt(M_TOP_PAD, 1 << 24);
 }

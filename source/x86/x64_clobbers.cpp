@@ -109,6 +109,12 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
       return {takenBits(forResult + countForSecond(plan, node.b))};
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide:
+      if (!isLoadedByUser(plan, node.b)) return {};
+      return {takenBits(countForAddress(plan, plan.at(node.b).a))};
     case LirOpKind::SignedDivide:
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
@@ -139,10 +145,6 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatConstant:
     case LirOpKind::SymbolAddress:
     case LirOpKind::StackSlot:
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatSubtract:
-    case LirOpKind::FloatMultiply:
-    case LirOpKind::FloatDivide:
     case LirOpKind::Negate:
     case LirOpKind::Not:
     case LirOpKind::FloatNegate:

@@ -80,6 +80,10 @@ inline X86Memory frameSlot(int32_t displacement) {
 
 /// Places of the arguments of a function of the program, which also have slots on the stack.
 std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types);
+/// Lets float operations read their second operand from memory.
+void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block);
+/// Whether the value is a load that its only user does.
+bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(FunctionPlan& plan);

@@ -226,6 +226,10 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
   ValueLocation location = generator.locations[b];
   if (location.kind == LocationKind::Slot) {
     emitSseArithMem(emitter, operation, place, frameSlot(location.data), size);
+  } else if (isLoadedByUser(generator, b)) {
+    OperandScratch scratch;
+    emitSseArithMem(emitter, operation, place, memoryOperand(generator, generator.at(b).a, scratch),
+                    size);
   } else if (location.kind == LocationKind::Constant && generator.at(b).immediate != 0) {
     emitSseArithMem(emitter, operation, place,
                     floatConstant(generator, floatConstantBits(generator.at(b))), size);

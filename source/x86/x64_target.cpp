@@ -47,6 +47,7 @@ const MachineRules x64Rules{
     .maximumDisplacement = 1 << 24,
     .addressDepth = 10,
     .maximumScale = 3,
+    .foldOperands = foldX64Operands,
     .addsInMemory = true,
     .testsMasks = true,
     .argumentRegisters = x64ArgumentRegisters,
