@@ -7,7 +7,8 @@ namespace {
 
 constexpr int stubSize = 20;
 
-/// Up to these sums of nodes and operands, branches that reach 32 KiB or 1 MiB are enough.
+/// Up to these sums of nodes, operands and copied pieces of 32 bytes, branches that reach 32 KiB or
+/// 1 MiB are enough.
 constexpr int64_t nearBranchNodes = 400;
 constexpr int64_t plainBranchNodes = 4000;
 
@@ -68,6 +69,9 @@ void planArm64Frame(Arm64Generator& generator) {
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
     size += 1 + node.operands.count + node.blocks.count;
+    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
+      size += std::min(node.immediate, arm64UnrolledBytes) / 32;
+    }
     generator.hasFrame |= needsFrameRecord(node);
     if (isCall(node.kind)) {
       generator.outgoingBytes = std::max(generator.outgoingBytes, outgoingBytesOf(generator, node));

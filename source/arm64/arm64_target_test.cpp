@@ -31,6 +31,33 @@ TEST(Arm64Target, ReachesBlocksBehindAMegabyteOfCode) {
   EXPECT_GT(object.code.size(), 1u << 20);
 }
 
+// Copies between places far down in the frame are the operations with the most code.
+TEST(Arm64Target, TestsBitsBeforeManyLargeCopies) {
+  LowIrModule module;
+  ObjectModule object;
+  std::unique_ptr<CodeTarget> target = newArm64Target(module, object, Platform::Linux);
+  Id<LirFunction> function =
+      lirNewFunction(module, Text("copies"), {LirValueType::Int64}, LirValueType::None);
+  lirSetFunction(module, function);
+  Id<LirNode> value = lirParam(module, 0, LirValueType::Int64);
+  lirNewStackSlot(module, 8, 8);
+  Id<LirNode> first = lirNewStackSlot(module, 128, 8);
+  Id<LirNode> second = lirNewStackSlot(module, 128, 8);
+  lirNewStackSlot(module, 100'000, 16);
+  Id<LirBlock> body = lirNewBlock(module);
+  Id<LirBlock> end = lirNewBlock(module);
+  Id<LirNode> isNegative = lirIntCompare(module, LirCompareCode::SignedLess, value,
+                                         lirIntConst(module, LirValueType::Int64, 0));
+  lirCondBranch(module, isNegative, end, body);
+  module.currentBlock = body;
+  for (int i = 0; i < 380; i++) lirCopy(module, first, second, 128);
+  lirBranch(module, end);
+  module.currentBlock = end;
+  lirReturn(module);
+  target->compileFunction(function);
+  EXPECT_GT(object.code.size(), 1u << 15);
+}
+
 // As a compiler for macOS reads them.
 TEST(Arm64Target, PacksArgumentsOnTheStack) {
   using enum LirValueType;

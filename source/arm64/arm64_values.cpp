@@ -67,8 +67,17 @@ int integerOrZeroIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& 
   return integerIn(generator, value, scratch);
 }
 
-bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value) {
+namespace {
+
+/// How many operations on bits are looked through. Both operands can lead to the same values, so
+/// that without an end the time would double with each of them.
+constexpr int maximumBitOperations = 4;
+
+bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value, int depth) {
   const LirNode& node = generator.at(value);
+  auto holdsFor = [&](Id<LirNode> operand) {
+    return depth < maximumBitOperations && hasZerosAbove(generator, operand, depth + 1);
+  };
   switch (node.kind) {
     case LirOpKind::Load: return !generator.extendsSign[value];
     case LirOpKind::ZeroExtend:
@@ -76,12 +85,17 @@ bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value) {
     case LirOpKind::FloatCompare:
     case LirOpKind::LogicalShiftRight: return true;
     case LirOpKind::IntConstant: return node.immediate >= 0;
-    case LirOpKind::And:
-      return hasZerosAbove(generator, node.b) || hasZerosAbove(generator, node.a);
+    case LirOpKind::And: return holdsFor(node.b) || holdsFor(node.a);
     case LirOpKind::Xor:
-    case LirOpKind::Or: return hasZerosAbove(generator, node.b) && hasZerosAbove(generator, node.a);
+    case LirOpKind::Or: return holdsFor(node.b) && holdsFor(node.a);
     default: return false;
   }
+}
+
+}  // namespace
+
+bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value) {
+  return hasZerosAbove(generator, value, 0);
 }
 
 int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned) {

@@ -112,6 +112,43 @@ Values:
                 return other
         return -other
 
+    # Each line reads the values before it several times.
+    mixed_bits(values=[u32]) -> int:
+        a = values[0]
+        b = values[1]
+        c = values[2]
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        a = (a ^ b | c) ^ (a ^ c | b) ^ (a | b ^ 7)
+        b = (b ^ c | a) ^ (b & a | c) ^ (b | c ^ 9)
+        c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
+        return int(a) + int(b) + int(c)
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -125,3 +162,4 @@ Main:
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))
+        print(Values().mixed_bits([u32(0xf1234567), u32(0x89abcdef), 77]))
