@@ -35,7 +35,8 @@ std::byte* areaStart = nullptr;  // null: there is no such memory
 size_t usedChunks = 0;
 std::array<BlockSize, sizeCount> sizes;
 std::array<std::atomic<FreeBlock*>, sizeCount> returned;  // by other threads
-thread_local bool isOwner = false;
+// Not zero at first: mold can place memory of threads that is all zero where programs do not start.
+thread_local bool isOther = true;
 
 /// A chunk begins with the number of its size.
 size_t sizeOfBlock(const void* block) {
@@ -64,7 +65,7 @@ size_t sizeOfBlock(const void* block) {
 void giveBack(void* block) {
   size_t number = sizeOfBlock(block);
   auto* free = static_cast<FreeBlock*>(block);
-  if (isOwner) {
+  if (!isOther) {
     free->next = std::exchange(sizes[number].free, free);
     return;
   }
@@ -81,14 +82,14 @@ void useSmallBlocks() {
   areaStart = static_cast<std::byte*>(reserveSparseMemory(areaSize));
   if (areaStart == nullptr) return;
   preferLargePages(areaStart, areaSize);
-  isOwner = true;
+  isOther = false;
 }
 
 }  // namespace rung::platform
 
 void* operator new(size_t size) {
   using namespace rung::platform;
-  if (size <= largestBlock && isOwner) {
+  if (size <= largestBlock && !isOther) {
     size_t number = size == 0 ? 1 : (size + blockStep - 1) / blockStep;
     FreeBlock* block = sizes[number].free;
     if (block == nullptr) return takeNewBlock(number);
