@@ -3,6 +3,7 @@
 
 #include "lir/runtime_layout.h"
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 // Loops that append to a string or a list call the library only when its buffer is full. Where the
 // loop does nothing else with the string or list, its size and the place of its buffer are kept in
@@ -102,7 +103,7 @@ SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
     const LirNode& node = nodeAt(optimizer, result.base);
     bool isSum = node.kind == LirOpKind::Offset || node.kind == LirOpKind::Add;
     if (!isSum || !isIntConstant(optimizer, node.b)) break;
-    result.offset += signedConstant(optimizer, node.b);
+    result.offset = addWrapping(result.offset, signedConstant(optimizer, node.b));
     result.base = node.a;
   }
   return result;

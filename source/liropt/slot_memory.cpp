@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 // Memory traffic of stack slots whose addresses nobody else gets to know. Most of them hold value
 // records that are too large to become values.
@@ -55,7 +56,9 @@ struct SlotState {
       SlotPlace place = places[size_t(known - firstMark)];
       Id<LirNode> distance = nodeAt(optimizer, base).b;
       place.isFixed &= isIntConstant(optimizer, distance);
-      if (place.isFixed) place.offset += signedConstant(optimizer, distance);
+      if (place.isFixed) {
+        place.offset = addWrapping(place.offset, signedConstant(optimizer, distance));
+      }
       optimizer.mark[base] = firstMark + int32_t(places.size());
       places.push_back(place);
     }
