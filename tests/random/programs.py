@@ -5,6 +5,7 @@ that differs stays in the temporary folder; "-" as RUNG only prints the program 
 
 import os
 import random
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -702,8 +703,7 @@ def main():
             if is_refused:
                 print("  " + next(line for line in expected[2].split("\n") if "error: " in line))
         else:
-            os.remove(path)
-            os.rmdir(folder)
+            shutil.rmtree(folder)
     print(f"{count} programs, {faults} faults", flush=True)
     return 1 if faults else 0
 
