@@ -105,6 +105,7 @@ void appendImportTables(PeFile& file) {
   PeRange& imports = file.directories[Imports];
   imports = {file.nextAddress(), descriptorSize * (int64_t(libraries.size()) + 1)};
   int64_t descriptor = reserve(imports.size);
+  padToAlignment(bytes, 8);  // AArch64 code can load no other addresses
   std::vector<int64_t> names = reserveLists();
   PeRange& addresses = file.directories[ImportAddresses];
   addresses.address = file.nextAddress();
