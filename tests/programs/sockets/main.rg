@@ -15,7 +15,10 @@ Main:
             port += 1
             made = Sockets.listen("127.0.0.1", port)
         if listener := made.value():
-            print("listening", Sockets.listen("127.0.0.1", port).succeeded())
+            for address, other_port in [("127.0.0.1", port), ("192.0.2.1", port), ("127.0.0.1", 65536)]:
+                message = Sockets.listen(address, other_port).error()
+                message.replace(to_text(port), "PORT")
+                print(message)
             start:
                 for _ in range(3):
                     if connection := listener.accept().value():
