@@ -48,7 +48,7 @@ extend Runtime:
             return
         packed = Memory.load_i64(image + DataImage.packed)
         region = Memory.load_i64(image + DataImage.region)
-        when comptime.is_linux or comptime.is_android:
+        when not comptime.virtual_machine and (comptime.is_linux or comptime.is_android):
             self.fill_pages(region, Memory.load_i64(image + DataImage.size))
         work = self.allocate_pages(Inflater.size)
         Memory.store_64(work + Inflater.input, packed)
