@@ -70,7 +70,8 @@ void prepareHeap() {
   // The first step is large, and more than what the heap has must be asked for to get it.
   mallopt(M_TOP_PAD, 1 << 30);
   auto start = std::bit_cast<uintptr_t>(sbrk(0));
-  std::free(std::malloc(largePage));
+  void* volatile step = std::malloc(largePage);  // compilers leave out what nobody looks at
+  std::free(step);
   auto end = std::bit_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
   start = (start + largePage - 1) / largePage * largePage;
   if (start < end) preferLargePages(std::bit_cast<void*>(start), end - start);
