@@ -58,6 +58,7 @@ struct X64Generator : FunctionPlan {
   EarlyReturn earlyReturn{};
   int64_t earlyReturnJump = -1;  // its field
   bool returnsByJump = false;    // the call before the return has become a jump
+  bool framesCalls = false;      // the frame only exists around calls
 
   /// r15 holds the address of the `RuntimeBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
@@ -93,6 +94,9 @@ bool needsStackCheck(const X64Generator& generator);
 void emitEarlyTest(X64Generator& generator);
 void emitEarlyReturn(X64Generator& generator);
 void emitPrologue(X64Generator& generator);
+/// Around a call when `framesCalls`.
+void enterCallFrame(X64Generator& generator);
+void leaveCallFrame(X64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(X64Generator& generator);
 void loadRuntimeBlockAddress(X64Generator& generator, int reg);
