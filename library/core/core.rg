@@ -91,6 +91,7 @@ TextObject:
     data = 40
     frozen = 48
     inline_text = 56
+    hash_of_short_text = -0x4000000000000000  # at least; equal hashes then mean equal texts
     first_buffer = 64  # its capacity stands before it
     first_capacity = 63
 
