@@ -307,23 +307,6 @@ void emitArithmetic(FunctionEmitter& state, const LirNode& node) {
   emitOp(state, arithmeticOp(node) + (type == WasmType::I64 ? wideArithmetic : 0));
 }
 
-LirCompareCode invertedCompare(LirCompareCode code) {
-  using enum LirCompareCode;
-  switch (code) {
-    case Equal: return NotEqual;
-    case NotEqual: return Equal;
-    case SignedLess: return SignedGreaterOrEqual;
-    case SignedLessOrEqual: return SignedGreater;
-    case SignedGreater: return SignedLessOrEqual;
-    case SignedGreaterOrEqual: return SignedLess;
-    case UnsignedLess: return UnsignedGreaterOrEqual;
-    case UnsignedLessOrEqual: return UnsignedGreater;
-    case UnsignedGreater: return UnsignedLessOrEqual;
-    case UnsignedGreaterOrEqual: return UnsignedLess;
-    default: failCheck("floats have no inverted compare");
-  }
-}
-
 /// How far behind `I32Equal` and `I64Equal` the compare stands.
 int compareOffset(LirCompareCode code) {
   using enum LirCompareCode;
@@ -614,7 +597,7 @@ void emitCondition(FunctionEmitter& state, Id<LirNode> id, bool isInverted) {
   const LirNode& node = state.module.nodes[id];
   if (node.kind == LirOpKind::IntCompare && state.places[id].isPartOfUser) {
     LirCompareCode code = compareCode(node);
-    return emitIntCompare(state, node, isInverted ? invertedCompare(code) : code, true);
+    return emitIntCompare(state, node, isInverted ? negatedCompare(code) : code, true);
   }
   emitExtended(state, id, false);
   if (wasmTypeOf(node.type) == WasmType::I64) {
