@@ -43,9 +43,9 @@ std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
     case Architecture::X64: return newX64Target(unit.lir, unit.module, platform);
     case Architecture::Arm64: return newArm64Target(unit.lir, unit.module, platform);
     case Architecture::X86: return newX86Target(unit.lir, unit.module, platform);
-    case Architecture::Wasm32: break;
+    case Architecture::Wasm32: return nullptr;
   }
-  failCheck("the driver refuses other targets");
+  failCheck("unknown architecture");
 }
 
 Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
