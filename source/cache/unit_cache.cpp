@@ -66,8 +66,8 @@ void transferRecord(Stream& stream, UnitCacheRecord& record) {
     stream.text(row.path);
     stream.text(row.text);
     stream.each(row.items, [&](OnDemandItem& item) {
-      for (uint64_t* number : {&item.start, &item.end, &item.line, &item.endLine, &item.nameStart,
-                               &item.nameEnd}) {
+      for (uint64_t* number :
+           {&item.start, &item.end, &item.line, &item.endLine, &item.nameStart, &item.nameEnd}) {
         stream.number(*number);
       }
     });
@@ -313,7 +313,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
     if (!wantTexts) continue;
     for (UnitInterface::Source& source : record.interface.sources) {
       uint64_t hash = cache.state.fileHashes.valueOr(source.path, 0);
-      texts.add(pathOfStored(cache.state, source.path), {std::move(source.text), hash, std::move(source.items)});
+      texts.add(pathOfStored(cache.state, source.path),
+                {std::move(source.text), hash, std::move(source.items)});
     }
   }
   return texts;

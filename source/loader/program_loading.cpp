@@ -100,7 +100,8 @@ void addItemsOnDemand(LoaderState& state) {
     Id<SyntaxNode> root = context.modules[module].rootNode;
     std::span<const Id<SyntaxNode>> list = childList(context.tree, root);
     std::vector<Id<SyntaxNode>> items(list.begin(), list.end());
-    std::ranges::sort(items, {}, [&](Id<SyntaxNode> id) { return context.tree.nodes[id].location; });
+    std::ranges::sort(items, {},
+                      [&](Id<SyntaxNode> id) { return context.tree.nodes[id].location; });
     setChildList(context.tree, root, items);
     orderTopLevelItems(state, root);
   }

@@ -72,7 +72,8 @@ void prepareHeap() {
   mallopt(M_TOP_PAD, 1 << 30);
   void* volatile block = std::malloc(largePage);
   std::free(block);
-  // The heap wrote behind the block, so that the page there is a small one: use begins with the next.
+  // The heap wrote behind the block, so that the page there is a small one: use begins with the
+  // next.
   auto start = std::bit_cast<uintptr_t>(block);
   uintptr_t first = (start / largePage + 2) * largePage;
   uintptr_t end = std::bit_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
