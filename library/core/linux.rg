@@ -25,6 +25,12 @@ extend Runtime:
         if size >= 0x400000:
             Kernel.call_3(KernelCall.advise_memory, start, (size + 4095) & -4096, 14)
 
+    # Has the memory behind pages made at once, which takes far less time than a fault for each page.
+    # Older kernels refuse, and make it as it is touched.
+    fill_pages(start=int, size=int):
+        first = start & -4096
+        Kernel.call_3(KernelCall.advise_memory, first, (start + size + 4095 & -4096) - first, 23)
+
     # Gives pages another size and address; 0 when the system cannot.
     resize_pages(start=int, size=int, new_size=int) -> int:
         result = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)

@@ -97,8 +97,10 @@ extend Runtime:
             slot = Memory.load_u32(slots + at * 4)
         return 0
 
-    # The same where keys are texts.
+    # The same where keys are texts. The hash of a short one says which it is.
     find_text_entry(map=int, text=int, hash=int) -> int:
+        if hash < TextObject.hash_of_short_text:
+            return self.find_long_text_entry(map, text, hash)
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
@@ -110,10 +112,25 @@ extend Runtime:
             position = slot ^ tag
             if position <= mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
-                key = Memory.load_i64(entry + 8)
-                if key == text:
+                if Memory.load_i64(entry) == hash:
                     return entry
-                if Memory.load_i64(entry) == hash and self.same_text(key, text):
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
+    find_long_text_entry(map=int, text=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_i64(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position <= mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
+                if Memory.load_i64(entry) == hash and self.same_text(Memory.load_i64(entry + 8), text):
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)

@@ -122,7 +122,9 @@ extend Runtime:
                 at += 8
 
     take_block(size=int) -> int:
-        number = max(size, 1) + 15 >> 4 if size <= 1024 else self.large_class(size)
+        return self.take_block_of_class(max(size, 1) + 15 >> 4 if size <= 1024 else self.large_class(size))
+
+    take_block_of_class(number=int) -> int:
         list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
         block = Memory.load_i64(list)
         if block == 0:

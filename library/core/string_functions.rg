@@ -3,12 +3,31 @@
 extend Runtime:
     # Part of a text by byte offsets.
     part_of_text(text=int, start=int, end=int) -> int:
-        size = end - start
+        all = Memory.load_i64(text + TextObject.size)
+        if end - start < 8 and start + 8 <= all and all == Memory.load_i64(text + TextObject.count):
+            return self.short_plain_part(text, start, end - start)
+        return self.long_part(text, start, end - start)
+
+    long_part(text=int, start=int, size=int) -> int:
         part = self.new_text(size)
         Memory.copy_memory(Memory.load_i64(part + TextObject.data), Memory.load_i64(text + TextObject.data) + start, size)
         if Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
             return self.close_text(part, size)
         return self.finish_text(part)
+
+    # Copies eight bytes, which both texts have room for.
+    short_plain_part(text=int, start=int, size=int) -> int:
+        part = self.take_block_of_class(TextObject.inline_text + 8 + 15 >> 4)
+        Memory.store_64(part, 1)
+        Memory.store_64(part + Object.description, Machine.static_name_address(BuiltinObject.text))
+        Memory.store_64(part + TextObject.size, size)
+        Memory.store_64(part + TextObject.count, size)
+        Memory.store_64(part + TextObject.hash, 0)
+        Memory.store_64(part + TextObject.data, part + TextObject.inline_text)
+        Memory.store_64(part + TextObject.frozen, 0)
+        Memory.store_64(part + TextObject.inline_text, Memory.load_i64(Memory.load_i64(text + TextObject.data) + start))
+        Memory.store_8(part + TextObject.inline_text + size, 0)
+        return part
 
     rt_string_contains(text=string, part=string) -> bool:
         return self.find_bytes(text, part, 0) >= 0
@@ -29,7 +48,7 @@ extend Runtime:
             word = Memory.load_i64(at) ^ byte * 0x0101010101010101
             found = word - 0x0101010101010101 & ~word & -0x7f7f7f7f7f7f7f80
             if found != 0:
-                ones = (found & -found) - 1 & 0x0101010101010101
+                ones = (found ^ found - 1) & 0x0101010101010101
                 return at + (ones * 0x0101010101010101 >> 56 & 0xff) - 1
             at += 8
         while at < end and Memory.load_u8(at) != byte:
@@ -104,6 +123,16 @@ extend Runtime:
     # The part of a text that begins at the byte whose number stands at `place`. The number of the next
     # one takes its place, -1 behind the last.
     rt_string_next_part(text=string, separator=string, place=int, location=int) -> string:
+        if self.rt_string_byte_length(separator) != 1:
+            return self.part_before_long(text, separator, place, location)
+        data = self.rt_string_data(text)
+        start = Memory.load_i64(place)
+        end = data + self.rt_string_byte_length(text)
+        at = self.find_byte(data + start, end, Memory.load_u8(self.rt_string_data(separator)))
+        Memory.store_64(place, at - data + 1 if at < end else -1)
+        return Machine.text_at(self.part_of_text(Machine.text_address(text), start, at - data))
+
+    part_before_long(text=string, separator=string, place=int, location=int) -> string:
         step = self.rt_string_byte_length(separator)
         if step == 0:
             self.rt_fail("the separator is empty", location)

@@ -173,17 +173,28 @@ extend Runtime:
             Memory.store_64(text + TextObject.hash, hash)
         return hash
 
-    # Eight bytes at a time. The last ones may reach back over some before.
+    # Texts below eight bytes have the second bit set, and each has a hash of its own: no step loses
+    # anything. Others take eight bytes at a time; the last ones may reach back over some before.
     hash_bytes(start=int, size=int) -> int:
         if size < 8:
-            return self.mix(self.hash_step(size ^ self.few_bytes(start, size))) | -0x8000000000000000
+            product = (size << 56 | self.short_text(start, size)) * 0x78dde6e5fd29f054
+            product = (product ^ (product >> 32 & 0xffffffff) & -4) * 0x2545f4914f6cdd1d
+            return (product ^ (product >> 32 & 0xffffffff)) >> 2 | TextObject.hash_of_short_text
         hash = size
         at = start
         last = start + size - 8
         while at < last:
             hash = self.hash_step(hash ^ Memory.load_i64(at))
             at += 8
-        return self.mix(self.hash_step(hash ^ Memory.load_i64(last))) | -0x8000000000000000
+        return self.mix(self.hash_step(hash ^ Memory.load_i64(last))) & 0x3fffffffffffffff | -0x8000000000000000
+
+    # Up to seven bytes as a number.
+    short_text(start=int, size=int) -> int:
+        if size >= 4:
+            return Memory.load_u32(start) | Memory.load_u32(start + size - 4) << (size * 8 - 32)
+        if size >= 2:
+            return Memory.load_u16(start) | Memory.load_u16(start + size - 2) << (size * 8 - 16)
+        return Memory.load_u8(start) if size == 1 else 0
 
     hash_step(value=int) -> int:
         product = value * -0x61c8864680b583eb

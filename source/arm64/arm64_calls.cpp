@@ -88,6 +88,13 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, x17, token, 8);
   }
+  bool isJump = canReturnByJump(generator, id) && stackBytesOf(places) == 0;
+  if (!isJump) {
+    forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+      isFloat ? emitFloatStore(emitter, reg, frameMemory(generator, place), 8)
+              : emitStore(emitter, reg, frameMemory(generator, place), 8);
+    });
+  }
   std::vector<RegisterValue> inRegisters;
   int callee = calleeRegister(generator, node);
   if (node.kind == LirOpKind::CallIndirect) inRegisters.push_back({node.a, callee});
@@ -102,7 +109,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
 
   bool isExternal =
       node.kind == LirOpKind::Call && module.symbols[node.symbol].kind == LirSymbolKind::External;
-  if (canReturnByJump(generator, id) && stackBytesOf(places) == 0) {
+  if (isJump) {
     if (node.kind == LirOpKind::CallIndirect) emitMove(emitter, x11, std::exchange(callee, x11));
     emitEpilogue(generator);
     generator.returnsByJump = true;
@@ -123,6 +130,10 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   if (arguments.size() < operands.size()) {
     storeResultPieces(generator, *signature, operands.back());
   }
+  forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+    isFloat ? emitFloatLoad(emitter, reg, frameMemory(generator, place), 8)
+            : emitLoad(emitter, reg, frameMemory(generator, place), 8);
+  });
   if (hasValue(node) && generator.uses[id].count > 0) storeResult(generator, id, 0);
 }
 

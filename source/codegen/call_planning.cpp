@@ -68,6 +68,51 @@ bool changesStackForCalls(const FunctionPlan& plan) {
          !plan.module.noStackCheck.contains(plan.function);
 }
 
+namespace {
+
+bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  LocationKind where = plan.locations[id].kind;
+  if (where == LocationKind::Slot || where == LocationKind::StackObject) return false;
+  if (node.kind == LirOpKind::Intrinsic) {
+    switch (intrinsicKind(node)) {
+      case LirIntrinsicKind::FrameAddress:
+      case LirIntrinsicKind::StackAddress:
+      case LirIntrinsicKind::SystemCall:
+      case LirIntrinsicKind::SetContext:
+      case LirIntrinsicKind::EnterContext:
+      case LirIntrinsicKind::LeaveContext: return false;
+      default: return true;
+    }
+  }
+  if (!isCall(node.kind) || canReturnByJump(plan, id)) return true;
+  return LirCallConvention(node.code) == LirCallConvention::Own &&
+         node.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
+         plan.shape.rarity[block] > 0 && plan.shape.loopDepth[block] == 0;
+}
+
+}  // namespace
+
+bool needsFrameOnlyForCalls(FunctionPlan& plan) {
+  const FunctionFrame& frame = plan.frame;
+  if (frame.usesPlatformConvention || !frame.savedIntegers.empty() || !frame.savedFloats.empty() ||
+      frame.hasObjects) {
+    return false;
+  }
+  for (size_t block = 0; block < plan.blocks().size(); block++) {
+    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
+    for (size_t i = 0; i < nodes.size(); i++) {
+      plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
+      const LirNode& node = plan.at(nodes[i]);
+      bool isOnStack = node.kind == LirOpKind::Parameter &&
+                       plan.parameterPlaces[size_t(node.immediate)].reg < 0 &&
+                       plan.locations[nodes[i]].kind != LocationKind::None;
+      if (isOnStack || !worksWithoutFrame(plan, block, nodes[i])) return false;
+    }
+  }
+  return true;
+}
+
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call) {
   plan.object.callSites.push_back({.offset = int64_t(plan.object.code.size()),
                                    .location = plan.at(call).location,

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "codegen/function_plan.h"
 #include "support/side_column.h"
@@ -130,6 +131,23 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
   return end - 8 * count;
 }
 
+/// Gives each register that calls must not destroy a slot. Returns the new end of the frame.
+int32_t placeKeptRegisters(FunctionPlan& plan, int32_t end) {
+  RegisterSets kept;
+  for (const auto& entry : plan.allocator.keptAcrossCalls) {
+    kept.integers |= entry.value.integers;
+    kept.floats |= entry.value.floats;
+  }
+  auto place = [&end](std::vector<SavedRegister>& places, uint32_t registers) {
+    for (; registers != 0; registers &= registers - 1) {
+      places.push_back({.number = std::countr_zero(registers), .displacement = end -= 8});
+    }
+  };
+  place(plan.frame.keptIntegers, kept.integers);
+  place(plan.frame.keptFloats, kept.floats);
+  return end;
+}
+
 }  // namespace
 
 void planFrame(FunctionPlan& plan) {
@@ -141,6 +159,7 @@ void planFrame(FunctionPlan& plan) {
   plan.locations.growTo(nodeCount, {});
   plan.uses.growTo(nodeCount, {});
   growRegisterAllocator(plan.allocator);
+  plan.allocator.keptAcrossCalls.clear();
   foldValues(plan);
   std::vector<Id<LirNode>> spilled = assignRegisters(plan);
   if (frame.usesPlatformConvention && plan.reservedRegister != noRegister) {
@@ -171,6 +190,7 @@ void planFrame(FunctionPlan& plan) {
     }
   });
   end = assignSlots(plan, std::move(spilled), alignEnd(end, 8));
+  end = placeKeptRegisters(plan, end);
   for (SavedRegister& saved : frame.savedFloats) {
     end = alignEnd(end - machine.savedFloatBytes, machine.savedFloatBytes);
     saved.displacement = end;

@@ -96,11 +96,13 @@ struct SavedRegister {
 };
 
 /// What stands below the frame pointer, from top to bottom: saved integers, objects and slots,
-/// saved floats, what calls keep there, their arguments.
+/// registers kept across calls, saved floats, what calls keep there, their arguments.
 struct FunctionFrame {
   int32_t size = 0;                // from the frame pointer to the stack pointer
   std::vector<int> savedIntegers;  // `registerBytes` each
   std::vector<SavedRegister> savedFloats;
+  std::vector<SavedRegister> keptIntegers;  // see `RegisterAllocator::keptAcrossCalls`
+  std::vector<SavedRegister> keptFloats;
   int32_t callArea = 0;            // displacement; see `MachineRules::callAreaBytes`
   int32_t platformParameters = 0;  // displacement of 8 bytes for each parameter
   bool makesCalls = false;
@@ -260,6 +262,21 @@ bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> call);
 /// Whether calls of outside code have to change to the system's stack. What outside code itself
 /// calls runs there already, perhaps on a thread that must not touch the words about stacks.
 bool changesStackForCalls(const FunctionPlan& plan);
+/// Calls `move` with each register that the function keeps across the call, its displacement, and
+/// whether it is one for floats.
+template <typename Move>
+void forEachKeptRegister(const FunctionPlan& plan, Id<LirNode> call, Move move) {
+  const RegisterSets* kept = plan.allocator.keptAcrossCalls.find(call);
+  if (kept == nullptr) return;
+  for (SavedRegister saved : plan.frame.keptIntegers) {
+    if (kept->integers >> saved.number & 1) move(saved.number, saved.displacement, false);
+  }
+  for (SavedRegister saved : plan.frame.keptFloats) {
+    if (kept->floats >> saved.number & 1) move(saved.number, saved.displacement, true);
+  }
+}
+/// Whether only rare calls need a frame, which can then be made and removed around each of them.
+bool needsFrameOnlyForCalls(FunctionPlan& plan);
 /// Records where a call returns to: here.
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call);
 

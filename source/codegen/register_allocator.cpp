@@ -3,11 +3,18 @@
 #include <algorithm>
 #include <tuple>
 
+#include "codegen/rare_blocks.h"
+
 namespace rung {
 namespace {
 
 constexpr int64_t maximumWeight = (int64_t(1) << 40) - 1;
 constexpr int maximumWeightedDepth = 6;
+/// Of a block that runs once for each call of the function. Loops run 8 times, rare blocks once
+/// in 8.
+constexpr int64_t plainWeight = int64_t(1) << 3 * maximumRarity;
+/// Of a call that no register survives which a callee may destroy.
+constexpr int64_t forbiddenCrossing = int64_t(1) << 32;
 constexpr int maximumAttempts = 4;  // with guarded registers
 
 /// A value that wants a register, or several that a phi joins. The first of them stands for all.
@@ -17,8 +24,8 @@ struct Candidate {
   int root = 0;
   std::vector<LiveRange> ranges;  // sorted, apart from each other
   int64_t weight = 0;             // how often it is used, loops counted
+  int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
-  bool crossesCall = false;
   bool avoidsGuarded = false;
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
@@ -37,6 +44,12 @@ struct Operation {
   int position = 0;
 };
 
+struct CallPoint {
+  int point = 0;  // the doubled position, odd when last uses are spared
+  Id<LirNode> node{};
+  int64_t weightBefore = 0;  // of all calls before this one
+};
+
 struct AllocationState {
   RegisterAllocator& allocator;
   const LowIrModule& module;
@@ -44,7 +57,8 @@ struct AllocationState {
   const FunctionShape& shape;
   const RegisterLists& registers;
   std::vector<Candidate> candidates{};
-  std::vector<int> callPoints{};  // doubled positions, odd when last uses are spared
+  std::vector<CallPoint> callPoints{};
+  int64_t callWeight = 0;  // of all of them
   std::vector<Operation> operations{};
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
@@ -98,6 +112,14 @@ int callPointOf(const CallRules& rules, const LirNode& node, int position) {
   bool isSystemCall =
       node.kind == LirOpKind::Intrinsic && intrinsicKind(node) == LirIntrinsicKind::SystemCall;
   return isSystemCall ? position * 2 : -1;
+}
+
+/// The calls across which a value with this range lives.
+std::span<const CallPoint> callsIn(const AllocationState& state, const LiveRange& range) {
+  auto before = [](const CallPoint& call, int point) { return call.point < point; };
+  const std::vector<CallPoint>& calls = state.callPoints;
+  auto first = std::lower_bound(calls.begin(), calls.end(), range.start * 2 + 2, before);
+  return {first, std::lower_bound(first, calls.end(), range.end * 2 + 1, before)};
 }
 
 /// The candidates that live where each block starts and where it ends, in ascending order.
@@ -187,7 +209,7 @@ void collectRanges(AllocationState& state) {
     position += 2;
     int blockEnd = position;
     int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
-    int64_t weight = int64_t(1) << 3 * depth;
+    int64_t weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
     for (Id<LirNode> id : state.nodesOf(block)) {
       const LirNode& node = state.module.nodes[id];
       Candidate* own = state.find(id);
@@ -210,7 +232,11 @@ void collectRanges(AllocationState& state) {
         if (own != nullptr) own->weight += weight;
         state.operations.push_back({id, at});
         int callPoint = callPointOf(state.allocator.rules, node, at);
-        if (callPoint >= 0) state.callPoints.push_back(callPoint);
+        if (callPoint >= 0) {
+          state.callPoints.push_back({callPoint, id, state.callWeight});
+          bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
+          state.callWeight += isOwn ? weight : forbiddenCrossing;
+        }
       }
       if (own != nullptr) {
         own->definedAt = at;
@@ -243,16 +269,18 @@ void collectRanges(AllocationState& state) {
   }
 }
 
-void markCrossings(AllocationState& state) {
+void weighCrossings(AllocationState& state) {
   for (Candidate& candidate : state.candidates) {
     bool isParameter = state.module.nodes[candidate.node].kind == LirOpKind::Parameter;
-    candidate.crossesCall = isParameter && state.allocator.rules.parametersCross;
+    if (isParameter && state.allocator.rules.parametersCross) {
+      candidate.crossedWeight = forbiddenCrossing;
+    }
     for (const LiveRange& range : candidate.ranges) {
-      if (candidate.crossesCall) break;
-      // The first call behind the start of the range.
-      auto point =
-          std::lower_bound(state.callPoints.begin(), state.callPoints.end(), range.start * 2 + 2);
-      candidate.crossesCall = point != state.callPoints.end() && *point <= range.end * 2;
+      std::span<const CallPoint> calls = callsIn(state, range);
+      if (calls.empty()) continue;
+      bool isLast = &calls.back() == &state.callPoints.back();
+      int64_t end = isLast ? state.callWeight : (&calls.back() + 1)->weightBefore;
+      candidate.crossedWeight += end - calls.front().weightBefore;
     }
   }
 }
@@ -317,7 +345,7 @@ void joinPhis(AllocationState& state) {
         if (!joinRanges(first.ranges, second.ranges)) continue;
         second.ranges.clear();
         first.weight += second.weight;
-        first.crossesCall |= second.crossesCall;
+        first.crossedWeight += second.crossedWeight;
         if (first.preferred == noRegister) first.preferred = second.preferred;
         second.root = first.root;
       }
@@ -401,7 +429,8 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
   });
 }
 
-int chooseRegister(AllocationState& state, const Candidate& candidate) {
+/// With `isSpared` the value may be in a register that the calls across which it lives destroy.
+int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSpared) {
   const RegisterLists& lists = state.registers;
   const std::vector<int>& saved = candidate.isFloat ? lists.savedFloats : lists.savedIntegers;
   const std::vector<int>& scratch = candidate.isFloat ? lists.scratchFloats : lists.scratchIntegers;
@@ -409,15 +438,17 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   auto contains = [](const std::vector<int>& list, int number) {
     return std::find(list.begin(), list.end(), number) != list.end();
   };
-  bool canBeGuarded = !candidate.isFloat && !candidate.crossesCall && !candidate.avoidsGuarded;
+  bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
+  bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   auto isFree = [&](int number) {
+    // Results of calls come back in the registers with this number.
+    if (number == 0 && candidate.crossedWeight > 0 && !contains(saved, 0)) return false;
     return fits(occupied[size_t(number)], candidate.ranges) &&
            !(contains(lists.guardedIntegers, number) && !candidate.isFloat &&
              isClobbered(state.clobberPoints[size_t(number)], candidate.ranges));
   };
   auto isUsable = [&](int number) {
-    bool allowed = contains(saved, number) ||
-                   (!candidate.crossesCall && contains(scratch, number)) ||
+    bool allowed = contains(saved, number) || (canBeScratch && contains(scratch, number)) ||
                    (canBeGuarded && contains(lists.guardedIntegers, number));
     return allowed && isFree(number);
   };
@@ -440,7 +471,7 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   for (bool careful : {true, false}) {
     for (const std::vector<int>* list : {&lists.guardedIntegers, &scratch, &saved}) {
       if (list == &lists.guardedIntegers && !canBeGuarded) continue;
-      if (list == &scratch && candidate.crossesCall) continue;
+      if (list == &scratch && !canBeScratch) continue;
       for (int number : *list) {
         if ((!careful || isSeparate(number)) && isFree(number)) return number;
       }
@@ -448,6 +479,18 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
     if (candidate.separations.empty()) break;
   }
   return noRegister;
+}
+
+/// A callee's register costs the function two accesses to memory; so does each call across which
+/// the function itself keeps one. A value without a register costs one for each use.
+int chooseRegister(AllocationState& state, const Candidate& candidate) {
+  int64_t crossed = candidate.crossedWeight;
+  if (crossed > 0 && crossed < plainWeight) return chooseRegister(state, candidate, true);
+  int result = chooseRegister(state, candidate, false);
+  if (result == noRegister && crossed > 0 && crossed * 2 < candidate.weight) {
+    result = chooseRegister(state, candidate, true);
+  }
+  return result;
 }
 
 void placeRanges(std::vector<LiveRange>& placed, const std::vector<LiveRange>& ranges) {
@@ -490,6 +533,27 @@ size_t registerCount(const RegisterLists& lists) {
   return size_t(last) + 1;
 }
 
+/// Notes which registers the function has to keep across its calls.
+void noteKeptRegisters(AllocationState& state) {
+  const RegisterLists& lists = state.registers;
+  bool hasScratch = !lists.scratchIntegers.empty() || !lists.scratchFloats.empty() ||
+                    !lists.guardedIntegers.empty();
+  if (!hasScratch) return;
+  for (const Candidate& candidate : state.candidates) {
+    const std::vector<int>& saved = candidate.isFloat ? lists.savedFloats : lists.savedIntegers;
+    if (candidate.crossedWeight == 0 || candidate.result == noRegister ||
+        std::find(saved.begin(), saved.end(), candidate.result) != saved.end()) {
+      continue;
+    }
+    for (const LiveRange& range : candidate.ranges) {
+      for (const CallPoint& call : callsIn(state, range)) {
+        RegisterSets& kept = state.allocator.keptAcrossCalls[call.node];
+        (candidate.isFloat ? kept.floats : kept.integers) |= uint32_t(1) << candidate.result;
+      }
+    }
+  }
+}
+
 std::vector<int> resultOf(AllocationState& state) {
   std::vector<int> result;
   for (size_t i = 0; i < state.candidates.size(); i++) {
@@ -525,13 +589,13 @@ void growRegisterAllocator(RegisterAllocator& allocator) {
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
-  FunctionShape shape{blockSuccessors(module, function), {}, {}};
+  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}};
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.isInnermostHeader.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
-  std::vector<NaturalLoop> loops =
-      findLoops(computeDominators(shape.successors, predecessors), shape.successors, predecessors);
+  DominatorTree tree = computeDominators(shape.successors, predecessors);
+  std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
   for (const NaturalLoop& loop : loops) {
@@ -540,6 +604,7 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
         std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
                      [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
   }
+  shape.rarity = findRareBlocks(module, function, shape.successors, shape.loopDepth, tree.order);
   return shape;
 }
 
@@ -574,21 +639,24 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
     }
   }
   collectRanges(state);
-  markCrossings(state);
+  weighCrossings(state);
   joinPhis(state);
   collectHints(state);
   for (Id<LirNode> node : candidates) allocator.candidateIndex[node] = -1;
   collectClobberPoints(state);
   chooseRegisters(state);
-  if (registers.guardedIntegers.empty()) return resultOf(state);
-  for (int attempt = 1; attempt < maximumAttempts; attempt++) {
+  bool isSettled = registers.guardedIntegers.empty();
+  for (int attempt = 1; !isSettled && attempt < maximumAttempts; attempt++) {
     updateClobbers(resultOf(state));
     collectClobberPoints(state);
-    if (!avoidConflicts(state)) return resultOf(state);
+    isSettled = !avoidConflicts(state);
+    if (!isSettled) chooseRegisters(state);
+  }
+  if (!isSettled) {
+    for (Candidate& candidate : state.candidates) candidate.avoidsGuarded = true;
     chooseRegisters(state);
   }
-  for (Candidate& candidate : state.candidates) candidate.avoidsGuarded = true;
-  chooseRegisters(state);
+  noteKeptRegisters(state);
   return resultOf(state);
 }
 

@@ -8,6 +8,7 @@
 
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
+#include "support/map.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -45,6 +46,12 @@ struct LiveRange {
 
 constexpr int noRegister = -1;
 
+/// Registers as bits by their numbers.
+struct RegisterSets {
+  uint32_t integers = 0;
+  uint32_t floats = 0;
+};
+
 /// Gives the values of a function registers. A back end first fills `ties` and
 /// `preferredRegisters` for them, and `clobbers` for the operations when it has guarded registers.
 struct RegisterAllocator {
@@ -56,6 +63,8 @@ struct RegisterAllocator {
   SideColumn<LirNode, int8_t> preferredRegisters{};
   SideColumn<LirNode, RegisterClobbers> clobbers{};
   SideColumn<LirNode, int32_t> candidateIndex{};  // -1 between allocations
+  /// What the function itself has to keep across a call, since the callee destroys it.
+  Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
 };
 
 /// Makes room for all nodes of the module.
@@ -66,6 +75,7 @@ struct FunctionShape {
   BlockEdges successors;
   std::vector<int> loopDepth;
   std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
+  std::vector<uint8_t> rarity;             // see `findRareBlocks`
 };
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);

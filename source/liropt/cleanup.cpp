@@ -169,6 +169,37 @@ bool removeUnreachableBlocks(LirOptimizer& optimizer) {
   return true;
 }
 
+bool returnBehindCalls(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::Branch);
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    if (!branch || nodes.size() < 2 || !isCall(nodeAt(optimizer, nodes.end()[-2]).kind)) continue;
+    Id<LirBlock> target = nodeAt(optimizer, branch).target;
+    Id<LirNode> end = terminatorOf(optimizer, target, LirOpKind::Return);
+    if (!end) continue;
+    size_t others = nodesOf(optimizer, target).size() - 1;
+    Id<LirNode> result = nodeAt(optimizer, end).a;
+    Id<LirNode> phi = others > 0 ? nodesOf(optimizer, target)[0] : Id<LirNode>{};
+    if (others > 1 || result != phi) continue;
+    if (phi) {
+      if (nodeAt(optimizer, phi).kind != LirOpKind::Phi ||
+          lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block) != nodes.end()[-2]) {
+        continue;
+      }
+      removePhiIncoming(optimizer, phi, block);
+      result = nodes.end()[-2];
+    }
+    nodes.back() = lirAppendNode(optimizer.module, LirOpKind::Return, LirValueType::None, result);
+    changed = true;
+  }
+  if (!changed) return false;
+  growNodeTables(optimizer);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
+}
+
 void simplifyToFixpoint(LirOptimizer& optimizer) {
   for (int round = 0; round < maximumRounds && simplifyOnce(optimizer); round++) {
   }

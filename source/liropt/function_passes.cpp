@@ -74,6 +74,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   }
   if (again) simplifyToFixpoint(optimizer);
   if (mergeNoReturnCallBlocks(optimizer)) simplifyToFixpoint(optimizer);
+  if (returnBehindCalls(optimizer)) simplifyToFixpoint(optimizer);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -37,9 +37,22 @@ bool isBareReturn(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return last && optimizer.module.blocks[block].nodes.size() == 1 && !nodeAt(optimizer, last).a;
 }
 
+/// Whether the call's value takes the way of a result: into a variable, out of it, and back.
+bool returnsByVariable(const LirOptimizer& optimizer, const CallPlace& place) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[place.block].nodes;
+  if (place.index + 3 >= nodes.size()) return false;
+  const LirNode& store = nodeAt(optimizer, nodes[place.index + 1]);
+  const LirNode& load = nodeAt(optimizer, nodes[place.index + 2]);
+  const LirNode& end = nodeAt(optimizer, nodes[place.index + 3]);
+  return store.kind == LirOpKind::Store && store.a == nodes[place.index] &&
+         load.kind == LirOpKind::Load && load.a == store.b && end.kind == LirOpKind::Return &&
+         end.a == nodes[place.index + 2];
+}
+
 bool isInTailPosition(const LirOptimizer& optimizer, const CallPlace& place) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[place.block].nodes;
   if (place.isFirstBlock || place.index + 1 >= nodes.size()) return false;
+  if (returnsByVariable(optimizer, place)) return true;
   const LirNode& next = nodeAt(optimizer, nodes[place.index + 1]);
   if (next.kind == LirOpKind::Return) {
     return !next.a || resolveValue(optimizer, next.a) == nodes[place.index];
@@ -68,6 +81,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
     return true;
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
+  if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
   return isOnlyUse(optimizer, callee) && !isInTailPosition(optimizer, place);
 }
@@ -282,8 +296,11 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   }
   int64_t cost = 0;
   int64_t frameSize = 0;
+  bool returns = false;
+  facts.isQuick = function.blocks.size() > 1;
   for (Id<LirBlock> block : function.blocks) {
-    for (Id<LirNode> node : module.blocks[block].nodes) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    for (Id<LirNode> node : nodes) {
       switch (module.nodes[node].kind) {
         case LirOpKind::StackSlot:
           if (module.nodes[node].immediate > maximumFrameSize - frameSize) return -1;
@@ -295,16 +312,25 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         case LirOpKind::SymbolAddress:
         case LirOpKind::Branch:
         case LirOpKind::Phi: continue;
+        case LirOpKind::Return:
+          if (std::exchange(returns, true)) continue;
+          break;
         case LirOpKind::Intrinsic: {
           LirIntrinsicKind kind = intrinsicKind(module.nodes[node]);
           if (kind == LirIntrinsicKind::FrameAddress || kind == LirIntrinsicKind::StackAddress) {
             return -1;
           }
-          facts.isLeaf = false;
+          facts.isLeaf = facts.isQuick = false;
           break;
         }
         case LirOpKind::Call:
-        case LirOpKind::CallIndirect:
+        case LirOpKind::CallIndirect: {
+          facts.isLeaf = false;
+          bool returnsNext =
+              node == nodes.end()[-2] && module.nodes[nodes.back()].kind == LirOpKind::Return;
+          facts.isQuick &= returnsNext && block != function.blocks[0];
+          break;
+        }
         case LirOpKind::Unreachable: facts.isLeaf = false; break;
         default: break;
       }

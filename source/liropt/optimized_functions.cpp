@@ -31,8 +31,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isPure, noReturn, addressTaken, isOpaque, pushedBytes, role,
-               countedType, parameters, returnedParameter] = optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isQuick, isPure, noReturn, addressTaken, isOpaque,
+               pushedBytes, role, countedType, parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call. Otherwise a new call anywhere would change the keys
   // of all that it calls.
@@ -48,8 +48,8 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;
   for (bool flag :
-       {isLeaf, isPure, noReturn, addressTaken, isOpaque, isSpecialFunction(optimizer.module, id),
-        optimizer.module.functions[id].text.empty()}) {
+       {isLeaf, isQuick, isPure, noReturn, addressTaken, isOpaque,
+        isSpecialFunction(optimizer.module, id), optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }
   mixValue(hasher, flags);

@@ -21,6 +21,9 @@ bool removeDeadNodes(LirOptimizer& optimizer);
 bool removeReplacedNodes(LirOptimizer& optimizer);
 /// Needs an up-to-date block graph, and leaves one.
 bool removeUnreachableBlocks(LirOptimizer& optimizer);
+/// Lets a function return right behind a call whose value it gives back, so that the callee can
+/// return in its place.
+bool returnBehindCalls(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 

@@ -196,9 +196,17 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
   }
+  bool isJump = canReturnByJump(generator, id);
+  if (!isJump) {
+    enterCallFrame(generator);
+    forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+      isFloat ? emitSseStore(emitter, reg, frameSlot(place), 8)
+              : emitStore(emitter, reg, frameSlot(place), 8);
+    });
+  }
   storeStackArguments(generator, arguments);
   loadRegisterArguments(generator, arguments, node.a);
-  if (canReturnByJump(generator, id)) {
+  if (isJump) {
     emitEpilogue(generator);
     generator.returnsByJump = true;
     return node.kind == LirOpKind::CallIndirect ? emitJmpReg(emitter, r10)
@@ -214,6 +222,11 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
     emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }
+  forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+    isFloat ? emitSseLoad(emitter, reg, frameSlot(place), 8)
+            : emitLoad(emitter, reg, frameSlot(place), 8);
+  });
+  leaveCallFrame(generator);
   storeCallResult(generator, id);
 }
 
@@ -240,7 +253,7 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
     isFloatNode(generator.at(node.a)) ? loadFloat(generator, 0, node.a)
                                       : loadInteger(generator, rax, node.a);
   }
-  if (generator.epilogue < 0) {
+  if (generator.epilogue < 0 || generator.framesCalls) {
     generator.epilogue = emitter.position();
     emitEpilogue(generator);
     emitRet(emitter);

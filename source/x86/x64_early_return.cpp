@@ -3,7 +3,7 @@
 namespace rung {
 
 void emitEarlyTest(X64Generator& generator) {
-  generator.earlyReturn = findEarlyReturn(generator);
+  generator.earlyReturn = generator.framesCalls ? EarlyReturn{} : findEarlyReturn(generator);
   if (!generator.earlyReturn.test) return;
   const LirNode& branch =
       generator.at(generator.module.blocks[generator.earlyReturn.test].nodes.back());

@@ -93,6 +93,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
       isForeign ? std::vector(row.parameterTypes.size(), ArgumentPlace{.offset = -1})
                 : ownPlaces(row.parameterTypes);
   planFrame(generator);
+  generator.framesCalls = !needsStackCheck(generator) && needsFrameOnlyForCalls(generator);
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();

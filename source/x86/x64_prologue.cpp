@@ -127,6 +127,7 @@ void emitPrologue(X64Generator& generator) {
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
+  if (generator.framesCalls) return placeParameters(generator);
   emitPush(emitter, rbp);
   emitMovRegReg(emitter, rbp, rsp);
   for (int reg : frame.savedIntegers) emitPush(emitter, reg);
@@ -148,6 +149,7 @@ void emitPrologue(X64Generator& generator) {
 
 void emitEpilogue(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
+  if (generator.framesCalls) return;
   const FunctionFrame& frame = generator.frame;
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
@@ -157,6 +159,19 @@ void emitEpilogue(X64Generator& generator) {
   std::for_each(frame.savedIntegers.rbegin(), frame.savedIntegers.rend(),
                 [&emitter](int reg) { emitPop(emitter, reg); });
   emitPop(emitter, rbp);
+}
+
+void enterCallFrame(X64Generator& generator) {
+  if (!generator.framesCalls) return;
+  emitPush(generator.emitter, rbp);
+  emitMovRegReg(generator.emitter, rbp, rsp);
+  emitAluImm(generator.emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
+}
+
+void leaveCallFrame(X64Generator& generator) {
+  if (!generator.framesCalls) return;
+  emitAluImm(generator.emitter, X86Alu::Add, rsp, generator.frame.size, true);
+  emitPop(generator.emitter, rbp);
 }
 
 void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int spare,

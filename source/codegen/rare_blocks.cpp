@@ -1,0 +1,80 @@
+#include "codegen/rare_blocks.h"
+
+#include <algorithm>
+
+namespace rung {
+namespace {
+
+/// What happens on every way from a block on, going back in loops left out.
+struct WaysOn {
+  bool callsSomething = false;
+  bool endsProgram = false;
+};
+
+WaysOn waysOnFrom(const LowIrModule& module, const std::vector<Id<LirNode>>& nodes) {
+  bool ends = nodes.empty() || module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
+  bool calls = std::any_of(nodes.begin(), nodes.end(), [&module](Id<LirNode> id) {
+    const LirNode& node = module.nodes[id];
+    return isCall(node.kind) || (node.kind == LirOpKind::Intrinsic &&
+                                 intrinsicKind(node) == LirIntrinsicKind::SystemCall);
+  });
+  return {calls, ends};
+}
+
+}  // namespace
+
+std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> function,
+                                    const BlockEdges& successors, const std::vector<int>& loopDepth,
+                                    const std::vector<int>& order) {
+  const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  std::vector<int> positions(blocks.size(), -1);
+  for (size_t i = 0; i < order.size(); i++) positions[size_t(order[i])] = int(i);
+  auto leadsOn = [&positions](int from, int to) {
+    return positions[size_t(to)] > positions[size_t(from)];
+  };
+
+  std::vector<WaysOn> ways(blocks.size());
+  for (size_t i = order.size(); i-- > 0;) {
+    int block = order[i];
+    WaysOn& own = ways[size_t(block)];
+    own = waysOnFrom(module, module.blocks[blocks[size_t(block)]].nodes);
+    bool allCall = true;
+    bool allEnd = true;
+    bool hasWay = false;
+    for (int successor : successors[size_t(block)]) {
+      if (!leadsOn(block, successor)) {
+        allCall = allEnd = false;
+        continue;
+      }
+      hasWay = true;
+      allCall &= ways[size_t(successor)].callsSomething || ways[size_t(successor)].endsProgram;
+      allEnd &= ways[size_t(successor)].endsProgram;
+    }
+    own.callsSomething |= hasWay && allCall;
+    own.endsProgram |= hasWay && allEnd;
+  }
+
+  std::vector<uint8_t> rarity(blocks.size(), maximumRarity);
+  if (!order.empty()) rarity[size_t(order[0])] = 0;
+  for (int block : order) {
+    const std::vector<int>& targets = successors[size_t(block)];
+    for (int target : targets) {
+      if (!leadsOn(block, target)) continue;
+      int here = rarity[size_t(block)];
+      if (targets.size() == 2) {
+        int other = targets[targets[0] == target ? 1 : 0];
+        const WaysOn& way = ways[size_t(target)];
+        const WaysOn& otherWay = ways[size_t(other)];
+        bool staysInLoop = loopDepth[size_t(target)] > loopDepth[size_t(other)];
+        bool isRare = way.endsProgram ? !otherWay.endsProgram
+                                      : way.callsSomething && !otherWay.callsSomething &&
+                                            !otherWay.endsProgram && !staysInLoop;
+        here = std::min(here + isRare, maximumRarity);
+      }
+      rarity[size_t(target)] = uint8_t(std::min<int>(rarity[size_t(target)], here));
+    }
+  }
+  return rarity;
+}
+
+}  // namespace rung
