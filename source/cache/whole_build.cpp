@@ -81,8 +81,8 @@ std::optional<WholeBuildResult> readResult(CacheState& state, const std::string&
 
   std::optional<std::string> body = readPart(handle);
   if (!body) return {};
-  result.file = std::move(*body);
-  reader = {.bytes = bytesOf(result.file)};
+  result.files.push_back(std::move(*body));
+  reader = {.bytes = bytesOf(result.files.back())};
   for (size_t left = reader.readCount(); left > 0 && !reader.failed; left--) {
     WholeBuildResult::Output& output = result.outputs.emplace_back();
     output.path = textOf(reader.readBytes());

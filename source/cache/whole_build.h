@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,7 +21,7 @@ struct WholeBuildResult {
   std::vector<Dependency> dependencies;
   std::vector<Output> outputs;
   std::string message;
-  std::string file{};  // that it was read from: the contents stand there
+  std::deque<std::string> files{};  // in which the contents stand
 };
 
 /// None when there is no result for the key, or when something has changed since.
