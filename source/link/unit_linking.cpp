@@ -162,6 +162,9 @@ void assignRelocations(LinkedUnit& linked) {
 }
 
 void collectDefinitions(MergedUnits& merged) {
+  size_t count = std::size(linkerNames);
+  for (const LinkedUnit& linked : merged.units) count += linked.unit.module.symbols.size();
+  merged.definitions.reserve(count);
   for (std::string_view name : linkerNames) merged.definitions.add(name, {});
   for (size_t i = 0; i < merged.units.size(); i++) {
     const CompiledUnit& unit = merged.units[i].unit;
@@ -635,6 +638,9 @@ Bytes linkCompiledUnits(LinkJob& job) {
   }
   placeUsedPieces(merged);
   if (job.target.platform == Platform::Web) return linkWebProgram(merged);
+  // The image can take the memory of what it has copied.
+  merged.units.clear();
+  job.units.clear();
 
   // Back ends name the entry by its function.
   Id<LirFunction> function = merged.lir.functions.add({.symbol = entry});
