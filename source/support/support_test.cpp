@@ -117,7 +117,8 @@ TEST(Bytes, ReadBackWhatWasWrittenAndRefuseWhatDoesNotFit) {
 }
 
 TEST(Utf8, RefusesIllFormedBytes) {
-  for (std::string_view text : {"\xc0\x80", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe2\x82", "\x80"}) {
+  for (std::string_view text :
+       {"\xc0\x80", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe2\x82", "\x80"}) {
     EXPECT_FALSE(isUtf8(text));
     EXPECT_EQ(decodeCharacter(text, 0).length, 1);
   }
