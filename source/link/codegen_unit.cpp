@@ -130,13 +130,10 @@ void linkLibraries(CodegenUnit& unit, bool isSharedObject) {
     case Platform::Linux:
     case Platform::Android: return linkElfLibraries(unit, isSharedObject);
     case Platform::Windows: return linkCoffLibraries(unit);
-    default:
-      for (Text library : unit.lir.libraries) {
-        unit.errors.push_back(joinTexts("cannot link ", library,
-                                        ": static libraries are not supported yet for ",
-                                        platformWord(unit.target.platform)));
-      }
+    case Platform::MacOs:
+    case Platform::Web: break;
   }
+  failCheck("the driver refuses static libraries for other systems");
 }
 
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {
