@@ -270,11 +270,9 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
     runLirOptimizer(module,
-                    {.inlineCallers = !isWeb,
-                     .rotateLoops = gainsFromRotatedLoops(build.pair),
+                    {.rotateLoops = gainsFromRotatedLoops(build.pair),
                      .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
-                     .keepLoopHeaders = isWeb,
-                     .thresholds = inlineThresholds(isWeb ? 4 : 6)},
+                     .keepLoopHeaders = isWeb},
                     keptFunctions(build));
   } else {
     promoteLocals(module);

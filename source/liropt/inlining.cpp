@@ -337,8 +337,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
       cost++;
     }
   }
-  bool isGenerated = function.text.empty();
-  return isGenerated || facts.isLeaf || optimizer.options.inlineCallers ? cost : -1;
+  return cost;
 }
 
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee) {

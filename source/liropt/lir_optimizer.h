@@ -56,7 +56,6 @@ constexpr InlineThresholds inlineThresholds(int64_t base) {
 }
 
 struct LirOptimizerOptions {
-  bool inlineCallers = true;     // also functions that make calls themselves
   bool rotateLoops = true;       // for targets with 64-bit pointers
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each

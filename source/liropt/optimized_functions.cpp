@@ -15,8 +15,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   // Everything from the current function on is work space.
   [[maybe_unused]] const auto& [module, options, allFacts, known, function, graph, blockPosition,
                                 replacement, mark, lastMark, newConstants] = optimizer;
-  const auto& [inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
-  for (bool flag : {inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders}) {
+  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
+  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders}) {
     mixValue(hasher, flag);
   }
   const auto& [any, loop, leafLoop, leaf] = thresholds;

@@ -80,13 +80,7 @@ constexpr Variant variants[] = {
     {"promoted locals", promoteLocals},
     {"all passes", [](LowIrModule& module) { runLirOptimizer(module, {.makeSwitches = true}); }},
     {"the passes for the web",
-     [](LowIrModule& module) {
-       runLirOptimizer(module, {.inlineCallers = false,
-                                .rotateLoops = false,
-                                .keepLoopHeaders = true,
-                                .thresholds = inlineThresholds(4)});
-     },
-     true},
+     [](LowIrModule& module) { runLirOptimizer(module, {.keepLoopHeaders = true}); }, true},
 };
 
 /// A loop with a second way in; empty when each has one entry, as the web needs it.

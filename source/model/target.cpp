@@ -123,9 +123,7 @@ bool canHaveNameTable(TargetPair pair) {
 
 bool guardsStack(TargetPair pair) { return pair.platform == Platform::Linux; }
 
-bool gainsFromRotatedLoops(TargetPair pair) {
-  return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;
-}
+bool gainsFromRotatedLoops(TargetPair pair) { return pair.architecture != Architecture::X86; }
 
 bool hasJumpTables(TargetPair pair) {
   return pair.architecture == Architecture::X64 || pair.architecture == Architecture::Arm64;

@@ -387,7 +387,9 @@ int findOutermostLoop(const LowIrModule& module, const FunctionGraph& graph,
 
 void separateLongLoops(LowIrModule& module) {
   for (Id<LirFunction> function : findSingleRuns(module)) {
-    if (module.functions[function].linkName.view().starts_with(runtimePrefix)) continue;
+    // Those of the library are short. The program's `init` may have been copied into the entry.
+    Text name = module.functions[function].linkName;
+    if (name.view().starts_with(runtimePrefix) && name != programEntryName) continue;
     Set<Id<LirBlock>> done;  // headers of the loops that call
     for (int number = 1;; number++) {
       FunctionGraph graph(module, function);
