@@ -41,6 +41,21 @@ bool mergeEqualValues(LirOptimizer& optimizer) {
 
 }  // namespace
 
+void finishLoops(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  if (findLoops(optimizer, computeDominators(optimizer)).empty()) return;
+  bypassEmptyBlocks(optimizer);
+  checkRangesBeforeLoops(optimizer);
+  simplifyToFixpoint(optimizer);
+  mergeEqualValues(optimizer);
+  decideBranches(optimizer);
+  simplifyToFixpoint(optimizer);
+  if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
+  simplifyToFixpoint(optimizer);
+  splitEdgesIntoPhiBlocks(optimizer);
+  layoutBlocks(optimizer);
+}
+
 void runFunctionPasses(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   cutAfterNoReturnCalls(optimizer);

@@ -82,6 +82,9 @@ bool bypassEmptyBlocks(LirOptimizer& optimizer);
 bool hoistLoopInvariants(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
+/// Gives loops whose indexes are in range from the first to the last round copies that do not check
+/// them. Loops must be rotated, and their invariants stand before them.
+bool checkRangesBeforeLoops(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 
@@ -102,6 +105,8 @@ bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<Li
 bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
+/// The last step for functions that nobody copies any more.
+void finishLoops(LirOptimizer& optimizer);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 

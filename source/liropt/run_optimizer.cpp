@@ -181,6 +181,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    finishLoops(optimizer);
+  }
   if (options.makeSwitches) makeSwitches(optimizer);
 }
 
