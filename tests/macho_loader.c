@@ -306,6 +306,37 @@ static int get_option(int socket, int level, int name, void* value, unsigned* si
   return getsockopt(socket, SOL_SOCKET, SO_ERROR, value, size);
 }
 
+// Variable arguments stand on the stack on Arm, behind whatever the registers hold.
+#ifdef __aarch64__
+#define REGISTERS_LEFT long c, long d, long e, long f, long g, long h,
+#else
+#define REGISTERS_LEFT
+#endif
+
+enum { GetHandleFlags = 1, SetHandleFlags, GetFlags, SetFlags };
+
+static int control(int file, int command, REGISTERS_LEFT long value) {
+  switch (command) {
+    case GetHandleFlags: return fcntl(file, F_GETFD);
+    case SetHandleFlags: return fcntl(file, F_SETFD, value);
+    case GetFlags: {
+      int flags = fcntl(file, F_GETFL);
+      if (flags < 0) return -1;
+      return (flags & 3) | (flags & O_NONBLOCK ? 4 : 0) | (flags & O_APPEND ? 8 : 0);
+    }
+    case SetFlags:
+      return fcntl(file, F_SETFL, (value & 4 ? O_NONBLOCK : 0) | (value & 8 ? O_APPEND : 0));
+  }
+  return errno = EINVAL, -1;
+}
+
+// The new socket waits or not, as the listener does.
+static int accept_socket(int listener, void* address, unsigned* size) {
+  if (address) stop("no addresses of callers for", "accept");
+  int flags = fcntl(listener, F_GETFL);
+  return accept4(listener, NULL, size, flags >= 0 && flags & O_NONBLOCK ? SOCK_NONBLOCK : 0);
+}
+
 static int message_flags(int flags) { return flags & 0x80 ? MSG_DONTWAIT : 0; }
 static ssize_t receive_bytes(int socket, void* bytes, size_t size, int flags) {
   return recv(socket, bytes, size, message_flags(flags));
@@ -360,6 +391,8 @@ static const struct {
     {"renamex_np", rename_with},
     {"bind", bind_socket},
     {"connect", connect_socket},
+    {"accept", accept_socket},
+    {"fcntl", control},
     {"setsockopt", set_option},
     {"getsockopt", get_option},
     {"recv", receive_bytes},

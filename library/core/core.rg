@@ -205,6 +205,8 @@ ThreadBlock:
     ended_fiber = 1104
     switches = 1112
     output = 1120  # a text builder: three words
+    line_start = 2632  # in the output: where the line stands that is not complete
+    line_held = 2640  # how much of that line waits for a value whose code may print
     spare_builder = 1144
     line_output = 1152
     first_frame = 1160

@@ -17,7 +17,7 @@ extend Runtime:
                 if Memory.load_i64(failing) != thread:
                     self.sleep_thread(1000000)
             self.end_process(101)
-        self.flush_output()
+        self.flush_at_end()
 
     end_failure(builder=int, message=string):
         self.append_text(builder, "failure: ")

@@ -29,6 +29,12 @@ extend Runtime:
         if size >= 0x200000:
             Kernel.call_3(KernelCall.advise_memory, start, self.whole_pages(size), 14)
 
+    # Has the memory behind pages made at once, which takes far less time than a fault for each page.
+    # Older kernels refuse, and make it as it is touched.
+    fill_pages(start=int, size=int):
+        first = start & -4096
+        Kernel.call_3(KernelCall.advise_memory, first, (start + size + 4095 & -4096) - first, 23)
+
     # Gives pages another size and address; 0 when the system cannot, or when small pages would become
     # part of a large buffer.
     resize_pages(start=int, size=int, new_size=int) -> int:

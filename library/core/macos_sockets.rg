@@ -9,14 +9,19 @@ foreign Sockets("/usr/lib/libSystem.B.dylib"):
     receive(socket=i32, address=word, size=word, flags=i32) -> word = "recv"
     send(socket=i32, address=word, size=word, flags=i32) -> word
     set_option(socket=i32, level=i32, name=i32, value=word, size=u32) -> i32 = "setsockopt"
+    get_option(socket=i32, level=i32, name=i32, value=word, size=word) -> i32 = "getsockopt"
     poll(requests=word, count=u32, milliseconds=i32) -> i32
     close(socket=i32) -> i32
+    # The value belongs to a variable list of arguments. Intel processors take it from the third place,
+    # Arm processors from the first one on the stack, which is the ninth here.
+    control(socket=i32, command=i32, value=word, d=word, e=word, f=word, g=word, h=word, same_value=word) -> i32 = "fcntl"
 
 extend Runtime:
     socket_result(result=int) -> int:
         if result >= 0:
             return result
-        return SocketState.must_wait if self.error_number() == 35 else SocketState.failed
+        reason = self.error_number()
+        return SocketState.must_wait if reason == 35 or reason == 36 else SocketState.failed
 
     turn_on(socket=int, option=int):
         value = self.rt_memory_alloc(8)
@@ -24,14 +29,15 @@ extend Runtime:
         Sockets.set_option(i32(socket), 0xffff, i32(option), value, 4)
         self.rt_memory_free(value)
 
-    # A peer that has gone gives a result, not the end of the program.
-    without_signals(socket=int) -> int:
+    # A socket whose calls never wait. A peer that has gone gives a result, not the end of the program.
+    with_short_calls(socket=int) -> int:
         if socket >= 0:
             self.turn_on(socket, 0x1022)
+            Sockets.control(i32(socket), 4, 4, 0, 0, 0, 0, 0, 4)
         return socket
 
     new_socket() -> int:
-        return self.without_signals(int(Sockets.new(2, 1, 0)))
+        return self.with_short_calls(int(Sockets.new(2, 1, 0)))
 
     # The address may be one that was in use a moment ago.
     bind_socket(socket=int, record=int) -> bool:
@@ -41,7 +47,6 @@ extend Runtime:
     begin_listening(socket=int) -> bool:
         return Sockets.listen(i32(socket), 128) == 0
 
-    # The thread waits for the connection: it cannot be told not to.
     begin_connection(socket=int, address=int, port=int) -> int:
         record = self.socket_address(address, port)
         result = Sockets.connect(i32(socket), record, 16)
@@ -49,16 +54,16 @@ extend Runtime:
         return self.socket_result(int(result))
 
     is_connected(socket=int) -> bool:
-        return true
+        place = self.rt_memory_alloc(16)
+        Memory.store_64(place, 0)
+        Memory.store_64(place + 8, 4)
+        result = Sockets.get_option(i32(socket), 0xffff, 0x1007, place, place + 8)
+        connected = result == 0 and Memory.load_u32(place) == 0
+        self.rt_memory_free(place)
+        return connected
 
     accept_connection(socket=int) -> int:
-        if socket < 0:
-            return SocketState.failed
-        request = self.rt_memory_alloc(8)
-        self.set_request(request, 0, socket, 0)
-        waits = Sockets.poll(request, 1, 0) == 0
-        self.rt_memory_free(request)
-        return SocketState.must_wait if waits else self.without_signals(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
+        return self.with_short_calls(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
         return self.socket_result(Sockets.receive(i32(socket), address, limit, 0x80))

@@ -39,11 +39,43 @@ extend Runtime:
 
     # The text is made apart, since the value's own code may print, too.
     rt_print_value(description=int, value=int):
+        output = self.output_builder()
+        thread = Machine.runtime_block()
+        held = Memory.load_i64(thread + ThreadBlock.line_held)
+        line_start = Memory.load_i64(thread + ThreadBlock.line_start)
+        Memory.store_64(thread + ThreadBlock.line_held, Memory.load_i64(output + TextBuilder.length) - line_start)
         builder = self.open_builder()
         Machine.call_function_2(Memory.load_i64(description + TypeDescription.text), builder, value)
-        size = Memory.load_i64(builder + TextBuilder.length)
-        self.append_bytes(self.output_builder(), Memory.load_i64(builder), size)
+        Memory.store_64(thread + ThreadBlock.line_held, held)
+        self.append_bytes(output, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
         self.close_builder(builder)
+
+    # Hands on what is complete. The part of a line that waits for a value stays behind it.
+    end_piece(output=int, write=bool):
+        thread = Machine.runtime_block()
+        held = Memory.load_i64(thread + ThreadBlock.line_held)
+        if held == 0:
+            self.pass_on(output, write)
+            Memory.store_64(thread + ThreadBlock.line_start, Memory.load_i64(output + TextBuilder.length))
+            return
+        line = self.rt_memory_alloc(held)
+        start = Memory.load_i64(output) + Memory.load_i64(thread + ThreadBlock.line_start)
+        size = Memory.load_i64(output + TextBuilder.length) - held
+        Memory.copy_memory(line, start, held)
+        Memory.move_memory(start, start + held, Memory.load_i64(output) + size - start)
+        Memory.store_64(output + TextBuilder.length, size)
+        self.pass_on(output, write)
+        Memory.store_64(thread + ThreadBlock.line_start, Memory.load_i64(output + TextBuilder.length))
+        self.append_bytes(output, line, held)
+        self.rt_memory_free(line)
+
+    flush_output():
+        self.end_piece(self.output_builder(), true)
+
+    # The program ends: no line goes on any more.
+    flush_at_end():
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.line_held, 0)
+        self.flush_output()
 
     # Asked once: 0 not yet known, 1 no, 2 yes.
     lines_are_awaited() -> bool:
@@ -55,10 +87,7 @@ extend Runtime:
 when comptime.extra_pass:
     # The lines of all threads come together in one text, each in one piece.
     extend Runtime:
-        flush_output():
-            self.end_piece(self.output_builder(), true)
-
-        end_piece(output=int, write=bool):
+        pass_on(output=int, write=bool):
             first = self.main_block()
             shared = first + ThreadBlock.shared_output
             self.lock(first + ThreadBlock.output_lock)
@@ -69,10 +98,7 @@ when comptime.extra_pass:
             self.unlock(first + ThreadBlock.output_lock)
 else:
     extend Runtime:
-        flush_output():
-            self.write_output(self.output_builder())
-
-        end_piece(output=int, write=bool):
+        pass_on(output=int, write=bool):
             if write or Memory.load_i64(output + TextBuilder.length) > 0x8000:
                 self.write_output(output)
 

@@ -67,7 +67,20 @@ extend RuntimeServices:
         if port < 0 or port > 65535:
             return Reason.invalid_name
         socket = Runtime.new_listener(address, port)
-        return socket if socket >= 0 else Reason.other
+        return socket if socket >= 0 else self.listener_reason(address)
+
+    # The systems have many names for what keeps a listener from its place. What works elsewhere tells
+    # whether it is the port, the address or neither.
+    listener_reason(address=int) -> int:
+        if self.can_listen(address):
+            return Reason.refused
+        return Reason.missing if self.can_listen(0x7f000001) else Reason.other
+
+    can_listen(address=int) -> bool:
+        socket = Runtime.new_listener(address, 0)
+        if socket >= 0:
+            Runtime.close_socket(socket)
+        return socket >= 0
 
     socket_connect(address=int, port=int) -> int:
         if port < 0 or port > 65535:

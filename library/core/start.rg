@@ -18,7 +18,7 @@ extend Runtime:
 
     # A program whose output did not arrive has not succeeded.
     rt_exit(code=int):
-        self.flush_output()
+        self.flush_at_end()
         is_lost = Memory.load_i64(self.main_block() + ThreadBlock.output_lost) != 0
         if is_lost:
             builder = self.output_builder()

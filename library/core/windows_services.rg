@@ -18,6 +18,7 @@ foreign Files("kernel32", text="utf16"):
     find_next(search=word, entry=word) -> i32 = "FindNextFileW"
     end_search(search=word) -> i32 = "FindClose"
     current_directory(size=u32, buffer=word) -> u32 = "GetCurrentDirectoryW"
+    full_path(path=string, size=u32, buffer=word, name=word) -> u32 = "GetFullPathNameW"
     program_path(program=word, buffer=word, size=u32) -> u32 = "GetModuleFileNameW"
     variable(name=string, buffer=word, size=u32) -> u32 = "GetEnvironmentVariableW"
     start_program(path=word, line=string, process_security=word, thread_security=word, inherit=i32, flags=u32, environment=word, directory=word, start=word, result=word) -> i32 = "CreateProcessW"
@@ -47,11 +48,30 @@ extend RuntimeServices:
     result_code(done=i32) -> int:
         return 0 if done != 0 else self.system_reason()
 
+    # A path as the system takes it at any length: it refuses those that are longer than 247 or 259
+    # characters, unless they are complete and have a mark in front.
+    any_path(path=string) -> string:
+        limit = 248
+        buffer = Runtime.rt_memory_alloc(limit * 2)
+        size = int(Files.full_path(path, u32(limit), buffer, 0))
+        result = path
+        if size >= limit:
+            Runtime.rt_memory_free(buffer)
+            buffer = Runtime.rt_memory_alloc(size * 2)
+            Files.full_path(path, u32(size), buffer, 0)
+            full = Runtime.rt_string_from_c_wide(buffer, true).or_default(path)
+            if not full.starts_with("\\\\"):
+                result = "\\\\?\\" + full
+            elif not full.starts_with("\\\\?\\") and not full.starts_with("\\\\.\\"):
+                result = "\\\\?\\UNC" + full.slice(1, length(full))
+        Runtime.rt_memory_free(buffer)
+        return result
+
     # The handle, or why there is none.
     new_handle(path=string, access=int, disposition=int) -> int:
         if not self.is_path(path):
             return Reason.invalid_name
-        handle = Files.open(path, u32(access), 7, 0, u32(disposition), 0x80, 0)
+        handle = Files.open(self.any_path(path), u32(access), 7, 0, u32(disposition), 0x80, 0)
         return handle if handle != -1 else self.system_reason()
 
     file_open(path=string, mode=int) -> int:
@@ -110,13 +130,13 @@ extend RuntimeServices:
         return self.file_close(handle) if handle >= 0 else handle
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
+        return self.result_code(Files.delete(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0)) if self.is_path(path) else Reason.invalid_name
+        return self.result_code(Files.create_directory(self.any_path(path), 0)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
+        return self.result_code(Files.remove_directory(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
 
     # The system could bring files to another volume, but no directories. Both are copied beside the
     # target, then take its place, and only then are deleted.
@@ -124,13 +144,13 @@ extend RuntimeServices:
         if not self.is_path(path) or not self.is_path(target):
             return Reason.invalid_name
         flags = u32(1 if replace else 0)
-        done = Files.move(path, target, flags)
+        done = Files.move(self.any_path(path), self.any_path(target), flags)
         if done != 0 or Kernel.last_error() != 17:
             return self.result_code(done)
         copy = f"{target}.{Runtime.monotonic_time()}"
         result = self.copy_tree(path, copy)
         if result == 0:
-            result = self.result_code(Files.move(copy, target, flags))
+            result = self.result_code(Files.move(self.any_path(copy), self.any_path(target), flags))
         if result != 0:
             self.delete_tree(copy)
             return result
@@ -142,7 +162,7 @@ extend RuntimeServices:
         if attributes < 0:
             return attributes
         if attributes & FileAttribute.directory == 0:
-            return self.result_code(Files.copy(path, target, 0, 0, 0, 0x801))
+            return self.result_code(Files.copy(self.any_path(path), self.any_path(target), 0, 0, 0, 0x801))
         if attributes & FileAttribute.link != 0:
             return Reason.other
         names = [string]
@@ -158,7 +178,7 @@ extend RuntimeServices:
     # Those of a link itself, or why there are none.
     attributes_of(path=string) -> int:
         status = Runtime.rt_memory_alloc(40)
-        result = self.result_code(Files.information(path, 0, status))
+        result = self.result_code(Files.information(self.any_path(path), 0, status))
         if result == 0:
             result = Memory.load_u32(status)
         Runtime.rt_memory_free(status)
@@ -168,7 +188,7 @@ extend RuntimeServices:
         if not self.is_path(path):
             return Reason.invalid_name
         status = Runtime.rt_memory_alloc(56)
-        result = self.result_code(Files.information(path, 0, status))
+        result = self.result_code(Files.information(self.any_path(path), 0, status))
         if result == 0 and Memory.load_u32(status) & FileAttribute.link != 0:
             result = self.read_linked_status(path, status)
         if result == 0:
@@ -185,7 +205,7 @@ extend RuntimeServices:
 
     # What a link leads to. The system puts the size elsewhere here.
     read_linked_status(path=string, status=int) -> int:
-        handle = Files.open(path, u32(0), 7, 0, 3, u32(0x2000000), 0)
+        handle = Files.open(self.any_path(path), u32(0), 7, 0, 3, u32(0x2000000), 0)
         if handle == -1:
             return self.system_reason()
         result = self.result_code(Files.handle_information(handle, status))
@@ -197,7 +217,7 @@ extend RuntimeServices:
     # is a link.
     read_names(path=string, names=[string]) -> int:
         entry = Runtime.rt_memory_alloc(592)
-        search = Files.find_first(f"{path}/*", entry)
+        search = Files.find_first(self.any_path(f"{path}/*"), entry)
         if search == -1:
             Runtime.rt_memory_free(entry)
             return self.system_reason()

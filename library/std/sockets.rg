@@ -1,6 +1,8 @@
 # TCP connections over IPv4. Addresses are written in the dotted form, or "localhost". Only the task
 # that waits stands still.
 
+from files import Reason
+
 foreign Services("runtime"):
     socket_listen(address=int, port=int) -> int
     socket_connect(address=int, port=int) -> int
@@ -72,8 +74,19 @@ Sockets:
             when comptime.is_web:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
-                return failure(f"cannot listen on {address}:{port}")
+                return failure(f"cannot listen on {address}:{port}: {self.listener_reason(socket)}")
         return failure(f"{address} is not an address")
+
+    listener_reason(code=int) -> string:
+        match code:
+            case Reason.missing:
+                return "not an address of this machine"
+            case Reason.refused:
+                return "access denied or in use"
+            case Reason.invalid_name:
+                return "not a port"
+            case _:
+                return "no socket is free"
 
     connect(address=string, port=int) -> outcome(&Connection):
         if number := self.parse_address(address):

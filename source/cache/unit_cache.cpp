@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view unitDirectoryName = "/units";
 constexpr std::string_view unitFileSuffix = ".unt";
-constexpr std::string_view unitFileMagic = "UNT2";
+constexpr std::string_view unitFileMagic = "UNT3";
 constexpr uint64_t maximumEntries = 12;  // in one file: there are eleven targets
 
 // --- Files ---
@@ -65,6 +65,12 @@ void transferRecord(Stream& stream, UnitCacheRecord& record) {
   stream.each(record.interface.sources, [&](UnitInterface::Source& row) {
     stream.text(row.path);
     stream.text(row.text);
+    stream.each(row.items, [&](OnDemandItem& item) {
+      for (uint64_t* number :
+           {&item.start, &item.end, &item.line, &item.endLine, &item.nameStart, &item.nameEnd}) {
+        stream.number(*number);
+      }
+    });
   });
   stream.each(record.interface.functions, [&](UnitInterface::FunctionFacts& row) {
     stream.text(row.key);
@@ -128,6 +134,18 @@ UnitFileEntry findEntry(const CacheState& state, std::string_view file) {
   return {};
 }
 
+/// Whether the items lie in the text one behind the other.
+bool isSound(const UnitInterface::Source& source) {
+  uint64_t end = 0;
+  for (const OnDemandItem& item : source.items) {
+    bool isInOrder = end <= item.start && item.start <= item.nameStart &&
+                     item.nameStart < item.nameEnd && item.nameEnd <= item.end;
+    if (!isInOrder || item.end > source.text.size()) return false;
+    end = item.end;
+  }
+  return true;
+}
+
 std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string file) {
   UnitFileEntry entry = findEntry(state, file);
   if (entry.record.empty() || checksumOf(entry.record) != entry.recordChecksum) return {};
@@ -136,7 +154,7 @@ std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string f
                          .objectChecksum = entry.objectChecksum};
   RecordReader reader{{.bytes = entry.record}};
   transferRecord(reader, record);
-  if (reader.in.failed) return {};
+  if (reader.in.failed || !std::ranges::all_of(record.interface.sources, isSound)) return {};
   return record;
 }
 
@@ -286,6 +304,11 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
     std::string unit = entry.substr(0, entry.size() - unitFileSuffix.size());
     if (record) cache.loaded.add(unit, std::move(*record));
   }
+  std::vector<const Dependency*> dependencies;
+  for (const auto& [unit, record] : cache.loaded) {
+    for (const Dependency& dependency : record.dependencies) dependencies.push_back(&dependency);
+  }
+  hashSourceFiles(cache.state, dependencies);
   TargetRecord& target = cache.state.context.target;
   for (auto& [unit, record] : cache.loaded) {
     if (!validate(cache, unit)) continue;
@@ -295,7 +318,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
     if (!wantTexts) continue;
     for (UnitInterface::Source& source : record.interface.sources) {
       uint64_t hash = cache.state.fileHashes.valueOr(source.path, 0);
-      texts.add(pathOfStored(cache.state, source.path), {std::move(source.text), hash});
+      texts.add(pathOfStored(cache.state, source.path),
+                {std::move(source.text), hash, std::move(source.items)});
     }
   }
   return texts;

@@ -185,6 +185,65 @@ std::string declarationText(InterfaceBuilder& builder, const SourceFile& source,
   return text;
 }
 
+/// Whether the record, where nobody names it, changes nothing for the rest of a program. Whoever
+/// implements an interface or has events does.
+bool isOnDemand(const CompilationContext& context, const Declaration& row) {
+  bool isRecord =
+      row.kind == DeclarationKind::Record || row.kind == DeclarationKind::ReferenceRecord;
+  return isRecord && row.node && nodeKind(context, row.node) == NodeKind::TypeDecl && !row.parent &&
+         row.interfaceNodes.empty() && row.interfaces.empty() && row.events.empty() &&
+         row.extensionModules.empty() && row.nested.empty();
+}
+
+/// The records of a file that nothing but their name brings into a program, as they stand in the
+/// text. A record ends before the next line that begins without a space and is no comment.
+std::vector<OnDemandItem> findItemsOnDemand(const CompilationContext& context, Id<Module> module,
+                                            Id<SourceFile> file, std::string_view text) {
+  const Module& row = context.modules[module];
+  // The compiler itself asks for declarations of the library.
+  if (context.diagnostics.files[file].path.starts_with(builtinPrefix)) return {};
+  Set<int64_t> firstLines;  // of all items
+  for (Id<SyntaxNode> item : childList(context.tree, row.rootNode)) {
+    firstLines.add(lineOf(context.tree.nodes[item].location));
+  }
+  Map<int64_t, Id<Declaration>> records;
+  for (Id<Declaration> id : row.declarations) {
+    const Declaration& declaration = context.declarations[id];
+    if (fileOf(declaration.location) == file && isOnDemand(context, declaration)) {
+      records.add(lineOf(declaration.location), id);
+    }
+  }
+  std::vector<OnDemandItem> items;
+  bool isOpen = false;  // the last item goes on
+  uint64_t line = 1;
+  for (size_t start = 0; start < text.size(); line++) {
+    size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
+    std::string_view content = text.substr(start, end - start);
+    if (content.find_first_not_of(" \t\r\n") == 0 && content[0] != '#') {
+      if (isOpen) {
+        items.back().end = start;
+        items.back().endLine = line;
+        // What begins no item may belong to this one: a bracket, a string, a condition.
+        if (!firstLines.contains(int64_t(line))) items.pop_back();
+      }
+      const Id<Declaration>* record = records.find(int64_t(line));
+      isOpen = record != nullptr;
+      if (isOpen) {
+        std::string_view name = context.declarations[*record].name;
+        size_t place = start + content.find(name);
+        items.push_back({.start = start,
+                         .end = text.size(),
+                         .line = line,
+                         .endLine = line,
+                         .nameStart = place,
+                         .nameEnd = place + name.size()});
+      }
+    }
+    start = end;
+  }
+  return items;
+}
+
 /// The files of a unit, each with a module that it belongs to.
 std::vector<std::pair<Id<SourceFile>, Id<Module>>> filesOf(const CompilationContext& context,
                                                            const std::vector<Id<Module>>& modules) {
@@ -217,7 +276,9 @@ bool addSources(InterfaceBuilder& builder, const std::vector<Id<Module>>& module
       if (!collectFunctionBodies(builder, {context, module, file}, item, bodies)) return false;
     }
     std::ranges::sort(bodies, {}, &FunctionBody::colon);
-    unit.sources.push_back({source.path, declarationText(builder, source, bodies)});
+    std::string text = declarationText(builder, source, bodies);
+    std::vector<OnDemandItem> items = findItemsOnDemand(context, module, file, text);
+    unit.sources.push_back({source.path, std::move(text), std::move(items)});
   }
   return true;
 }

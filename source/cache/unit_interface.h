@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "frontend/source_override.h"
 #include "support/table.h"
 
 namespace rung {
@@ -18,6 +19,7 @@ struct UnitInterface {
   struct Source {
     std::string path;
     std::string text;
+    std::vector<OnDemandItem> items{};
   };
   /// What the analyses found out about a function.
   struct FunctionFacts {

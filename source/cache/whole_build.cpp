@@ -77,12 +77,15 @@ std::optional<WholeBuildResult> readResult(CacheState& state, const std::string&
     result.dependencies.push_back({std::move(name), reader.readU64()});
   }
   result.message = textOf(reader.readBytes());
+  std::vector<const Dependency*> dependencies;
+  for (const Dependency& dependency : result.dependencies) dependencies.push_back(&dependency);
+  hashSourceFiles(state, dependencies);
   if (reader.failed || !revalidateDependencies(state, result.dependencies)) return {};
 
   std::optional<std::string> body = readPart(handle);
   if (!body) return {};
-  result.file = std::move(*body);
-  reader = {.bytes = bytesOf(result.file)};
+  result.files.push_back(std::move(*body));
+  reader = {.bytes = bytesOf(result.files.back())};
   for (size_t left = reader.readCount(); left > 0 && !reader.failed; left--) {
     WholeBuildResult::Output& output = result.outputs.emplace_back();
     output.path = textOf(reader.readBytes());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,11 +17,12 @@ struct WholeBuildResult {
     bool isExecutable = false;
     uint64_t checksum = 0;           // of the contents
     std::string_view contents = {};  // empty when they are not kept: the file itself has them
+    bool isInPlace = false;          // the contents were found in that file
   };
   std::vector<Dependency> dependencies;
   std::vector<Output> outputs;
   std::string message;
-  std::string file{};  // that it was read from: the contents stand there
+  std::deque<std::string> files{};  // in which the contents stand
 };
 
 /// None when there is no result for the key, or when something has changed since.

@@ -29,22 +29,6 @@ Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block) {
   return needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
 }
 
-/// The compare that gives the same when its operands change places.
-LirCompareCode mirrored(LirCompareCode code) {
-  using enum LirCompareCode;
-  switch (code) {
-    case SignedLess: return SignedGreater;
-    case SignedLessOrEqual: return SignedGreaterOrEqual;
-    case SignedGreater: return SignedLess;
-    case SignedGreaterOrEqual: return SignedLessOrEqual;
-    case UnsignedLess: return UnsignedGreater;
-    case UnsignedLessOrEqual: return UnsignedGreaterOrEqual;
-    case UnsignedGreater: return UnsignedLess;
-    case UnsignedGreaterOrEqual: return UnsignedLessOrEqual;
-    default: return code;
-  }
-}
-
 }  // namespace
 
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
@@ -120,7 +104,7 @@ IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare) 
   }
   bool isMirrored =
       a.kind == LirOpKind::IntConstant && plan.at(compare.b).kind != LirOpKind::IntConstant;
-  if (isMirrored) return {mirrored(compareCode(compare)), compare.b, compare.a};
+  if (isMirrored) return {mirroredCompare(compareCode(compare)), compare.b, compare.a};
   return {compareCode(compare), compare.a, compare.b};
 }
 

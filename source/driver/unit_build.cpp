@@ -5,6 +5,7 @@
 #include "driver/native_build.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "driver/web_build.h"
 #include "link/unit_linking.h"
 #include "lir/lower/function_lowering.h"
 #include "lir/lower/module_lowering.h"
@@ -147,8 +148,7 @@ bool compilesInUnits(const TargetBuild& build) {
   const Options& options = build.options;
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   return isBuild && !options.noUnitCache && !options.optimize && !options.useVirtualMachine &&
-         !options.buildLibrary && build.pair.platform != Platform::Android &&
-         build.pair.platform != Platform::Web;
+         !options.buildLibrary && build.pair.platform != Platform::Android;
 }
 
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
@@ -158,9 +158,12 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
   bool isEnabled = !isSwitchedOff("CACHE");
   cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
                           .isAllStale = build.reruns > maximumPartialReruns});
+  cache->state.fileHashes = std::move(build.fileHashes);
   for (const std::string& unit : build.staleUnits) cache->staleUnits.add(unit);
   Map<std::string, SourceOverride> texts;
-  if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, !build.noUnitFiles);
+  // Whether a function waits for the workers of its loops depends on all that call it.
+  bool wantsTexts = !build.noUnitFiles && !build.context->target.usesWorkers;
+  if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, wantsTexts);
   markPhase(build.timer, "unit files");
   return texts;
 }
@@ -210,6 +213,9 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   markPhase(build.timer, "units");
   Bytes image = linkCompiledUnits(job);
   markPhase(build.timer, "link");
+  if (build.pair.platform == Platform::Web) {
+    return finishWebProgram(build, job.errors, job.lir, std::move(image));
+  }
   return finishProgram(build, job.errors, textOf(image), job.symbolMap);
 }
 

@@ -6,6 +6,7 @@
 #include "support/names.h"
 #include "support/text.h"
 #include "web/development_server.h"
+#include "web/long_loops.h"
 #include "web/page_files.h"
 #include "web/wasm_module.h"
 
@@ -35,10 +36,12 @@ int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Byte
     return 1;
   }
   std::string script = buildLoaderScript(module, name, runtimeScript(build));
-  bool isWritten = writeOutputText(build, stem + std::string(moduleSuffix), textOf(code)) &&
-                   writeOutputText(build, stem + std::string(scriptSuffix), script) &&
-                   writeOutputText(build, stem + std::string(pageSuffix), buildHostPage(name));
-  if (!isWritten) return 1;
+  std::string page = buildHostPage(name);
+  const std::string_view contents[] = {textOf(code), script, page};
+  std::vector<std::string> paths = pagePaths(build);
+  for (size_t i = 0; i < paths.size(); i++) {
+    if (!writeOutputText(build, paths[i], contents[i])) return 1;
+  }
   printWrittenMessage(
       build, joinTexts(stem, pageSuffix, ", ", stem, scriptSuffix, " and ", stem, moduleSuffix));
   return 0;
@@ -77,12 +80,27 @@ int64_t servePage(TargetBuild& build, const LowIrModule& module, Bytes code) {
 
 }  // namespace
 
+std::vector<std::string> pagePaths(const TargetBuild& build) {
+  std::vector<std::string> paths;
+  for (std::string_view suffix : {moduleSuffix, scriptSuffix, pageSuffix}) {
+    paths.push_back(joinTexts(outputStem(build), suffix));
+  }
+  return paths;
+}
+
 int64_t finishWebBuild(TargetBuild& build, LowIrModule& module) {
   const Options& options = build.options;
   std::vector<std::string> errors;
+  if (options.optimize) separateLongLoops(module);
   Bytes code = buildWasmModule(
       module, {.debugNames = options.debugNames, .packData = options.optimize}, errors);
   markPhase(build.timer, "code");
+  return finishWebProgram(build, errors, module, std::move(code));
+}
+
+int64_t finishWebProgram(TargetBuild& build, const std::vector<std::string>& errors,
+                         const LowIrModule& module, Bytes code) {
+  const Options& options = build.options;
   printPhaseTimes(build.timer, *options.sink);
   if (!errors.empty()) {
     printErrors(build, errors);

@@ -8,6 +8,7 @@
 #include "driver/output_files.h"
 #include "driver/program_run.h"
 #include "driver/target_build.h"
+#include "driver/web_build.h"
 #include "platform/regular_files.h"
 #include "support/paths.h"
 #include "support/product.h"
@@ -25,7 +26,8 @@ bool isKept(const TargetBuild& build) {
   bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
   return isBuild && !options.useVirtualMachine && !options.buildLibrary && !options.skipOptimizer &&
          !options.reportTimes && options.symbolMapPath.empty() &&
-         build.pair.platform != Platform::Android && build.pair.platform != Platform::Web &&
+         build.pair.platform != Platform::Android &&
+         !(build.pair.platform == Platform::Web && options.mode == BuildMode::BuildAndRun) &&
          !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
          !isSwitchedOff("CACHE");
 }
@@ -59,26 +61,44 @@ bool isSameFile(const std::string& a, const std::string& b) {
          first.identity == second.identity;
 }
 
+/// The files that this build writes; an empty path stands for a program that is run.
+std::vector<std::string> outputPaths(const TargetBuild& build) {
+  if (build.options.mode == BuildMode::BuildAndRun) return {""};
+  if (build.pair.platform == Platform::Web) return pagePaths(build);
+  return {programPath(build)};
+}
+
 /// Whether the kept files are those that this build would write, and none of them is a source.
 bool mayWrite(const TargetBuild& build, const CacheState& state, const WholeBuildResult& result) {
-  bool isRun = build.options.mode == BuildMode::BuildAndRun;
-  if (result.outputs.size() != 1 || result.outputs[0].path != (isRun ? "" : programPath(build))) {
-    return false;
-  }
+  auto pathOf = [](const WholeBuildResult::Output& output) { return output.path; };
+  if (!std::ranges::equal(result.outputs, outputPaths(build), {}, pathOf)) return false;
   return std::ranges::none_of(result.dependencies, [&](const Dependency& dependency) {
     return !dependency.name.starts_with('?') &&
-           isSameFile(pathOfStored(state, dependency.name), result.outputs[0].path);
+           std::ranges::any_of(result.outputs, [&](const WholeBuildResult::Output& output) {
+             return isSameFile(pathOfStored(state, dependency.name), output.path);
+           });
   });
 }
 
-/// False when the contents were left in the file, and that has changed.
+/// False when contents were left in their file, and that has changed.
 bool findContents(WholeBuildResult& result) {
-  WholeBuildResult::Output& output = result.outputs[0];
-  if (!output.contents.empty()) return true;
-  if (!platform::isRegularFile(output.path)) return false;  // reading may never end
-  result.file = platform::readWholeFile(output.path).value_or("");
-  output.contents = result.file;
-  return checksumOf(bytesOf(result.file)) == output.checksum;
+  for (WholeBuildResult::Output& output : result.outputs) {
+    if (!output.contents.empty()) continue;
+    if (!platform::isRegularFile(output.path)) return false;  // reading may never end
+    result.files.push_back(platform::readWholeFile(output.path).value_or(""));
+    output.contents = result.files.back();
+    output.isInPlace = true;
+    if (checksumOf(bytesOf(output.contents)) != output.checksum) return false;
+  }
+  return true;
+}
+
+bool writeOutputs(TargetBuild& build, const WholeBuildResult& result) {
+  return std::ranges::all_of(result.outputs, [&](const WholeBuildResult::Output& output) {
+    auto mode = output.isExecutable ? platform::WriteMode::Executable : platform::WriteMode::Plain;
+    if (output.isInPlace && platform::renewFile(output.path, mode)) return true;
+    return writeOutputBytes(build, output.contents, output.path, mode);
+  });
 }
 
 }  // namespace
@@ -90,13 +110,13 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
   CacheState state = openCache(build);
   std::optional<WholeBuildResult> result = readWholeBuildResult(state, keyText);
   if (result && mayWrite(build, state, *result) && findContents(*result)) {
-    const WholeBuildResult::Output& output = result->outputs[0];
-    if (output.path.empty()) return runExecutable(build, output.contents);
-    if (writeOutputFile(build, output.contents, output.path)) {
+    if (result->outputs[0].path.empty()) return runExecutable(build, result->outputs[0].contents);
+    if (writeOutputs(build, *result)) {
       printOutputLine(*build.options.sink, result->message);
       return 0;
     }
   }
+  build.fileHashes = std::move(state.fileHashes);
   // An ordinary program is soon linked again from its units, when its file is gone.
   bool keepsContents = build.options.optimize || build.options.mode == BuildMode::BuildAndRun;
   build.wholeBuild = {.keyText = std::move(keyText), .keepsContents = keepsContents, .result = {}};

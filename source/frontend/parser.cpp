@@ -342,21 +342,8 @@ void parseModuleItem(ParserState& state, ModuleItems& module) {
   if (state.panic) recoverTopLevelItem(state, first);
 }
 
-}  // namespace
-
-Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<SourceFile> file,
-                           TokenTable& tokens) {
-  tokens.tokens.clear();
-  tokens.segments.clear();
-  TokenRange range =
-      scanTokens(diagnostics, {.file = file, .text = diagnostics.files[file].contents}, tokens);
-  ParserState state{.diagnostics = diagnostics,
-                    .tree = tree,
-                    .tokens = tokens,
-                    .range = range,
-                    .file = file,
-                    .position = range.first};
-  Id<SyntaxNode> root = newNode(state, NodeKind::ModuleRoot, newLocation(file, 1, 1, 1));
+/// What stands before all imports and items.
+void parseModuleHead(ParserState& state, Id<SyntaxNode> root) {
   skipNewlines(state);
   if (atToken(state, TokenKind::WhenKeyword)) {
     state.node(root).childA = parseModuleCondition(state);
@@ -366,8 +353,34 @@ Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<So
   if (isNameTextAt(state, packageWord) && peekToken(state, 1) == TokenKind::Name) {
     state.node(root).childC = parsePackageHeader(state);
   }
+}
+
+}  // namespace
+
+Id<SyntaxNode> parseModule(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<SourceFile> file,
+                           TokenTable& tokens) {
+  SourcePart whole{diagnostics.files[file].contents};
+  return parseModuleParts(diagnostics, tree, file, {&whole, 1}, tokens);
+}
+
+Id<SyntaxNode> parseModuleParts(DiagnosticStore& diagnostics, SyntaxTree& tree, Id<SourceFile> file,
+                                std::span<const SourcePart> parts, TokenTable& tokens) {
+  Id<SyntaxNode> root = addTreeNode(tree, NodeKind::ModuleRoot, newLocation(file, 1, 1, 1));
   ModuleItems module;
-  while (!atToken(state, TokenKind::EndOfInput)) parseModuleItem(state, module);
+  for (const SourcePart& part : parts) {
+    tokens.tokens.clear();
+    tokens.segments.clear();
+    LexerInput input{.file = file, .text = part.text, .firstLine = part.firstLine};
+    TokenRange range = scanTokens(diagnostics, input, tokens);
+    ParserState state{.diagnostics = diagnostics,
+                      .tree = tree,
+                      .tokens = tokens,
+                      .range = range,
+                      .file = file,
+                      .position = range.first};
+    if (part.firstLine == 1) parseModuleHead(state, root);
+    while (!atToken(state, TokenKind::EndOfInput)) parseModuleItem(state, module);
+  }
   setChildList(tree, root, module.items);
   setSecondChildList(tree, root, module.imports);
   return root;

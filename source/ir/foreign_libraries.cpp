@@ -6,6 +6,7 @@
 #include "ir/lower_program.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
+#include "platform/platform.h"
 
 namespace rung {
 namespace {
@@ -57,6 +58,11 @@ bool isAbsolutePath(std::string_view path) {
   return path.starts_with('/') || path.starts_with('\\') || path.substr(1, 1) == ":";
 }
 
+bool fileExists(const std::string& path) {
+  platform::FileInformation information;
+  return platform::informationOf(path, information) == platform::FileCode::Ok;
+}
+
 }  // namespace
 
 ForeignLibraryClass classifyLibrary(Platform platform, std::string_view library) {
@@ -104,10 +110,17 @@ Id<ForeignLibrary> foreignLibraryRow(LoweringState& state, Id<Declaration> id) {
                      .libraryClass = classifyLibrary(platform, declaration.options.tag),
                      .isOptional = declaration.options.optional,
                      .resolver = declaration.options.resolver};
+  auto pathOf = [&](const std::string& file) {
+    return isAbsolutePath(file) ? file : joinTexts(state.rootDirectory, '/', file);
+  };
   if (row.libraryClass == ForeignLibraryClass::File ||
       row.libraryClass == ForeignLibraryClass::StaticFile) {
-    std::string file = libraryFileName(platform, declaration.options.tag);
-    row.file = Text(isAbsolutePath(file) ? file : joinTexts(state.rootDirectory, '/', file));
+    std::string path = pathOf(libraryFileName(platform, row.library));
+    // Some compilers for Windows call their static libraries libx.a, too.
+    std::string declared = pathOf(row.library.string());
+    bool keepsName = row.libraryClass == ForeignLibraryClass::StaticFile && !fileExists(path) &&
+                     fileExists(declared);
+    row.file = Text(keepsName ? declared : path);
   }
   Id<ForeignLibrary> library = state.program.libraries.add(row);
   state.libraries.add(id, library);

@@ -54,7 +54,8 @@ Bytes writeArchive(std::string_view memberName, std::span<const uint8_t> object,
 
   Bytes archive(archiveMagic.begin(), archiveMagic.end());
   appendArMember(archive, archiveIndexName, index);
-  appendArMember(archive, std::string(memberName) + "/", object);
+  // A name that is cut keeps its end, without which some linkers refuse the file.
+  appendArMember(archive, joinTexts(memberName.substr(0, 15), '/'), object);
   return archive;
 }
 

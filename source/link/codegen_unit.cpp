@@ -43,9 +43,9 @@ std::unique_ptr<CodeTarget> newCodeTarget(CodegenUnit& unit) {
     case Architecture::X64: return newX64Target(unit.lir, unit.module, platform);
     case Architecture::Arm64: return newArm64Target(unit.lir, unit.module, platform);
     case Architecture::X86: return newX86Target(unit.lir, unit.module, platform);
-    case Architecture::Wasm32: break;
+    case Architecture::Wasm32: return nullptr;
   }
-  failCheck("the driver refuses other targets");
+  failCheck("unknown architecture");
 }
 
 Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
@@ -130,13 +130,10 @@ void linkLibraries(CodegenUnit& unit, bool isSharedObject) {
     case Platform::Linux:
     case Platform::Android: return linkElfLibraries(unit, isSharedObject);
     case Platform::Windows: return linkCoffLibraries(unit);
-    default:
-      for (Text library : unit.lir.libraries) {
-        unit.errors.push_back(joinTexts("cannot link ", library,
-                                        ": static libraries are not supported yet for ",
-                                        platformWord(unit.target.platform)));
-      }
+    case Platform::MacOs:
+    case Platform::Web: break;
   }
+  failCheck("the driver refuses static libraries for other systems");
 }
 
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {

@@ -20,13 +20,13 @@ struct CodegenUnit {
   LowIrModule& lir;  // back ends add routines and constants
   TargetPair target;
   ObjectModule module;
-  std::unique_ptr<CodeTarget> codeTarget;
-  std::vector<std::string> errors;      // of the back end and the linker
-  std::vector<std::string> ownModules;  // of the main package; their functions come last
-  CodeCache* codeCache = nullptr;       // what earlier builds compiled, if anything keeps it
-  bool packsData = false;               // once it is unpacked, the program finds it all
-  SharedImports imports;                // filled by the linker of libraries
-  int64_t codeOffset = 0;               // of the code in the image, once that is written
+  std::unique_ptr<CodeTarget> codeTarget;  // not of the web
+  std::vector<std::string> errors;         // of the back end and the linker
+  std::vector<std::string> ownModules;     // of the main package; their functions come last
+  CodeCache* codeCache = nullptr;          // what earlier builds compiled, if anything keeps it
+  bool packsData = false;                  // once it is unpacked, the program finds it all
+  SharedImports imports;                   // filled by the linker of libraries
+  int64_t codeOffset = 0;                  // of the code in the image, once that is written
 };
 
 /// Compiles all functions and places the data.

@@ -73,11 +73,37 @@ struct [[gnu::packed, gnu::aligned(2)]] CoffSymbol {
 };
 static_assert(sizeof(CoffSymbol) == 18);
 
+/// Objects with more than 65,279 sections have a header of their own and longer symbols.
+struct CoffWideFileHeader {
+  uint16_t noMachine = 0;
+  uint16_t marker = 0xffff;
+  uint16_t version = 2;
+  uint16_t machine = 0;
+  uint32_t timestamp = 0;
+  uint8_t kind[16] = {0xc7, 0xa1, 0xba, 0xd1, 0xee, 0xba, 0xa9, 0x4b,
+                      0xaf, 0x20, 0xfa, 0xf6, 0x6a, 0xa4, 0xdc, 0xb8};
+  uint32_t unused[4] = {};
+  uint32_t sectionCount = 0;
+  uint32_t symbolTable = 0;
+  uint32_t symbolCount = 0;
+};
+static_assert(sizeof(CoffWideFileHeader) == 56);
+
+struct CoffWideSymbol {
+  char name[8] = {};
+  uint32_t value = 0;
+  int32_t section = 0;
+  uint16_t type = 0;
+  CoffStorage storage = CoffStorage::External;
+  uint8_t furtherRecords = 0;
+};
+static_assert(sizeof(CoffWideSymbol) == 20);
+
 /// A member of an import library that stands for one function. Its name and that of the DLL follow.
 struct ShortImport {
   uint16_t noMachine = 0;
   uint16_t marker = 0xffff;
-  uint16_t version = 0;
+  uint16_t version = 0;  // 0, unlike other members that begin like this
   uint16_t machine = 0;
   uint32_t timestamp = 0;
   uint32_t dataSize = 0;

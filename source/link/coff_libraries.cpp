@@ -19,8 +19,8 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSize = int64_t(1) << 31;
-constexpr int64_t maximumAlignment = 4096;  // sections of the program start at pages
-constexpr int64_t commonAlignment = 32;
+constexpr int64_t maximumAlignment = 8192;
+constexpr int64_t commonAlignment = 32;  // at least
 constexpr uint32_t alignmentFlags = 0xf00000;
 
 /// Sections for stack traces and for tools, which programs do without.
@@ -28,9 +28,8 @@ constexpr std::string_view droppedPrefixes[] = {
     ".debug", ".pdata", ".xdata", ".sxdata", ".voltbl", ".eh_frame", ".gcc_except_table", ".llvm"};
 constexpr std::string_view constructorPrefixes[] = {".CRT$X", ".ctors", ".dtors"};
 constexpr std::string_view threadLocalPrefix = ".tls";
-constexpr std::string_view importPrefixes[] = {".idata$"};
-constexpr std::string_view wrongLibraryProblem =
-    " belongs to a DLL: name the DLL itself in the program";
+constexpr std::string_view linkerOptions = ".drectve";
+constexpr std::string_view importTablePrefix = ".idata$";
 
 bool startsWithAny(std::string_view name, std::span<const std::string_view> prefixes) {
   return std::ranges::any_of(prefixes,
@@ -81,16 +80,23 @@ struct LoadedObject {
   Id<LibraryMember> member{};
   std::vector<InputSection> sections{};  // the first one is number 1
   std::span<const uint8_t> symbols{};
+  size_t symbolSize = sizeof(CoffSymbol);
   std::string_view strings{};
-  std::vector<Id<LibraryName>> names{};  // by symbol, of those that other members see
+  std::vector<Id<LibraryName>> names{};               // by symbol, of those that other members see
+  Map<std::string_view, int64_t> commonAlignments{};  // that are larger than usual
 
-  int64_t symbolCount() const { return int64_t(symbols.size() / sizeof(CoffSymbol)); }
-  CoffSymbol symbolAt(int64_t index) const {
-    return readRecord<CoffSymbol>(symbols, size_t(index) * sizeof(CoffSymbol));
+  int64_t symbolCount() const { return int64_t(symbols.size() / symbolSize); }
+  std::span<const uint8_t> recordAt(int64_t index) const {
+    return symbols.subspan(size_t(index) * symbolSize, symbolSize);
   }
-  /// The bytes of a record behind a symbol.
-  std::span<const uint8_t> furtherRecord(int64_t index) const {
-    return symbols.subspan(size_t(index + 1) * sizeof(CoffSymbol), sizeof(CoffSymbol));
+  CoffWideSymbol symbolAt(int64_t index) const {
+    if (symbolSize == sizeof(CoffWideSymbol)) return readRecord<CoffWideSymbol>(recordAt(index), 0);
+    auto symbol = readRecord<CoffSymbol>(recordAt(index), 0);
+    return {.value = symbol.value,
+            .section = symbol.section,
+            .type = symbol.type,
+            .storage = symbol.storage,
+            .furtherRecords = symbol.furtherRecords};
   }
 };
 
@@ -102,7 +108,7 @@ struct NameTarget {
 
 struct CoffLinker {
   CodegenUnit& unit;
-  StaticLibraries libraries{};
+  StaticLibraries libraries;
   WindowsLibraries system{};
   Table<LoadedObject> objects{};
   Map<Id<LibraryMember>, Id<LoadedObject>> objectOf{};
@@ -112,8 +118,6 @@ struct CoffLinker {
   Architecture architecture() const { return unit.target.architecture; }
   bool isX86() const { return architecture() == Architecture::X86; }
 };
-
-bool isLinked(const ObjectSymbol& place) { return place.section != SectionKind::Undefined; }
 
 // --- Objects ---
 
@@ -126,8 +130,7 @@ std::string_view textFrom(std::string_view table, size_t offset) {
 
 /// A short name stands in the table of symbols itself.
 std::string_view symbolText(const LoadedObject& object, int64_t index) {
-  std::span<const uint8_t> record =
-      object.symbols.subspan(size_t(index) * sizeof(CoffSymbol), sizeof(CoffSymbol));
+  std::span<const uint8_t> record = object.recordAt(index);
   if (readRecord<uint32_t>(record, 0) == 0) {
     return textFrom(object.strings, readRecord<uint32_t>(record, 4));
   }
@@ -142,6 +145,17 @@ std::string_view sectionName(const LoadedObject& object, std::span<const uint8_t
   return textFrom(object.strings, place);
 }
 
+enum class MemberKind : uint8_t { Object, WideObject, Import, Other };
+
+MemberKind kindOf(std::span<const uint8_t> member) {
+  auto start = readRecord<ShortImport>(member, 0);
+  if (start.noMachine != 0 || start.marker != 0xffff) return MemberKind::Object;
+  if (start.version == 0) return MemberKind::Import;
+  auto header = readRecord<CoffWideFileHeader>(member, 0);
+  bool isWide = std::ranges::equal(header.kind, CoffWideFileHeader{}.kind);
+  return isWide ? MemberKind::WideObject : MemberKind::Other;
+}
+
 /// False when the file ends too early.
 bool readObject(std::span<const uint8_t> file, LoadedObject& object) {
   auto part = [&](uint64_t offset, uint64_t size, std::span<const uint8_t>& result) {
@@ -149,16 +163,26 @@ bool readObject(std::span<const uint8_t> file, LoadedObject& object) {
     result = file.subspan(offset, size);
     return true;
   };
-  auto header = readRecord<CoffFileHeader>(file, 0);
-  uint64_t symbolBytes = uint64_t(header.symbolCount) * sizeof(CoffSymbol);
+  CoffWideFileHeader header;
+  size_t at = sizeof(CoffWideFileHeader);
+  if (kindOf(file) == MemberKind::WideObject) {
+    header = readRecord<CoffWideFileHeader>(file, 0);
+    object.symbolSize = sizeof(CoffWideSymbol);
+  } else {
+    auto narrow = readRecord<CoffFileHeader>(file, 0);
+    header.sectionCount = narrow.sectionCount;
+    header.symbolTable = narrow.symbolTable;
+    header.symbolCount = narrow.symbolCount;
+    at = sizeof(CoffFileHeader) + narrow.optionalHeaderSize;
+  }
+  uint64_t symbolBytes = uint64_t(header.symbolCount) * object.symbolSize;
   if (!part(header.symbolTable, symbolBytes, object.symbols)) return false;
   uint64_t strings = header.symbolTable + symbolBytes;
   std::span<const uint8_t> names;
   if (symbolBytes > 0 && !part(strings, readRecord<uint32_t>(file, strings), names)) return false;
   object.strings = textOf(names);
 
-  size_t at = sizeof(CoffFileHeader) + header.optionalHeaderSize;
-  for (int i = 0; i < header.sectionCount; i++, at += sizeof(CoffSectionHeader)) {
+  for (uint32_t i = 0; i < header.sectionCount; i++, at += sizeof(CoffSectionHeader)) {
     InputSection section;
     std::span<const uint8_t> record;
     if (!part(at, sizeof(CoffSectionHeader), record)) return false;
@@ -186,7 +210,7 @@ bool readObject(std::span<const uint8_t> file, LoadedObject& object) {
 template <typename Visit>
 bool visitSymbols(const LoadedObject& object, Visit visit) {
   for (int64_t i = 0; i < object.symbolCount();) {
-    CoffSymbol symbol = object.symbolAt(i);
+    CoffWideSymbol symbol = object.symbolAt(i);
     if (i + symbol.furtherRecords >= object.symbolCount()) return false;
     if (symbol.section > int64_t(object.sections.size()) || !visit(i, symbol)) return false;
     i += 1 + symbol.furtherRecords;
@@ -194,26 +218,27 @@ bool visitSymbols(const LoadedObject& object, Visit visit) {
   return true;
 }
 
-bool isShortImport(std::span<const uint8_t> member) {
-  auto row = readRecord<ShortImport>(member, 0);
-  return row.noMachine == 0 && row.marker == 0xffff && member.size() > sizeof(ShortImport);
-}
-
 bool isObject(std::span<const uint8_t> member, Architecture architecture) {
-  uint16_t machine = isShortImport(member) ? readRecord<ShortImport>(member, 0).machine
-                                           : readRecord<CoffFileHeader>(member, 0).machine;
-  return member.size() >= sizeof(CoffFileHeader) && machine == coffMachines[architecture];
+  MemberKind kind = kindOf(member);
+  uint16_t machine = kind == MemberKind::Object ? readRecord<CoffFileHeader>(member, 0).machine
+                                                : readRecord<ShortImport>(member, 0).machine;
+  return kind != MemberKind::Other && machine == coffMachines[architecture];
 }
 
-std::vector<std::string_view> definedNames(std::span<const uint8_t> member) {
+std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool onlyValues) {
   std::vector<std::string_view> names;
-  if (isShortImport(member)) return {textFrom(textOf(member), sizeof(ShortImport))};
+  if (kindOf(member) == MemberKind::Import) {
+    if (!onlyValues) names.push_back(textFrom(textOf(member), sizeof(ShortImport)));
+    return names;
+  }
   LoadedObject object;
   if (!readObject(member, object)) return {};
-  visitSymbols(object, [&](int64_t i, const CoffSymbol& symbol) {
+  visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
+    bool hasValue = symbol.section != coffUndefined && symbol.type != coffFunctionType;
     bool isDefined = symbol.section != coffUndefined || symbol.value > 0;
-    if (symbol.storage == CoffStorage::External && isDefined)
+    if (symbol.storage == CoffStorage::External && (onlyValues ? hasValue : isDefined)) {
       names.push_back(symbolText(object, i));
+    }
     return true;
   });
   return names;
@@ -224,7 +249,7 @@ std::vector<std::string_view> definedNames(std::span<const uint8_t> member) {
 /// The function or variable that stands there, for messages.
 std::string_view textAt(const LoadedObject& object, int64_t section, int64_t offset) {
   std::string_view text = object.sections[size_t(section - 1)].name;
-  visitSymbols(object, [&](int64_t i, const CoffSymbol& symbol) {
+  visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
     bool isNamed = symbol.storage == CoffStorage::External ||
                    (symbol.storage == CoffStorage::Static && symbol.furtherRecords == 0);
     if (!isNamed || symbol.section != section || symbol.value != offset) return true;
@@ -238,7 +263,7 @@ std::string_view textAt(const LoadedObject& object, int64_t section, int64_t off
 std::string_view constructorText(const LoadedObject& object, const InputSection& list) {
   auto row = readRecord<CoffRelocation>(list.relocations, 0);
   if (list.relocations.empty() || row.symbol >= object.symbolCount()) return list.name;
-  CoffSymbol symbol = object.symbolAt(row.symbol);
+  CoffWideSymbol symbol = object.symbolAt(row.symbol);
   bool isSection = symbol.furtherRecords > 0 && symbol.section > 0 &&
                    symbol.section <= int64_t(object.sections.size());
   return isSection ? textAt(object, symbol.section, readRecord<uint32_t>(list.bytes, row.offset))
@@ -247,12 +272,12 @@ std::string_view constructorText(const LoadedObject& object, const InputSection&
 
 /// Finds out which sections may have copies in other members.
 bool findCopies(LoadedObject& object) {
-  return visitSymbols(object, [&](int64_t i, const CoffSymbol& symbol) {
+  return visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
     if (symbol.section <= 0) return true;
     InputSection& section = object.sections[size_t(symbol.section - 1)];
     if ((section.header.characteristics & CoffOneOfMany) == 0) return true;
     if (symbol.storage == CoffStorage::Static && symbol.furtherRecords > 0 && symbol.value == 0) {
-      std::span<const uint8_t> record = object.furtherRecord(i);
+      std::span<const uint8_t> record = object.recordAt(i + 1);
       section.selection = ComdatSelection(readRecord<uint8_t>(record, 14));
       section.associated = readRecord<uint16_t>(record, 12);
       return section.associated <= object.sections.size();
@@ -302,20 +327,17 @@ bool chooseSections(CoffLinker& linker, LoadedObject& object) {
       continue;
     }
     int64_t size = section.header.rawDataSize;
-    if (size >= maximumSize || alignmentOf(section) > 2 * maximumAlignment) return false;
-    if (startsWithAny(section.name, importPrefixes)) {
-      reportMember(linker.libraries, object.member, wrongLibraryProblem);
-    } else if (size > 0 && startsWithAny(section.name, constructorPrefixes)) {
+    if (size >= maximumSize || alignmentOf(section) > maximumAlignment) return false;
+    if (size > 0 && startsWithAny(section.name, constructorPrefixes)) {
       refuse(constructorText(object, section), " would have to run before or after the program");
     } else if (size > 0 && section.name.starts_with(threadLocalPrefix)) {
       refuse(textAt(object, int64_t(i) + 1, 0), " is thread-local data");
-    } else if (alignmentOf(section) > maximumAlignment) {
-      refuse(section.name, " has to start at a multiple of 8192");
     } else {
       section.place.section = section.bytes.empty() && size > 0 ? SectionKind::ZeroInit
                               : (flags & CoffCode) != 0         ? SectionKind::Code
                               : (flags & CoffWritable) != 0     ? SectionKind::Data
                                                                 : SectionKind::ReadOnlyData;
+      takeRoom(linker.libraries, object.member, size, alignmentOf(section));
     }
   }
   return true;
@@ -354,10 +376,30 @@ void useImportedName(CoffLinker& linker, std::string_view text, Id<LibraryMember
   }
 }
 
+/// Compilers of MinGW leave the alignment of common variables to the linker: -aligncomm:"room",6
+void readCommonAlignments(LoadedObject& object) {
+  constexpr std::string_view option = "-aligncomm:\"";
+  for (const InputSection& section : object.sections) {
+    if (section.name != linkerOptions) continue;
+    std::string_view text = textOf(section.bytes);
+    for (size_t at; (at = text.find(option)) != std::string_view::npos;) {
+      text.remove_prefix(at + option.size());
+      std::string_view name = text.substr(0, text.find('"'));
+      text.remove_prefix(std::min(name.size() + 2, text.size()));
+      int power = 0;
+      std::from_chars(text.data(), text.data() + text.size(), power);
+      int64_t alignment = int64_t(1) << std::clamp(power, 0, 13);
+      if (alignment > commonAlignment) object.commonAlignments.add(name, alignment);
+    }
+  }
+}
+
 bool enterNames(CoffLinker& linker, LoadedObject& object, const std::vector<bool>& uses) {
   StaticLibraries& libraries = linker.libraries;
   object.names.resize(uses.size());
-  return visitSymbols(object, [&](int64_t i, const CoffSymbol& symbol) {
+  auto usesLeft = std::ranges::count(uses, true);
+  bool isWhole = visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
+    if (uses[size_t(i)]) usesLeft--;
     const InputSection* section =
         symbol.section > 0 ? &object.sections[size_t(symbol.section - 1)] : nullptr;
     bool hasPlace = section != nullptr && isLinked(section->place);
@@ -371,10 +413,11 @@ bool enterNames(CoffLinker& linker, LoadedObject& object, const std::vector<bool
     if (isCommon) {
       if (int64_t(symbol.value) >= maximumSize) return false;
       defineName(libraries, name,
-                 {DefinitionStrength::Common, object.member, i, symbol.value, commonAlignment});
+                 {DefinitionStrength::Common, object.member, i, symbol.value,
+                  object.commonAlignments.valueOr(text, commonAlignment)});
     } else if (isWeak) {
       if (symbol.furtherRecords == 0 ||
-          readRecord<uint32_t>(object.furtherRecord(i), 0) >= uses.size()) {
+          readRecord<uint32_t>(object.recordAt(i + 1), 0) >= uses.size()) {
         return false;
       }
       defineName(libraries, name, {DefinitionStrength::Weak, object.member, i});
@@ -387,18 +430,60 @@ bool enterNames(CoffLinker& linker, LoadedObject& object, const std::vector<bool
     }
     return true;
   });
+  return isWhole && usesLeft == 0;  // others refer to the middle of a symbol
+}
+
+/// A function that a DLL of the system has.
+struct SystemFunction {
+  std::string_view library;  // empty: none has it
+  std::string name;
+};
+
+SystemFunction findSystemFunction(CoffLinker& linker, std::string_view name) {
+  if (linker.isX86()) {  // _Sleep@4
+    if (name.starts_with(x86NamePrefix)) name.remove_prefix(x86NamePrefix.size());
+    if (size_t end = name.find('@'); end != 0) name = name.substr(0, end);
+  }
+  SystemFunction function{.name = std::string(name == "atexit" ? "_crt_atexit" : name)};
+  auto find = [&] {
+    function.library = findWindowsFunction(linker.system, function.name, linker.libraries.errors);
+  };
+  find();
+  if (function.library.empty()) {
+    function.name.insert(0, "_");  // open, and others whose plain names are old
+    find();
+  }
+  return function;
+}
+
+/// The member stands for something in a DLL. What members need of the system is imported without
+/// its help; the program has to name the DLL.
+void passImport(CoffLinker& linker, Id<LibraryMember> member) {
+  StaticLibraries& libraries = linker.libraries;
+  for (std::string_view name : definedNames(libraries.members[member].bytes, false)) {
+    if (libraries.names[nameOf(libraries, name)].programSymbol) break;
+    if (name.starts_with(importPrefix)) name.remove_prefix(importPrefix.size());
+    if (!findSystemFunction(linker, name).library.empty()) return;
+  }
+  reportMember(libraries, member, " belongs to a DLL: name the DLL itself in the program");
 }
 
 void loadObject(CoffLinker& linker, Id<LibraryMember> member) {
   std::span<const uint8_t> bytes = linker.libraries.members[member].bytes;
-  if (isShortImport(bytes)) {
-    return reportMember(linker.libraries, member, wrongLibraryProblem);
-  }
+  if (kindOf(bytes) == MemberKind::Import) return passImport(linker, member);
   Id<LoadedObject> id = linker.objects.add({.member = member});
   linker.objectOf.add(member, id);
   LoadedObject& object = linker.objects[id];
   auto load = [&] {
     if (!readObject(bytes, object)) return false;
+    if (std::ranges::any_of(object.sections, [](const InputSection& section) {
+          return section.name.starts_with(importTablePrefix);
+        })) {
+      object.sections.clear();
+      passImport(linker, member);
+      return true;
+    }
+    readCommonAlignments(object);
     std::vector<bool> uses(size_t(object.symbolCount()));
     return chooseSections(linker, object) && findUses(linker, object, uses) &&
            enterNames(linker, object, uses);
@@ -407,19 +492,11 @@ void loadObject(CoffLinker& linker, Id<LibraryMember> member) {
 }
 
 void placeSections(CoffLinker& linker) {
-  ObjectModule& module = linker.unit.module;
   for (LoadedObject& object : linker.objects) {
     for (InputSection& section : object.sections) {
       if (!isLinked(section.place)) continue;
-      int64_t alignment = alignmentOf(section);
-      raiseAlignment(module, section.place.section, alignment);
-      if (section.place.section == SectionKind::ZeroInit) {
-        section.place.offset = reserveAligned(module, section.header.rawDataSize, alignment);
-        continue;
-      }
-      Bytes& bytes = sectionBytes(module, section.place.section);
-      section.place.offset = padToAlignment(bytes, alignment);
-      bytes.insert(bytes.end(), section.bytes.begin(), section.bytes.end());
+      section.place = placeBytes(linker.unit.module, section.place.section, section.bytes,
+                                 section.header.rawDataSize, alignmentOf(section));
     }
   }
 }
@@ -432,18 +509,24 @@ ObjectSymbol appendCode(ObjectModule& module, std::initializer_list<int> code) {
   return place;
 }
 
-/// Code that goes on at the address in the word of the import.
-ObjectSymbol appendStub(CoffLinker& linker, Id<LirSymbol> import) {
+/// Code that goes on at the address in the word of the import, if asked for with 0 as the second
+/// argument.
+ObjectSymbol appendStub(CoffLinker& linker, Id<LirSymbol> import, bool clearsSecond = false) {
   ObjectModule& module = linker.unit.module;
   if (linker.architecture() != Architecture::Arm64) {
-    ObjectSymbol place = appendCode(module, {0xff, 0x25, 0, 0, 0, 0});  // jmp [word]
-    addRelocation(module, {place.section, place.offset + 2,
+    ObjectSymbol place = clearsSecond
+                             ? appendCode(module, {0x31, 0xd2, 0xff, 0x25})  // xor edx, edx
+                             : appendCode(module, {0xff, 0x25});             // jmp [word]
+    addRelocation(module, {place.section, int64_t(module.code.size()),
                            linker.isX86() ? Absolute32 : PcRelative32, import});
+    appendRecord<uint32_t>(module.code, 0);
     return place;
   }
-  ObjectSymbol place{SectionKind::Code, padToAlignment(module.code, 16)};
-  addRelocation(module, {place.section, place.offset, Arm64Page21, import});
-  addRelocation(module, {place.section, place.offset + 4, Arm64Load64Low12, import});
+  ObjectSymbol place = appendCode(module, {});
+  if (clearsSecond) appendRecord<uint32_t>(module.code, 0xd2800001);  // mov x1, 0
+  auto offset = int64_t(module.code.size());
+  addRelocation(module, {place.section, offset, Arm64Page21, import});
+  addRelocation(module, {place.section, offset + 4, Arm64Load64Low12, import});
   appendRecord<uint32_t>(module.code, 0x90000010);  // adrp x16, word
   appendRecord<uint32_t>(module.code, 0xf9400210);  // ldr x16, [x16, word]
   appendRecord<uint32_t>(module.code, 0xd61f0200);  // br x16
@@ -529,19 +612,9 @@ ObjectSymbol makeCompilerName(CoffLinker& linker, std::string_view text) {
 
 /// The word of a function that a DLL of the system has; none when no DLL has it.
 Id<LirSymbol> importFunction(CoffLinker& linker, std::string_view name) {
-  if (linker.isX86()) {  // _Sleep@4
-    if (name.starts_with(x86NamePrefix)) name.remove_prefix(x86NamePrefix.size());
-    if (size_t end = name.find('@'); end != 0) name = name.substr(0, end);
-  }
-  std::string function(name == "atexit" ? "_crt_atexit" : name);
-  auto find = [&] { return findWindowsFunction(linker.system, function, linker.libraries.errors); };
-  std::string_view library = find();
-  if (library.empty()) {
-    function.insert(0, "_");  // open, and others whose plain names are old
-    library = find();
-  }
-  if (library.empty()) return {};
-  return lirDeclareExternal(linker.unit.lir, Text(library), Text(function));
+  SystemFunction function = findSystemFunction(linker, name);
+  if (function.library.empty()) return {};
+  return lirDeclareExternal(linker.unit.lir, Text(function.library), Text(function.name));
 }
 
 /// A word that holds the address of something in the program.
@@ -570,19 +643,24 @@ void resolveMissingName(CoffLinker& linker, const LibraryName& name, NameTarget&
   } else {
     target.place = makeCompilerName(linker, text);
     if (isLinked(target.place)) return;
-    if (Id<LirSymbol> import = importFunction(linker, text))
-      target.place = appendStub(linker, import);
+    // Without a frame `longjmp` only restores the registers. It would otherwise unwind the stack by
+    // tables that programs do not have.
+    bool isJumpTarget = !linker.isX86() && (text == "_setjmp" || text == "_setjmpex");
+    if (Id<LirSymbol> import = importFunction(linker, isJumpTarget ? "__intrinsic_setjmpex" : text))
+      target.place = appendStub(linker, import, isJumpTarget);
   }
   if (target.import || isLinked(target.place)) return;
   if (!name.isNeeded) {
     target.place = {SectionKind::Absolute, 0};
     return;
   }
-  bool knowsSystem = !linker.system.libraryOf.empty();
-  reportUndefined(linker.libraries, name,
-                  knowsSystem ? ""
-                              : joinTexts(" (", windowsFolderVariable,
-                                          " can name a folder with the DLLs of Windows)"));
+  std::string hint;
+  if (linker.system.libraryOf.empty()) {
+    hint = joinTexts(" (", windowsFolderVariable, " can name a folder with the DLLs of Windows)");
+  } else if (text.find("__mingw_") != std::string_view::npos) {
+    hint = " (libmingwex.a or libmingw32.a of MinGW has it)";
+  }
+  reportUndefined(linker.libraries, name, hint);
 }
 
 NameTarget resolveName(CoffLinker& linker, Id<LibraryName> id, int depth = 0);
@@ -590,7 +668,7 @@ NameTarget resolveName(CoffLinker& linker, Id<LibraryName> id, int depth = 0);
 /// Where a symbol of the object stands, if its section is linked.
 NameTarget resolveSymbol(CoffLinker& linker, const LoadedObject& object, int64_t index,
                          int depth = 0) {
-  CoffSymbol symbol = object.symbolAt(index);
+  CoffWideSymbol symbol = object.symbolAt(index);
   if (symbol.section == coffAbsolute) return {{SectionKind::Absolute, symbol.value}};
   if (symbol.section > 0) {
     const ObjectSymbol& place = object.sections[size_t(symbol.section - 1)].place;
@@ -610,13 +688,12 @@ NameTarget resolveName(CoffLinker& linker, Id<LibraryName> id, int depth) {
   switch (definition.strength) {
     case DefinitionStrength::None: resolveMissingName(linker, name, target); break;
     case DefinitionStrength::Common:
-      raiseAlignment(linker.unit.module, SectionKind::ZeroInit, definition.alignment);
-      target.place = {SectionKind::ZeroInit,
-                      reserveAligned(linker.unit.module, definition.size, definition.alignment)};
+      target.place = placeBytes(linker.unit.module, SectionKind::ZeroInit, {}, definition.size,
+                                definition.alignment);
       break;
     case DefinitionStrength::Weak: {
       const LoadedObject& object = linker.objects[*linker.objectOf.find(definition.member)];
-      auto other = readRecord<uint32_t>(object.furtherRecord(definition.symbol), 0);
+      auto other = readRecord<uint32_t>(object.recordAt(definition.symbol + 1), 0);
       target = resolveSymbol(linker, object, other, depth);
       if (!isLinked(target.place) && !target.import) target.place = {SectionKind::Absolute, 0};
       break;
@@ -709,10 +786,9 @@ void relocateSection(CoffLinker& linker, const LoadedObject& object, const Input
 }  // namespace
 
 void linkCoffLibraries(CodegenUnit& unit) {
-  CoffLinker linker{unit};
+  CoffLinker linker{unit, {{isObject, definedNames}, unit.target.architecture}};
   StaticLibraries& libraries = linker.libraries;
-  openStaticLibraries(libraries, unit.lir, unit.module, unit.target.architecture,
-                      {isObject, definedNames});
+  openStaticLibraries(libraries, unit.lir, unit.module);
   while (Id<LibraryMember> member = takeMember(libraries)) loadObject(linker, member);
   if (libraries.errors.empty()) {
     placeSections(linker);

@@ -61,7 +61,11 @@ std::optional<CoffFieldType> fieldType(Architecture architecture, RelocationKind
     case Arm64Immediate14: return CoffFieldType{16, 0};
     case Arm64Adr21: return CoffFieldType{5, 0};
     case GotRelative32:
-    case Arm64TableLoad: return std::nullopt;
+    case Arm64TableLoad:
+    case WasmFunction:
+    case WasmType:
+    case WasmAddress64:
+    case WasmAddress32: return std::nullopt;
   }
   failCheck("unknown kind of relocation");
 }

@@ -185,8 +185,8 @@ void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
   DataImage image = copyData(unit, packed, region, table);
   int64_t slotList = image.slots.empty() ? 0 : int64_t(image.bytes.size());
   if (slotList > 0) appendSlotList(image);
-  constexpr int64_t wordSize = 8;  // bytes are unpacked in whole words
-  int64_t end = region + int64_t(image.bytes.size()) + wordSize;
+  constexpr int64_t stepSize = 16;  // so much is read and written at once, beyond the end, too
+  int64_t end = region + int64_t(image.bytes.size()) + stepSize;
   reserveAligned(module, end - module.zeroInitSize, 1);
 
   Bytes data = unit.codeCache != nullptr ? deflateBytesCached(*unit.codeCache, image.bytes)
@@ -200,7 +200,9 @@ void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
                 .slotList = slotList,
                 .first = unit.lir.globals[packed.front()].symbol},
                entry);
-  module.readOnlyData.insert(module.readOnlyData.end(), data.begin(), data.end());
+  Bytes& bytes = module.readOnlyData;
+  bytes.insert(bytes.end(), data.begin(), data.end());
+  bytes.resize(bytes.size() + 8);  // words are read beyond the end
 }
 
 }  // namespace rung

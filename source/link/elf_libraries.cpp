@@ -47,15 +47,8 @@ void placeSections(ElfLinker& linker) {
   }
   visit([&](const LoadedObject& object, const ElfInputSection& section, ObjectSymbol& place) {
     if (linker.linksFrames && isFrameSection(object, section)) return;
-    int64_t alignment = alignmentOf(section);
-    raiseAlignment(module, place.section, alignment);
-    if (place.section == SectionKind::ZeroInit) {
-      place.offset = reserveAligned(module, int64_t(section.size), alignment);
-      return;
-    }
-    Bytes& bytes = sectionBytes(module, place.section);
-    place.offset = padToAlignment(bytes, alignment);
-    bytes.insert(bytes.end(), section.bytes.begin(), section.bytes.end());
+    place = placeBytes(module, place.section, section.bytes, int64_t(section.size),
+                       alignmentOf(section));
   });
   if (!linker.linksFrames) return;
 
@@ -191,11 +184,11 @@ ObjectSymbol copyVariable(ElfLinker& linker, const SystemDefinition& found) {
     if (known.names == names) return {SectionKind::ZeroInit, known.offset};
   }
   constexpr int64_t alignment = 32;  // of the largest variables that C libraries have
-  raiseAlignment(linker.unit.module, SectionKind::ZeroInit, alignment);
-  int64_t offset = reserveAligned(linker.unit.module, found.symbol.size, alignment);
+  ObjectSymbol place =
+      placeBytes(linker.unit.module, SectionKind::ZeroInit, {}, found.symbol.size, alignment);
   imports.variables.push_back(
-      {found.library, std::move(names), found.symbol.version, offset, found.symbol.size});
-  return {SectionKind::ZeroInit, offset};
+      {found.library, std::move(names), found.symbol.version, place.offset, found.symbol.size});
+  return place;
 }
 
 /// A name that no member defines.
@@ -243,10 +236,8 @@ void resolveName(ElfLinker& linker, Id<LibraryName> id) {
   if (definition.strength == DefinitionStrength::None) {
     resolveMissingName(linker, name, target);
   } else if (definition.strength == DefinitionStrength::Common) {
-    ObjectModule& module = linker.unit.module;
-    raiseAlignment(module, SectionKind::ZeroInit, definition.alignment);
-    target.place = {SectionKind::ZeroInit,
-                    reserveAligned(module, definition.size, definition.alignment)};
+    target.place = placeBytes(linker.unit.module, SectionKind::ZeroInit, {}, definition.size,
+                              definition.alignment);
   } else {
     const LoadedObject& object = linker.objects[*linker.objectOf.find(definition.member)];
     ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, definition.symbol);
@@ -403,7 +394,7 @@ void relocateObjects(ElfLinker& linker) {
 bool linkObjects(CodegenUnit& unit, bool isSharedObject, bool linksFrames) {
   ElfLinker linker{unit, isSharedObject, linksFrames};
   StaticLibraries& libraries = linker.libraries;
-  openStaticLibraries(libraries, unit.lir, unit.module, linker.architecture(), elfObjectFormat);
+  openStaticLibraries(libraries, unit.lir, unit.module);
   while (Id<LibraryMember> member = takeMember(libraries)) loadObject(linker, member);
   if (linker.needsFrames && !linksFrames) return false;
   if (libraries.errors.empty()) {

@@ -1,13 +1,13 @@
 #include "link/elf_objects.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "support/text.h"
 
 namespace rung {
 namespace {
 
+constexpr int weakBinding = 2;
 constexpr uint32_t groupType = 17;
 constexpr uint32_t firstConstructorType = 14;  // of three: before the program, behind it, earlier
 constexpr uint32_t lastConstructorType = 16;
@@ -59,6 +59,11 @@ std::span<const FieldType> fieldTypes(Architecture architecture) {
   return architecture == Architecture::X86 ? std::span<const FieldType>(x86Fields) : arm64Fields;
 }
 
+/// 0 says as little as 1.
+bool isAlignment(uint64_t number) {
+  return number <= maximumAlignment && (number & (number - 1)) == 0;
+}
+
 /// Larger numbers come from damaged files.
 bool isAddend(int64_t number) { return number < maximumAddend && number > -maximumAddend; }
 
@@ -66,7 +71,7 @@ bool isObject(std::span<const uint8_t> member, Architecture architecture) {
   return isElfFile(member, ElfFileType::Object, elfMachines[architecture]);
 }
 
-std::vector<std::string_view> definedNames(std::span<const uint8_t> member) {
+std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool onlyValues) {
   ElfInput file;
   ElfWidth width{readRecord<uint8_t>(member, 4) == 2 ? 64 : 32};
   const ElfInputSection* symbols = nullptr;
@@ -77,7 +82,9 @@ std::vector<std::string_view> definedNames(std::span<const uint8_t> member) {
   for (int64_t i = 1; i < file.symbolCount(*symbols); i++) {
     ElfInputSymbol symbol = file.symbolAt(*symbols, i);
     bool isDefined = symbol.binding() != 0 && symbol.section != undefinedSection;
-    if (isDefined) names.push_back(elfText(strings, symbol.name));
+    bool hasValue = symbol.type() == ElfSymbolType::Variable && symbol.binding() != weakBinding &&
+                    symbol.section != uint16_t(commonSection);
+    if (isDefined && (hasValue || !onlyValues)) names.push_back(elfText(strings, symbol.name));
   }
   return names;
 }
@@ -161,15 +168,13 @@ bool chooseSections(ElfLinker& linker, LoadedObject& object) {
       reportMember(linker.libraries, object.member,
                    joinTexts(" cannot be linked: ", textAt(object, i, 0), threadLocalProblem));
     } else if (isProgram) {
-      if (section.size >= uint64_t(maximumSize) || section.alignment > maximumAlignment ||
-          (section.alignment & (section.alignment - 1)) != 0) {
-        return false;
-      }
+      if (section.size >= uint64_t(maximumSize) || !isAlignment(section.alignment)) return false;
       SectionKind kind = isZeroFilled                               ? SectionKind::ZeroInit
                          : (section.flags & ElfSectionExecute) != 0 ? SectionKind::Code
                          : (section.flags & ElfSectionWrite) != 0   ? SectionKind::Data
                                                                     : SectionKind::ReadOnlyData;
       object.places[i].section = kind;
+      takeRoom(linker.libraries, object.member, int64_t(section.size), int64_t(section.alignment));
     }
   }
   return true;
@@ -221,20 +226,18 @@ bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_
     std::string_view text = elfText(object.strings, symbol.name);
     if (symbol.binding() == 0 || text.empty()) continue;
     if (text.ends_with(handlerSuffix)) linker.needsFrames = true;
-    bool isWeak = symbol.binding() == 2;
+    bool isWeak = symbol.binding() == weakBinding;
     Id<LibraryName> name = nameOf(libraries, text);
     object.names[size_t(i)] = name;
     LibraryDefinition definition{isWeak ? DefinitionStrength::Weak : DefinitionStrength::Strong,
                                  object.member, i};
     if (section == commonSection) {
-      if (uint64_t(symbol.size) >= uint64_t(maximumSize) ||
-          uint64_t(symbol.value) > maximumAlignment ||
-          !std::has_single_bit(uint64_t(symbol.value))) {
+      if (uint64_t(symbol.size) >= uint64_t(maximumSize) || !isAlignment(uint64_t(symbol.value))) {
         return false;
       }
       definition.strength = DefinitionStrength::Common;
       definition.size = symbol.size;
-      definition.alignment = symbol.value;
+      definition.alignment = std::max<int64_t>(symbol.value, 1);
     }
     if (section == absoluteSection && !isAddend(symbol.value)) return false;
     if (hasPlace || section == commonSection || section == absoluteSection) {

@@ -53,12 +53,14 @@ struct NameTarget {
   bool isVariable = false;  // of an import
 };
 
+extern const ObjectFormat elfObjectFormat;
+
 struct ElfLinker {
   CodegenUnit& unit;
   bool isSharedObject = false;
   bool linksFrames = false;  // of the stack, for exceptions
   bool needsFrames = false;
-  StaticLibraries libraries{};
+  StaticLibraries libraries{elfObjectFormat, unit.target.architecture};
   Table<LoadedObject> objects{};
   Map<Id<LibraryMember>, Id<LoadedObject>> objectOf{};
   Set<std::string_view> groups{};  // of which a copy has been taken
@@ -69,12 +71,9 @@ struct ElfLinker {
   ElfWidth width() const { return elfMachines[architecture()].width; }
 };
 
-extern const ObjectFormat elfObjectFormat;
-
 /// Chooses what is linked of a member, and enters what it defines and needs.
 void loadObject(ElfLinker& linker, Id<LibraryMember> member);
 
-inline bool isLinked(const ObjectSymbol& place) { return place.section != SectionKind::Undefined; }
 /// Whether the section tells how exceptions find their way up the stack.
 bool isFrameSection(const LoadedObject& object, const ElfInputSection& section);
 bool isRelocationTable(const ElfInputSection& section);

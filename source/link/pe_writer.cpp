@@ -44,6 +44,14 @@ struct PeFile {
   bool isWide() const { return writer.architecture != Architecture::X86; }
   bool isLibrary() const { return !writer.libraryName.empty(); }
   int64_t wordSize() const { return isWide() ? 8 : 4; }
+  /// Sections follow each other without gaps, so all start at what one of them needs.
+  int64_t sectionAlignment() const {
+    return std::max(pageSize, *std::ranges::max_element(writer.image.module.alignments));
+  }
+  /// The first address behind a section. An empty one takes a page, too.
+  int64_t nextSection(int64_t address, int64_t size) const {
+    return alignUp(address + std::max<int64_t>(size, 1), sectionAlignment());
+  }
   int64_t optionalHeaderSize() const { return isWide() ? 240 : 224; }
   int64_t headerSize() const {
     return alignUp(signatureOffset + 4 + int64_t(sizeof(CoffFileHeader)) + optionalHeaderSize() +
@@ -65,11 +73,6 @@ int64_t imageBase(const PeFile& file) {
 }
 
 int64_t sizeOf(const Bytes& bytes) { return int64_t(bytes.size()); }
-
-/// The first address behind a section. An empty one takes a page, too.
-int64_t nextSection(int64_t address, int64_t size) {
-  return alignUp(address + std::max<int64_t>(size, 1), pageSize);
-}
 
 /// For each library a descriptor, a list of the names wanted from it, and a list of the same form
 /// in which the system puts their addresses.
@@ -191,13 +194,13 @@ void layOut(PeFile& file) {
   image.baseAddress = imageBase(file);
   image.importSection = SectionKind::ReadOnlyData;
   image.isPlacedAnywhere = file.isWide();
-  code = image.baseAddress + pageSize;
-  readOnly = nextSection(code, sizeOf(module.code));
+  code = image.baseAddress + file.sectionAlignment();
+  readOnly = file.nextSection(code, sizeOf(module.code));
   appendImportTables(file);
   // Data that a library offers would have no address yet, but only functions are offered.
   appendExports(file);
-  data = nextSection(readOnly, sizeOf(module.readOnlyData));
-  zeroInit = nextSection(data, sizeOf(module.data));
+  data = file.nextSection(readOnly, sizeOf(module.readOnlyData));
+  zeroInit = file.nextSection(data, sizeOf(module.data));
 }
 
 /// Lists the fields that move with the image, page by page.
@@ -235,7 +238,7 @@ std::array<PeSection, sectionCount> listSections(PeFile& file) {
   int64_t zeroInit = file.addressOf(SectionKind::ZeroInit);
   constexpr uint32_t readable = CoffInitializedData | CoffReadable;
   PeRange& relocations = file.directories[BaseRelocations];
-  relocations = {nextSection(zeroInit, module.zeroInitSize), sizeOf(file.baseRelocations)};
+  relocations = {file.nextSection(zeroInit, module.zeroInitSize), sizeOf(file.baseRelocations)};
   return {{
       {".text", file.addressOf(SectionKind::Code), sizeOf(module.code), &module.code,
        CoffCode | CoffExecutable | CoffReadable},
@@ -265,13 +268,13 @@ void appendOptionalHeader(const PeFile& file, std::span<const PeSection> section
   appendLittleEndian(out, sections[0].address, 4);
   if (!file.isWide()) appendLittleEndian(out, sections[1].address, 4);
   appendLittleEndian(out, writer.image.baseAddress, word);
-  appendLittleEndian(out, pageSize, 4);
+  appendLittleEndian(out, file.sectionAlignment(), 4);
   appendLittleEndian(out, fileAlignment, 4);
   appendLittleEndian(out, 6, 4);  // version of the system
   appendLittleEndian(out, 0, 4);  // of the image
   appendLittleEndian(out, 6, 4);  // of the subsystem
   appendLittleEndian(out, 0, 4);
-  appendLittleEndian(out, nextSection(sections[4].address, sections[4].size), 4);
+  appendLittleEndian(out, file.nextSection(sections[4].address, sections[4].size), 4);
   appendLittleEndian(out, file.headerSize(), 4);
   appendLittleEndian(out, 0, 4);  // no checksum
   appendLittleEndian(out, 3, 2);  // a console program

@@ -43,8 +43,8 @@ struct GlobalOrder {
 }  // namespace
 
 RelocationKind pointerRelocationKind(const CodegenUnit& unit) {
-  return unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
-                                              : RelocationKind::Absolute64;
+  return unit.codeTarget && unit.codeTarget->pointerBits() == 32 ? RelocationKind::Absolute32
+                                                                 : RelocationKind::Absolute64;
 }
 
 std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {

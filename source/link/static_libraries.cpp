@@ -18,8 +18,6 @@ constexpr std::string_view headerEnd = "`\n";
 
 struct ArchiveReader {
   StaticLibraries& libraries;
-  const ObjectFormat& format;
-  Architecture architecture;
   Id<LibraryArchive> archive{};
   std::string_view text{};       // the whole file
   std::string_view longNames{};  // of members
@@ -77,12 +75,12 @@ bool readMembers(ArchiveReader& reader) {
     } else if (trimBlanks(name) == longNamesName) {
       reader.longNames = contents;
     } else {
-      reader.libraries.members.add(
-          {.archive = reader.archive,
-           .name = memberName(reader, name),
-           .bytes = bytesOf(contents),
-           .header = int64_t(position),
-           .isObject = reader.format.isObject(bytesOf(contents), reader.architecture)});
+      reader.libraries.members.add({.archive = reader.archive,
+                                    .name = memberName(reader, name),
+                                    .bytes = bytesOf(contents),
+                                    .header = int64_t(position),
+                                    .isObject = reader.libraries.format.isObject(
+                                        bytesOf(contents), reader.libraries.architecture)});
     }
     position = start + *size + *size % 2;
   }
@@ -123,6 +121,37 @@ bool readIndex(ArchiveReader& reader) {
   return true;
 }
 
+/// Names a member that a compiler left for its own linker to finish, if there is one.
+std::string missingCodeHint(const StaticLibraries& libraries) {
+  for (Id<LibraryMember> id : libraries.members.ids()) {
+    std::string_view bytes = textOf(libraries.members[id].bytes);
+    if (bytes.starts_with("BC\xc0\xde") || bytes.find("__gnu_lto_slim") != std::string_view::npos) {
+      return joinTexts("; ", memberText(libraries, id),
+                       " holds no machine code: compile it without -flto");
+    }
+  }
+  return {};
+}
+
+std::vector<std::string_view> namesIn(const StaticLibraries& libraries, Id<LibraryMember> member,
+                                      bool onlyValues) {
+  const LibraryMember& row = libraries.members[member];
+  if (!row.isObject) return {};
+  return libraries.format.definedNames(row.bytes, onlyValues);
+}
+
+/// The member that gives a common variable its value. The index of an archive does not tell.
+Id<LibraryMember> memberWithValue(StaticLibraries& libraries, std::string_view variable) {
+  if (!std::exchange(libraries.hasReadValues, true)) {
+    for (Id<LibraryMember> member : libraries.members.ids()) {
+      for (std::string_view name : namesIn(libraries, member, true)) {
+        libraries.memberOfValue.add(name, member);
+      }
+    }
+  }
+  return libraries.memberOfValue.valueOr(variable, {});
+}
+
 void readArchive(ArchiveReader& reader, Text path) {
   StaticLibraries& libraries = reader.libraries;
   platform::FileCode code{};
@@ -138,12 +167,12 @@ void readArchive(ArchiveReader& reader, Text path) {
       std::any_of(libraries.members.begin() + reader.firstMember, libraries.members.end(),
                   [](const LibraryMember& member) { return member.isObject; });
   if (!hasObjects && libraries.members.size() > reader.firstMember) {
-    return reader.report(joinTexts(" has no objects for ", architectureWord(reader.architecture)));
+    return reader.report(joinTexts(" has no objects for ", architectureWord(libraries.architecture),
+                                   missingCodeHint(libraries)));
   }
   if (reader.indexWord != 0 && readIndex(reader)) return;
   for (Id<LibraryMember> member : libraries.members.idsFrom(reader.firstMember)) {
-    if (!libraries.members[member].isObject) continue;
-    for (std::string_view name : reader.format.definedNames(libraries.members[member].bytes)) {
+    for (std::string_view name : namesIn(libraries, member, false)) {
       provideName(reader, name, member);
     }
   }
@@ -158,10 +187,9 @@ void wantName(StaticLibraries& libraries, Id<LibraryName> id) {
 }  // namespace
 
 void openStaticLibraries(StaticLibraries& libraries, const LowIrModule& lir,
-                         const ObjectModule& module, Architecture architecture,
-                         const ObjectFormat& format) {
+                         const ObjectModule& module) {
   for (Text path : lir.libraries) {
-    ArchiveReader reader{libraries, format, architecture};
+    ArchiveReader reader{libraries};
     readArchive(reader, path);
   }
   for (const ObjectRelocation& relocation : module.relocations) {
@@ -174,11 +202,20 @@ void openStaticLibraries(StaticLibraries& libraries, const LowIrModule& lir,
 }
 
 Id<LibraryMember> takeMember(StaticLibraries& libraries) {
+  auto take = [&](Id<LibraryMember> member) {
+    return member && !std::exchange(libraries.members[member].isTaken, true);
+  };
   while (libraries.nextWanted < libraries.wanted.size()) {
     const LibraryName& name = libraries.names[libraries.wanted[libraries.nextWanted++]];
-    if (name.definition.strength != DefinitionStrength::None || !name.provider) continue;
-    LibraryMember& member = libraries.members[name.provider];
-    if (!std::exchange(member.isTaken, true)) return name.provider;
+    bool isMissing = name.definition.strength == DefinitionStrength::None;
+    if (isMissing && take(name.provider)) return name.provider;
+  }
+  while (!libraries.commons.empty()) {
+    const LibraryName& name = libraries.names[libraries.commons.back()];
+    libraries.commons.pop_back();
+    if (name.definition.strength != DefinitionStrength::Common) continue;
+    Id<LibraryMember> member = memberWithValue(libraries, name.text);
+    if (take(member)) return member;
   }
   return {};
 }
@@ -204,13 +241,39 @@ bool defineName(StaticLibraries& libraries, Id<LibraryName> name,
   LibraryDefinition& known = libraries.names[name].definition;
   if (definition.strength == DefinitionStrength::Common &&
       known.strength == DefinitionStrength::Common) {
+    takeRoom(libraries, definition.member, std::max<int64_t>(definition.size - known.size, 0), 0);
     known.size = std::max(known.size, definition.size);
     known.alignment = std::max(known.alignment, definition.alignment);
     return false;
   }
   if (definition.strength <= known.strength) return false;
+  if (definition.strength == DefinitionStrength::Common) {
+    libraries.commons.push_back(name);
+    takeRoom(libraries, definition.member, definition.size, definition.alignment);
+  }
   known = definition;
   return true;
+}
+
+void takeRoom(StaticLibraries& libraries, Id<LibraryMember> member, int64_t size,
+              int64_t alignment) {
+  constexpr int64_t room = 0x70000000;  // code reaches 2 GiB, and the program is there, too
+  bool hadRoom = libraries.size <= room;
+  libraries.size += size + alignment;
+  if (hadRoom && libraries.size > room) {
+    reportMember(libraries, member, " cannot be linked: the program would be too large");
+  }
+}
+
+ObjectSymbol placeBytes(ObjectModule& module, SectionKind section, std::span<const uint8_t> bytes,
+                        int64_t size, int64_t alignment) {
+  raiseAlignment(module, section, alignment);
+  if (section == SectionKind::ZeroInit) return {section, reserveAligned(module, size, alignment)};
+  Bytes& all = sectionBytes(module, section);
+  int64_t offset = padToAlignment(all, alignment);
+  all.insert(all.end(), bytes.begin(), bytes.end());
+  all.resize(size_t(offset + size));
+  return {section, offset};
 }
 
 Id<LirSymbol> sectionStart(StaticLibraries& libraries, LowIrModule& lir, ObjectModule& module,
@@ -247,7 +310,9 @@ void reportUndefined(StaticLibraries& libraries, const LibraryName& name, std::s
       user += joinTexts(user.empty() ? ": it is not in " : ", ", archive.path);
     }
   }
-  libraries.errors.push_back(joinTexts("undefined symbol ", name.text, user, hint));
+  // Once is enough.
+  std::string further = libraries.errors.empty() ? missingCodeHint(libraries) : "";
+  libraries.errors.push_back(joinTexts("undefined symbol ", name.text, user, hint, further));
 }
 
 }  // namespace rung

@@ -27,8 +27,8 @@ namespace rung {
 // This file has the tables and the first two steps as far as they concern all systems. What reads
 // objects of one format does the rest:
 //
-//   StaticLibraries libraries;
-//   openStaticLibraries(libraries, lir, module, architecture, format);
+//   StaticLibraries libraries{format, architecture};
+//   openStaticLibraries(libraries, lir, module);
 //   while (Id<LibraryMember> member = takeMember(libraries)) load(member);
 //
 // Loading checks the bounds of all tables of the member, enters its definitions with `defineName`
@@ -78,26 +78,34 @@ struct LibraryName {
 struct ObjectFormat {
   /// Whether the member concerns the linker. Others are passed over.
   bool (*isObject)(std::span<const uint8_t> member, Architecture architecture) = nullptr;
-  /// The global names that an object defines, for archives without an index.
-  std::vector<std::string_view> (*definedNames)(std::span<const uint8_t> member) = nullptr;
+  /// The global names that an object defines, for archives without an index; if asked for, only
+  /// those of variables with a value.
+  std::vector<std::string_view> (*definedNames)(std::span<const uint8_t> member,
+                                                bool onlyValues) = nullptr;
 };
 
 struct StaticLibraries {
-  Table<LibraryArchive> archives;
-  Table<LibraryMember> members;
-  Table<LibraryName> names;
-  Map<std::string_view, Id<LibraryName>> nameOfText;
-  std::vector<Id<LibraryName>> wanted;  // needed names, in the order in which they came up
+  ObjectFormat format{};
+  Architecture architecture{};
+  Table<LibraryArchive> archives{};
+  Table<LibraryMember> members{};
+  Table<LibraryName> names{};
+  Map<std::string_view, Id<LibraryName>> nameOfText{};
+  std::vector<Id<LibraryName>> wanted{};  // needed names, in the order in which they came up
   size_t nextWanted = 0;
-  std::vector<Id<LirSymbol>> sectionStarts;
-  std::vector<std::string> errors;
+  std::vector<Id<LibraryName>> commons{};  // for which a member may have a value
+  Map<std::string_view, Id<LibraryMember>> memberOfValue{};
+  bool hasReadValues = false;  // there was such a variable
+  int64_t size = 0;            // of all that is linked
+  std::vector<Id<LirSymbol>> sectionStarts{};
+  std::vector<std::string> errors{};
 };
 
 /// Reads the libraries that the program names, and enters the names that it refers to.
 void openStaticLibraries(StaticLibraries& libraries, const LowIrModule& lir,
-                         const ObjectModule& module, Architecture architecture,
-                         const ObjectFormat& format);
-/// The next member to load; none when no member can define what is still missing.
+                         const ObjectModule& module);
+/// The next member to load; none when no member can define what is still missing, or give a common
+/// variable its value.
 Id<LibraryMember> takeMember(StaticLibraries& libraries);
 
 /// The text has to live as long as the tables, like one in the bytes of a member.
@@ -108,6 +116,16 @@ Id<LibraryName> useName(StaticLibraries& libraries, std::string_view text, Id<Li
 /// Whether this definition counts from now on. Common ones share the largest size and alignment.
 bool defineName(StaticLibraries& libraries, Id<LibraryName> name,
                 const LibraryDefinition& definition);
+
+/// Counts what a section of the member takes. Too much is an error.
+void takeRoom(StaticLibraries& libraries, Id<LibraryMember> member, int64_t size,
+              int64_t alignment);
+
+inline bool isLinked(const ObjectSymbol& place) { return place.section != SectionKind::Undefined; }
+/// Puts a section or a variable of a member behind what the program has. What is longer than its
+/// bytes is filled with zeros.
+ObjectSymbol placeBytes(ObjectModule& module, SectionKind section, std::span<const uint8_t> bytes,
+                        int64_t size, int64_t alignment);
 
 /// A symbol at the start of a section, made at its first use.
 Id<LirSymbol> sectionStart(StaticLibraries& libraries, LowIrModule& lir, ObjectModule& module,

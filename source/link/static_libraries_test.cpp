@@ -23,7 +23,8 @@ std::vector<std::string_view> wordsAfter(std::span<const uint8_t> member, char m
 const ObjectFormat textFormat{
     .isObject = [](std::span<const uint8_t> member,
                    Architecture) { return member.size() > 0 && member[0] == '+'; },
-    .definedNames = [](std::span<const uint8_t> member) { return wordsAfter(member, '+'); }};
+    .definedNames = [](std::span<const uint8_t> member,
+                       bool onlyValues) { return wordsAfter(member, onlyValues ? '=' : '+'); }};
 
 struct Member {
   std::string name;
@@ -79,8 +80,8 @@ std::string link(const std::vector<std::string>& archives, const std::string& ne
       lirAddSymbol(lir, Text(joinTexts(cNamePrefix, needed)), LirSymbolKind::Library, -1);
   addRelocation(module, {.target = symbol});
 
-  StaticLibraries libraries;
-  openStaticLibraries(libraries, lir, module, Architecture::X64, textFormat);
+  StaticLibraries libraries{textFormat, Architecture::X64};
+  openStaticLibraries(libraries, lir, module);
   std::string result;
   while (Id<LibraryMember> member = takeMember(libraries)) {
     result += joinTexts(libraries.members[member].name, ' ');

@@ -10,6 +10,7 @@
 #include "support/arithmetic.h"
 #include "support/side_column.h"
 #include "support/text.h"
+#include "web/wasm_units.h"
 
 namespace rung {
 namespace {
@@ -68,6 +69,7 @@ struct LinkedUnit {
   std::array<std::span<const ObjectRelocation>, sectionCount> relocations{};
   std::vector<Id<LirSymbol>> symbols{};  // in the program; none: not used
   std::vector<int32_t> files{};          // in the program
+  std::vector<int32_t> types{};          // the same of a web program; -1: not used
 };
 
 struct PieceId {
@@ -89,6 +91,8 @@ struct MergedUnits {
   Map<std::string_view, Definition> definitions{};
   std::vector<std::string> fileNames{};
   std::vector<PieceId> pending{};  // used, but what they refer to is not marked yet
+  UnitExtension extension{};       // of a web program
+  Map<std::string_view, int32_t> typeNumbers{};
 };
 
 /// Names that no unit defines, or not finally.
@@ -158,6 +162,9 @@ void assignRelocations(LinkedUnit& linked) {
 }
 
 void collectDefinitions(MergedUnits& merged) {
+  size_t count = std::size(linkerNames);
+  for (const LinkedUnit& linked : merged.units) count += linked.unit.module.symbols.size();
+  merged.definitions.reserve(count);
   for (std::string_view name : linkerNames) merged.definitions.add(name, {});
   for (size_t i = 0; i < merged.units.size(); i++) {
     const CompiledUnit& unit = merged.units[i].unit;
@@ -188,7 +195,41 @@ void usePiece(MergedUnits& merged, PieceId id) {
   merged.pending.push_back(id);
 }
 
-Id<LirSymbol> declareExternal(MergedUnits& merged, const UnitExternal& external) {
+/// The number that a type of the unit has in the program.
+int32_t useType(MergedUnits& merged, LinkedUnit& from, int64_t type) {
+  int32_t& known = from.types[size_t(type)];
+  if (known >= 0) return known;
+  const std::string& key = from.unit.extension->types[size_t(type)];
+  auto number = int32_t(merged.extension.types.size());
+  if (merged.typeNumbers.add(key, number)) merged.extension.types.push_back(key);
+  return known = *merged.typeNumbers.find(key);
+}
+
+/// A function of the page. Behind its name stands a number that only its own unit knew it by.
+Id<LirSymbol> declarePageFunction(MergedUnits& merged, LinkedUnit& from, size_t number) {
+  LowIrModule& lir = merged.lir;
+  const UnitExternal& external = from.unit.externals[number];
+  const UnitExtension& extension = *from.unit.extension;
+  const UnitExtension::External& row = extension.externals[number];
+  Id<LirSymbol> symbol{};
+  UnitExtension::External known;
+  if (row.namePair < 0 || row.type < 0) {  // an error when the program is written
+    symbol = lirDeclareExternal(lir, Text(external.library), Text(external.name));
+  } else {
+    int32_t pair = lirInternNamePair(lir, Text(extension.pairNames[size_t(row.namePair)]),
+                                     Text(extension.pairTexts[size_t(row.namePair)]));
+    std::string_view name(external.name);
+    Text unique(joinTexts(name.substr(0, name.rfind('.')), '.', lir.externals.size()));
+    symbol = lirDeclareImport(lir, pair, unique, Text(row.glue), row.maySuspend);
+    known.type = useType(merged, from, row.type);
+  }
+  merged.extension.externals.resize(size_t(lir.externals.size()), known);
+  return symbol;
+}
+
+Id<LirSymbol> declareExternal(MergedUnits& merged, LinkedUnit& from, size_t row) {
+  if (from.unit.extension) return declarePageFunction(merged, from, row);
+  const UnitExternal& external = from.unit.externals[row];
   Id<LirSymbol> symbol =
       lirDeclareExternal(merged.lir, Text(external.library), Text(external.name));
   if (external.weak) merged.lir.externals[{merged.lir.symbols[symbol].row}].weak = true;
@@ -202,7 +243,7 @@ Id<LirSymbol> useSymbol(MergedUnits& merged, Definition reference) {
   if (known) return known;
   const UnitSymbol& row = from.unit.symbols[size_t(reference.symbol)];
   if (row.kind == LirSymbolKind::External) {
-    return known = declareExternal(merged, from.unit.externals[size_t(row.external)]);
+    return known = declareExternal(merged, from, size_t(row.external));
   }
   Definition definition = reference;
   if (row.linkage != LirLinkage::Internal) {
@@ -397,7 +438,21 @@ void defineSymbols(MergedUnits& merged, const LinkedUnit& linked, int32_t unit) 
   }
 }
 
-void copyRelocations(MergedUnits& merged, const LinkedUnit& linked) {
+/// Fills in a field of the code that refers to code which has its place, as most do: the distance
+/// stays the same wherever the code goes. False for all other fields.
+bool fillNearField(ObjectModule& object, const ObjectRelocation& row) {
+  const ObjectSymbol& target = object.symbols[size_t(row.target.index)];
+  if (row.section != SectionKind::Code || target.section != SectionKind::Code) return false;
+  int64_t place = target.offset + row.addend;
+  if (row.kind == RelocationKind::PcRelative32) {
+    patchLittleEndian(object.code, row.offset, place - row.offset - 4, 4);
+    return true;
+  }
+  return row.kind == RelocationKind::Arm64Branch26 &&
+         patchArm64Instruction(object.code, row.offset, row.kind, place, row.offset);
+}
+
+void copyRelocations(MergedUnits& merged, LinkedUnit& linked) {
   for (size_t section = 0; section < sectionCount; section++) {
     for (const Piece& piece : linked.pieces[section]) {
       if (piece.place < 0) continue;
@@ -405,14 +460,15 @@ void copyRelocations(MergedUnits& merged, const LinkedUnit& linked) {
         ObjectRelocation row = linked.relocations[section][i];
         row.offset += piece.place - piece.start;
         row.target = linked.symbols[size_t(row.target.index)];
-        merged.object.relocations.push_back(row);
+        if (row.kind == RelocationKind::WasmType) row.addend = useType(merged, linked, row.addend);
+        if (!fillNearField(merged.object, row)) merged.object.relocations.push_back(row);
       }
     }
   }
 }
 
 /// Functions and call sites follow the order of the code.
-void copyFunctions(MergedUnits& merged, const LinkedUnit& linked) {
+void copyFunctions(MergedUnits& merged, LinkedUnit& linked) {
   const ObjectModule& module = linked.unit.module;
   auto function = module.functions.begin();
   auto site = module.callSites.begin();
@@ -423,12 +479,30 @@ void copyFunctions(MergedUnits& merged, const LinkedUnit& linked) {
       merged.object.functions.push_back(*function);
       merged.object.functions.back().start += shift;
       merged.object.functions.back().end += shift;
+      if (const auto& extension = linked.unit.extension) {
+        size_t number = size_t(function - module.functions.begin());
+        merged.extension.functions.push_back(extension->functions[number]);
+        int64_t& type = merged.extension.functions.back().type;
+        type = useType(merged, linked, type);
+      }
     }
     // A call site is the place behind the call, which may be the end of the function.
     for (; site != module.callSites.end() && site->offset <= piece.end; ++site) {
       if (piece.place < 0) continue;
       merged.object.callSites.push_back(
           {site->offset + shift, {programLocation(linked, site->location.bits)}});
+    }
+  }
+}
+
+void useExports(MergedUnits& merged) {
+  for (size_t unit = 0; unit < merged.units.size(); unit++) {
+    const std::optional<UnitExtension>& extension = merged.units[unit].unit.extension;
+    if (!extension) continue;
+    for (size_t i = 0; i < extension->exportNames.size(); i++) {
+      auto symbol = int32_t(extension->exportSymbols[i]);
+      merged.extension.exportSymbols.push_back(useSymbol(merged, {int32_t(unit), symbol}).index);
+      merged.extension.exportNames.push_back(extension->exportNames[i]);
     }
   }
 }
@@ -451,6 +525,7 @@ void mergeCompiledUnits(MergedUnits& merged) {
     linked.symbols.resize(unit.symbols.size());
     cutPieces(linked);
     assignRelocations(linked);
+    if (unit.extension) linked.types.resize(unit.extension->types.size(), -1);
     for (const std::string& library : unit.libraries) {
       Text name(library);
       if (std::ranges::find(merged.lir.libraries, name) == merged.lir.libraries.end()) {
@@ -496,15 +571,46 @@ void placeUsedPieces(MergedUnits& merged) {
   }
 }
 
+/// Data that no unit defines is an error here: there are no libraries to look into.
+Bytes linkWebProgram(MergedUnits& merged) {
+  LinkJob& job = merged.job;
+  CodegenUnit unit(merged.lir, job.target);
+  unit.module = std::move(merged.object);
+  unit.module.symbols.resize(
+      std::max(unit.module.symbols.size(), size_t(merged.lir.symbols.size())));
+  Id<LirGlobal> locationTable = linkerGlobal(merged, locationTableName);
+  for (Id<LirGlobal> global : merged.lir.globals.ids()) {
+    if (global != locationTable) emitGlobal(unit, global);
+  }
+  for (Id<LirSymbol> id : merged.lir.symbols.ids()) {
+    const LirSymbol& symbol = merged.lir.symbols[id];
+    bool isDefined = unit.module.symbols[size_t(id.index)].section != SectionKind::Undefined;
+    bool isLate = locationTable && id == merged.lir.globals[locationTable].symbol;
+    if (isDefined || isLate || symbol.kind == LirSymbolKind::External) continue;
+    job.errors.push_back(joinTexts("undefined symbol ", symbol.name));
+  }
+  if (!job.errors.empty()) return {};
+  Bytes code = linkWasmUnits({merged.lir, unit.module, merged.extension, locationTable},
+                             {.debugNames = job.debugNames}, job.errors);
+  job.lir = std::move(merged.lir);
+  return code;
+}
+
 }  // namespace
 
 Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile>& files,
                           Id<LirFunction> entry, bool serialize) {
+  bool isWeb = job.target.platform == Platform::Web;
   for (const LirExport& row : lir.exports) {
-    job.errors.push_back(joinTexts("cannot export ", row.name, " from a unit"));
+    if (!isWeb) job.errors.push_back(joinTexts("cannot export ", row.name, " from a unit"));
   }
   CodegenUnit unit(lir, job.target);
-  compileAllFunctions(*unit.codeTarget, lir);
+  std::optional<UnitExtension> extension;
+  if (isWeb) {
+    extension = compileWasmUnit(lir, unit.module, unit.errors);
+  } else {
+    compileAllFunctions(*unit.codeTarget, lir);
+  }
   UnitFiles unitFiles{files};
   auto renumber = [&](uint64_t location) { return unitFiles.renumber(location); };
   for (CallSite& site : unit.module.callSites) site.location.bits = renumber(site.location.bits);
@@ -519,6 +625,7 @@ Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile
   std::ranges::sort(unit.module.relocations, {}, relocationOrder);
   job.units.push_back(
       makeCompiledUnit(lir, std::move(unit.module), std::move(unitFiles.names), entry));
+  job.units.back().extension = std::move(extension);
   // Nobody asks for the names of what only this unit sees.
   for (UnitSymbol& symbol : job.units.back().symbols) {
     bool isNamed = symbol.linkage != LirLinkage::Internal || symbol.name == locationWordsName;
@@ -531,6 +638,7 @@ Bytes linkCompiledUnits(LinkJob& job) {
   MergedUnits merged{job};
   mergeCompiledUnits(merged);
   Id<LirSymbol> entry = useEntry(merged);
+  useExports(merged);
   if (!job.errors.empty()) return {};
   usePendingPieces(merged);
   if (Id<LirGlobal> table = linkerGlobal(merged, nameTableName)) {
@@ -543,6 +651,10 @@ Bytes linkCompiledUnits(LinkJob& job) {
     merged.lir.mainRuntimeBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];
   }
   placeUsedPieces(merged);
+  if (job.target.platform == Platform::Web) return linkWebProgram(merged);
+  // The image can take the memory of what it has copied.
+  merged.units.clear();
+  job.units.clear();
 
   // Back ends name the entry by its function.
   Id<LirFunction> function = merged.lir.functions.add({.symbol = entry});

@@ -333,7 +333,8 @@ struct LowIrModule {
   Id<LirFunction> growthReturnRoutine{};
   Id<LirFunction> toSystemStackRoutine{};
   Id<LirFunction> fromSystemStackRoutine{};
-  // Web: the function in which tasks wait, and the stack on which suspended functions save their state.
+  // Web: the function in which tasks wait, and the stack on which suspended functions save their
+  // state.
   Id<LirFunction> suspendFunction{};
   Id<LirSymbol> unwindBlock{};
   Id<LirFunction> unwindPushFunction{};
@@ -373,6 +374,30 @@ constexpr int sizeOf(LirValueType type) {
   return sizes[int(type)];
 }
 constexpr LirCompareCode compareCode(const LirNode& node) { return LirCompareCode(node.code); }
+/// The compare of the same integers that holds when this one fails.
+constexpr LirCompareCode negatedCompare(LirCompareCode code) {
+  using enum LirCompareCode;
+  constexpr LirCompareCode codes[] = {NotEqual,
+                                      Equal,
+                                      SignedGreaterOrEqual,
+                                      SignedGreater,
+                                      SignedLessOrEqual,
+                                      SignedLess,
+                                      UnsignedGreaterOrEqual,
+                                      UnsignedGreater,
+                                      UnsignedLessOrEqual,
+                                      UnsignedLess};
+  return codes[int(code)];
+}
+/// The compare that says the same of integers when they change places.
+constexpr LirCompareCode mirroredCompare(LirCompareCode code) {
+  using enum LirCompareCode;
+  constexpr LirCompareCode codes[] = {
+      Equal,        NotEqual,           SignedGreater,   SignedGreaterOrEqual,
+      SignedLess,   SignedLessOrEqual,  UnsignedGreater, UnsignedGreaterOrEqual,
+      UnsignedLess, UnsignedLessOrEqual};
+  return codes[int(code)];
+}
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {
   return LirIntrinsicKind(node.code);
 }

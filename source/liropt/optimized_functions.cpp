@@ -13,8 +13,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   StructuralHasher hasher;
   hashStringInto(hasher, formatText);
   // Everything from the current function on is work space.
-  [[maybe_unused]] const auto& [module, options, allFacts, known, function, graph, blockPosition,
-                                replacement, mark, lastMark, newConstants] = optimizer;
+  [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds, graph,
+                                blockPosition, replacement, mark, lastMark, newConstants] =
+      optimizer;
   const auto& [inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
   for (bool flag : {inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders}) {
     mixValue(hasher, flag);

@@ -24,6 +24,9 @@ bool removeUnreachableBlocks(LirOptimizer& optimizer);
 /// Lets a function return right behind a call whose value it gives back, so that the callee can
 /// return in its place.
 bool returnBehindCalls(LirOptimizer& optimizer);
+/// When the first test of the function can lead to its end, gives that way an end of its own, which
+/// then may need no frame.
+bool separateFirstReturn(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 
@@ -100,13 +103,16 @@ bool inlineCalls(LirOptimizer& optimizer);
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
+/// Copies the first test of a function that calls itself in front of these calls, when it may then
+/// return at once.
+bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Lets loops append short texts and list elements without a call while the buffer has room.
 bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
-/// The last step for functions that nobody copies any more.
-void finishLoops(LirOptimizer& optimizer);
+/// The last step, when nobody copies the function any more.
+void finishFunction(LirOptimizer& optimizer);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 

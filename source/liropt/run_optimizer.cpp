@@ -184,7 +184,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    finishLoops(optimizer);
+    finishFunction(optimizer);
   }
   if (options.makeSwitches) makeSwitches(optimizer);
 }

@@ -15,29 +15,13 @@ constexpr int maximumSweeps = 16;            // before memory counts as changing
 constexpr int maximumValues = 200;           // looked at to prove one thing
 constexpr int64_t maximumBound = 1LL << 62;  // sums of two bounds fit
 
-constexpr LirCompareCode negations[] = {NotEqual,
-                                        Equal,
-                                        SignedGreaterOrEqual,
-                                        SignedGreater,
-                                        SignedLessOrEqual,
-                                        SignedLess,
-                                        UnsignedGreaterOrEqual,
-                                        UnsignedGreater,
-                                        UnsignedLessOrEqual,
-                                        UnsignedLess};
-/// The code that says the same when the operands change places.
-constexpr LirCompareCode mirrored[] = {
-    Equal,        NotEqual,           SignedGreater,   SignedGreaterOrEqual,
-    SignedLess,   SignedLessOrEqual,  UnsignedGreater, UnsignedGreaterOrEqual,
-    UnsignedLess, UnsignedLessOrEqual};
-
 struct Compare {
   LirCompareCode code = Equal;
   Id<LirNode> a{};  // none: nothing is known
   Id<LirNode> b{};
 
-  Compare negated() const { return {negations[int(code)], a, b}; }
-  Compare swapped() const { return {mirrored[int(code)], b, a}; }
+  Compare negated() const { return {negatedCompare(code), a, b}; }
+  Compare swapped() const { return {mirroredCompare(code), b, a}; }
 };
 
 struct FactState {

@@ -26,6 +26,9 @@ struct LoaderState {
   /// Texts that the build cache keeps in place of module files, by path.
   Map<std::string, SourceOverride> sourceOverrides{};
 
+  /// Declarations in these texts that nothing has named so far, by file.
+  Map<Id<SourceFile>, std::vector<OnDemandItem>> itemsOnDemand{};
+
   std::vector<Id<Module>> loadingStack{};  // modules whose imports are being resolved
   Id<SearchRoot> implicitImport{};
   Id<SearchRoot> mainImport{};

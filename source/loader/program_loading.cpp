@@ -32,14 +32,79 @@ std::optional<std::string> readSource(LoaderState& state, std::string_view path)
   return std::nullopt;
 }
 
-/// Parses a file and evaluates its compile-time code.
-Id<SyntaxNode> parseModuleSource(LoaderState& state, Id<SourceFile> file) {
+/// Parses parts of a file and evaluates their compile-time code.
+Id<SyntaxNode> parseSourceParts(LoaderState& state, Id<SourceFile> file,
+                                std::span<const SourcePart> parts) {
   CompilationContext& context = state.context;
-  const SourceFile& source = context.diagnostics.files[file];
   int32_t firstNode = context.tree.nodes.size();
-  Id<SyntaxNode> root = parseModule(context.diagnostics, context.tree, file, state.tokens);
-  runComptimePasses(context, source.path, root, firstNode);
+  Id<SyntaxNode> root =
+      parseModuleParts(context.diagnostics, context.tree, file, parts, state.tokens);
+  runComptimePasses(context, context.diagnostics.files[file].path, root, firstNode);
   return root;
+}
+
+/// Leaves out the items that are parsed on demand.
+Id<SyntaxNode> parseModuleSource(LoaderState& state, Id<SourceFile> file) {
+  std::string_view text = state.context.diagnostics.files[file].contents;
+  std::vector<SourcePart> parts;
+  OnDemandItem last{.endLine = 1};
+  if (const std::vector<OnDemandItem>* items = state.itemsOnDemand.find(file)) {
+    for (const OnDemandItem& item : *items) {
+      if (item.start > last.end || last.end == 0) {
+        parts.push_back({text.substr(last.end, item.start - last.end), int64_t(last.endLine)});
+      }
+      last = item;
+    }
+  }
+  parts.push_back({text.substr(last.end), int64_t(last.endLine)});
+  return parseSourceParts(state, file, parts);
+}
+
+/// Parses the items that something names by now. False when there are none.
+bool addNamedItems(LoaderState& state, Id<Module> module, std::vector<OnDemandItem>& items) {
+  CompilationContext& context = state.context;
+  const Module& row = context.modules[module];
+  std::string_view text = context.diagnostics.files[row.file].contents;
+  std::vector<SourcePart> parts;
+  std::erase_if(items, [&](const OnDemandItem& item) {
+    if (findText(item.nameIn(text)).empty()) return false;
+    parts.push_back({text.substr(item.start, item.end - item.start), int64_t(item.line)});
+    return true;
+  });
+  if (parts.empty()) return false;
+  Id<SyntaxNode> added = parseSourceParts(state, row.file, parts);
+  std::vector<Id<SyntaxNode>> all;
+  for (Id<SyntaxNode> root : {row.rootNode, added}) {
+    std::span<const Id<SyntaxNode>> list = childList(context.tree, root);
+    all.insert(all.end(), list.begin(), list.end());
+  }
+  setChildList(context.tree, row.rootNode, all);
+  return true;
+}
+
+/// Whoever uses a declaration names it, or names something that does. All names are texts of the
+/// pool once the files that have them are parsed.
+void addItemsOnDemand(LoaderState& state) {
+  CompilationContext& context = state.context;
+  Set<Id<Module>> changed;
+  for (bool isFound = true; isFound;) {
+    isFound = false;
+    for (Id<Module> module : context.moduleOrder) {
+      std::vector<OnDemandItem>* items = state.itemsOnDemand.find(context.modules[module].file);
+      if (items == nullptr || !addNamedItems(state, module, *items)) continue;
+      changed.add(module);
+      isFound = true;
+    }
+  }
+  for (Id<Module> module : changed) {
+    Id<SyntaxNode> root = context.modules[module].rootNode;
+    std::span<const Id<SyntaxNode>> list = childList(context.tree, root);
+    std::vector<Id<SyntaxNode>> items(list.begin(), list.end());
+    std::ranges::sort(items, {},
+                      [&](Id<SyntaxNode> id) { return context.tree.nodes[id].location; });
+    setChildList(context.tree, root, items);
+    orderTopLevelItems(state, root);
+  }
 }
 
 /// The implicit module also holds the items of the other files directly in the core directory.
@@ -182,13 +247,18 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
   if (state.isFull) return {};
   SourceOverride* override = state.sourceOverrides.find(path);
   uint64_t hash = override != nullptr ? override->hash : hashFnv1a(hashOffsetBasis, contents);
-  if (override != nullptr) contents = std::move(override->text);
+  std::vector<OnDemandItem> items;
+  if (override != nullptr) {
+    contents = std::move(override->text);
+    items = std::move(override->items);
+  }
   DiagnosticStore& diagnostics = state.context.diagnostics;
   Id<SourceFile> file =
       addSourceFile(diagnostics, std::move(path), std::move(name), std::move(contents));
   state.isFull = !file;
   if (!file) return {};
   diagnostics.files[file].silenced = override != nullptr;
+  if (!items.empty()) state.itemsOnDemand.add(file, std::move(items));
   state.context.records.fileContentHashes[file] = hash;
   return file;
 }
@@ -253,6 +323,7 @@ bool loadProgram(LoaderState& state, std::string_view mainPath) {
   state.modulesByPath.add(path, main);
   succeeded &= loadModule(state, main);
   succeeded &= resolveFileLists(state);
+  addItemsOnDemand(state);
 
   collectImportClosures(context);
   buildDeclarationTables(state);

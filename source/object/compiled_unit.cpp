@@ -1,5 +1,6 @@
 #include "object/compiled_unit.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "lir/symbol_names.h"
@@ -99,10 +100,6 @@ void transferAll(Stream& stream, auto& rows) {
   stream.each(rows, [&](auto& row) { transfer(stream, row); });
 }
 
-void transferLists(auto& stream, auto& lists) {
-  for (auto& list : lists) transferAll(stream, list);
-}
-
 void transfer(auto& stream, RowOf<UnitSymbol> auto& symbol) {
   stream.text(symbol.name);
   stream.within(symbol.kind, LirSymbolKind::Function, LirSymbolKind::Library);
@@ -136,7 +133,7 @@ void transfer(auto& stream, RowOf<ObjectModule> auto& module) {
   stream.each(module.relocations, [&](auto& relocation) {
     stream.within(relocation.section, SectionKind::Code, SectionKind::Data);
     stream.next(relocation.offset, offset);
-    stream.within(relocation.kind, RelocationKind{}, RelocationKind::GotRelative32);
+    stream.within(relocation.kind, RelocationKind{}, RelocationKind::Last);
     stream.within(relocation.target.index, 0, INT32_MAX);
     stream.number(relocation.addend);
   });
@@ -150,37 +147,20 @@ void transfer(auto& stream, RowOf<ObjectModule> auto& module) {
 }
 
 void transfer(auto& stream, RowOf<UnitExtension::Function> auto& function) {
-  stream.number(function.symbol);
-  stream.number(function.emitterValue);
+  stream.number(function.type);
   stream.flag(function.ownConvention);
-  stream.text(function.text);
-  stream.raw(function.code);
-  transferLists(stream, function.tables);
-}
-
-void transfer(auto& stream, RowOf<UnitExtension::TableEntry> auto& entry) {
-  transferLists(stream, entry.lists);
-}
-
-void transfer(auto& stream, RowOf<UnitExtension::Global> auto& global) {
-  stream.number(global.symbol);
-  stream.raw(global.bytes);
-  stream.number(global.zeroFill);
-  stream.number(global.alignment);
-  transferLists(stream, global.relocations);
 }
 
 void transfer(auto& stream, RowOf<UnitExtension::External> auto& external) {
-  stream.number(external.emitterIndex);
-  stream.number(external.externalIndex);
+  stream.number(external.type);
+  stream.number(external.namePair);
   stream.text(external.glue);
-  stream.flag(external.flag);
+  stream.flag(external.maySuspend);
 }
 
 void transfer(auto& stream, RowOf<UnitExtension> auto& extension) {
+  transferAll(stream, extension.types);
   transferAll(stream, extension.functions);
-  transferAll(stream, extension.tableEntries);
-  transferAll(stream, extension.globals);
   transferAll(stream, extension.externals);
   transferAll(stream, extension.pairNames);
   transferAll(stream, extension.pairTexts);
@@ -203,6 +183,34 @@ void transfer(auto& stream, RowOf<CompiledUnit> auto& unit) {
   transfer(stream, unit.module);
 }
 
+/// Whether every number in the extension names something.
+bool isSound(const CompiledUnit& unit, const UnitExtension& extension) {
+  auto isBelow = [](int64_t number, size_t end) { return number >= 0 && number < int64_t(end); };
+  auto isSound = [&](const UnitExtension::External& row) {
+    return row.type < int64_t(extension.types.size()) &&
+           row.namePair < int64_t(extension.pairNames.size());
+  };
+  if (extension.functions.size() != unit.module.functions.size() ||
+      extension.externals.size() != unit.externals.size() ||
+      extension.pairNames.size() != extension.pairTexts.size() ||
+      extension.exportNames.size() != extension.exportSymbols.size() ||
+      !std::ranges::all_of(extension.externals, isSound)) {
+    return false;
+  }
+  int64_t end = 0;
+  for (size_t i = 0; i < extension.functions.size(); i++) {
+    const EmittedFunction& function = unit.module.functions[i];
+    if (!isBelow(extension.functions[i].type, extension.types.size()) || function.start < end ||
+        function.end < function.start) {
+      return false;
+    }
+    end = function.end;
+  }
+  return end <= int64_t(unit.storedSections[0].size()) &&
+         std::ranges::all_of(extension.exportSymbols,
+                             [&](int64_t symbol) { return isBelow(symbol, unit.symbols.size()); });
+}
+
 /// Whether every offset lies in its section, so that the linker may rely on it.
 bool isSound(const CompiledUnit& unit) {
   const ObjectModule& module = unit.module;
@@ -210,6 +218,8 @@ bool isSound(const CompiledUnit& unit) {
   const int64_t sizes[] = {int64_t(code.size()), int64_t(readOnlyData.size()), int64_t(data.size()),
                            module.zeroInitSize};
   const int64_t symbolCount = int64_t(unit.symbols.size());
+  const int64_t typeCount = unit.extension ? int64_t(unit.extension->types.size()) : 0;
+  if (unit.extension && !isSound(unit, *unit.extension)) return false;
   if (int64_t(module.symbols.size()) > symbolCount) return false;
   for (const UnitSymbol& symbol : unit.symbols) {
     bool isExternal = symbol.kind == LirSymbolKind::External;
@@ -225,9 +235,11 @@ bool isSound(const CompiledUnit& unit) {
   for (const ObjectRelocation& relocation : module.relocations) {
     int64_t size = sizes[int(relocation.section)];
     if (relocation.target.index >= symbolCount || relocation.offset < 0 ||
-        relocation.offset > size - 4) {
+        relocation.offset > size - fieldSize(relocation.kind)) {
       return false;
     }
+    bool isType = relocation.kind == RelocationKind::WasmType;
+    if (isType && (relocation.addend < 0 || relocation.addend >= typeCount)) return false;
   }
   return unit.entrySymbol >= -1 && unit.entrySymbol < symbolCount;
 }

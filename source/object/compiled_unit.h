@@ -25,36 +25,20 @@ struct UnitExternal {
   bool weak = false;
 };
 
-/// What the linker of WebAssembly modules needs beside the object module. The numbers are those of
-/// the emitter's own tables.
+/// What the linker of WebAssembly modules needs beside the object module.
 struct UnitExtension {
-  struct Function {
-    int64_t symbol = 0;
-    int64_t emitterValue = 0;
-    bool ownConvention = false;  // does not use the calling convention of the platform
-    std::string text;
-    Bytes code;
-    std::array<std::vector<int64_t>, 6> tables;
+  struct Function {              // one for each function of the object module
+    int64_t type = 0;            // position in `types`
+    bool ownConvention = false;  // pointers to the function need an adapter
   };
-  struct TableEntry {
-    std::array<std::vector<int64_t>, 2> lists;
-  };
-  struct Global {
-    int64_t symbol = 0;
-    Bytes bytes;
-    int64_t zeroFill = 0;
-    int64_t alignment = 0;
-    std::array<std::vector<int64_t>, 3> relocations;
-  };
-  struct External {
-    int64_t emitterIndex = -1;
-    int64_t externalIndex = 0;
+  struct External {         // one for each external of the unit
+    int64_t type = -1;      // -1: nobody calls it
+    int64_t namePair = -1;  // -1: it is no function of the page
     std::string glue;
-    bool flag = false;
+    bool maySuspend = false;
   };
+  std::vector<std::string> types;  // codes of the parameters, a colon, that of the result
   std::vector<Function> functions;
-  std::vector<TableEntry> tableEntries;
-  std::vector<Global> globals;
   std::vector<External> externals;
   std::vector<std::string> pairNames;
   std::vector<std::string> pairTexts;

@@ -32,8 +32,12 @@ TEST(LinkJob, ReadsBackWhatWasStored) {
     CompiledUnit unit = exampleUnit();
     if (isWeb) {
       unit.extension.emplace();
-      unit.extension->functions.push_back(
-          {.symbol = 1, .text = "f", .code = {9}, .tables = {{{-64, 64}}}});
+      unit.extension->types = {"\x7f:"};
+      unit.extension->functions = {{0, true}};
+      unit.extension->externals = {{.type = 0, .namePair = 0, .glue = "() => 1"}};
+      unit.extension->pairNames = {"Page"};
+      unit.extension->pairTexts = {""};
+      unit.extension->exportSymbols = {0};
       unit.extension->exportNames = {"run"};
     }
     Bytes bytes = serializeCompiledUnit(unit);

@@ -41,7 +41,20 @@ enum class RelocationKind : int8_t {
   Arm64Adr21 = 11,        // ADR
   GotRelative32 = 12,     // T minus the address of `gotBaseSymbol`
   Arm64TableLoad = 13,    // LDR of 64 bits: T minus the start of the page of `gotBaseSymbol`
+  // WebAssembly: numbers that take all the bytes that they may need, so that none has to move.
+  WasmFunction = 14,   // the number of the function, 5 bytes
+  WasmType = 15,       // the number of a type, which is the addend, 5 bytes
+  WasmAddress64 = 16,  // T, 10 bytes
+  WasmAddress32 = 17,  // T, 5 bytes
+  Last = WasmAddress32,
 };
+
+/// How many bytes a field has at least.
+constexpr int64_t fieldSize(RelocationKind kind) {
+  if (kind == RelocationKind::Absolute64) return 8;
+  if (kind == RelocationKind::WasmAddress64) return 10;
+  return kind >= RelocationKind::WasmFunction ? 5 : 4;
+}
 
 struct ObjectSymbol {
   SectionKind section = SectionKind::Undefined;

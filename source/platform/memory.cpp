@@ -67,14 +67,20 @@ void prepareHeap() {
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   std::set_new_handler(endWithoutMemory);
 #if !defined(__SANITIZE_ADDRESS__)
-  // The first step is large, and more than what the heap has must be asked for to get it.
+  // The first step is large, and more than what the heap has must be asked for to get it. Compilers
+  // leave out blocks that nobody looks at.
   mallopt(M_TOP_PAD, 1 << 30);
-  auto start = std::bit_cast<uintptr_t>(sbrk(0));
-  void* volatile step = std::malloc(largePage);  // compilers leave out what nobody looks at
-  std::free(step);
-  auto end = std::bit_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
-  start = (start + largePage - 1) / largePage * largePage;
-  if (start < end) preferLargePages(std::bit_cast<void*>(start), end - start);
+  void* volatile block = std::malloc(largePage);
+  std::free(block);
+  // The heap wrote behind the block, so that the page there is a small one: use begins with the
+  // next.
+  auto start = std::bit_cast<uintptr_t>(block);
+  uintptr_t first = (start / largePage + 2) * largePage;
+  uintptr_t end = std::bit_cast<uintptr_t>(sbrk(0)) / largePage * largePage;
+  if (first < end) {
+    preferLargePages(std::bit_cast<void*>(first), end - first);
+    block = std::malloc(first - start);
+  }
 #endif
   mallopt(M_TOP_PAD, 1 << 24);
 }

@@ -205,42 +205,12 @@ void selectSelect(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& nod
   emitRawWord(compiler, slotOf(compiler, node.c));
 }
 
-LirCompareCode invertedCode(LirCompareCode code) {
-  using enum LirCompareCode;
-  constexpr LirCompareCode inverted[] = {
-      NotEqual,
-      Equal,
-      SignedGreaterOrEqual,
-      SignedGreater,
-      SignedLessOrEqual,
-      SignedLess,
-      UnsignedGreaterOrEqual,
-      UnsignedGreater,
-      UnsignedLessOrEqual,
-      UnsignedLess,
-  };
-  return inverted[size_t(code)];
-}
-
-/// The compare that gives the same when its operands change places.
-LirCompareCode mirroredCode(LirCompareCode code) {
-  using enum LirCompareCode;
-  constexpr LirCompareCode mirrored[] = {
-      Equal,           NotEqual,
-      SignedGreater,   SignedGreaterOrEqual,
-      SignedLess,      SignedLessOrEqual,
-      UnsignedGreater, UnsignedGreaterOrEqual,
-      UnsignedLess,    UnsignedLessOrEqual,
-  };
-  return mirrored[size_t(code)];
-}
-
 }  // namespace
 
 void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t destination,
                    bool inverted) {
   LirCompareCode code = compareCode(node);
-  if (inverted) code = invertedCode(code);
+  if (inverted) code = negatedCompare(code);
   bool isSigned = code <= LirCompareCode::SignedGreaterOrEqual;
   bool asJump = destination < 0;
   int immediate = immediateOperand(compiler.module, node);
@@ -254,7 +224,7 @@ void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t dest
     }
     return;
   }
-  if (immediate == 0) code = mirroredCode(code);
+  if (immediate == 0) code = mirroredCompare(code);
   int64_t value = immediateValue(compiler.module, node, immediate);
   int64_t a = widenValue(compiler, immediate == 0 ? node.b : node.a, isSigned, 0);
   if (asJump) {

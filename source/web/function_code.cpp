@@ -212,15 +212,13 @@ void checkStack(FunctionEmitter& state) {
   }
   if (!isChecked) return;
   emitLocal(state, LocalGet, state.frameLocal);
-  emitI32(state,
-          wasmSymbolAddress(state.emitter, module.runtimeBlock) + RuntimeBlockLayout::stackLimit);
+  emitAddressI32(state, module.runtimeBlock, RuntimeBlockLayout::stackLimit);
   emitOp(state, I32Load);
   emitUnsigned(state, 2);
   emitUnsigned(state, 0);
   emitOp(state, I32LessUnsigned);
   openFrame(state, If, FrameKind::If, -1);
-  emitOp(state, Call);
-  emitUnsigned(state, uint64_t(state.emitter.functions[handler].number));
+  emitCallOf(state, handler);
   closeFrame(state);
 }
 
@@ -252,8 +250,7 @@ void emitPrologue(FunctionEmitter& state) {
 
 /// The function in which a task begins: an ordinary call of the library's function.
 void emitFiberEntry(FunctionEmitter& state) {
-  emitOp(state, Call);
-  emitUnsigned(state, uint64_t(state.emitter.functions[state.module.fiberMainFunction].number));
+  emitCallOf(state, state.module.fiberMainFunction);
   emitOp(state, I64Const);
   emitUnsigned(state, 0);
 }
@@ -304,12 +301,15 @@ WasmBody finishBody(FunctionEmitter& state) {
 
   size_t copied = 0;
   size_t nextSite = 0;
+  size_t nextRelocation = 0;
   auto copyTo = [&](size_t position) {
-    for (; nextSite < state.callSites.size(); nextSite++) {
-      CallSite& site = state.callSites[nextSite];
-      if (size_t(site.offset) >= position) break;
-      site.offset += int64_t(body.bytes.size()) - int64_t(copied);
-    }
+    auto shift = [&](auto& rows, size_t& next) {
+      for (; next < rows.size() && size_t(rows[next].offset) < position; next++) {
+        rows[next].offset += int64_t(body.bytes.size()) - int64_t(copied);
+      }
+    };
+    shift(state.callSites, nextSite);
+    shift(state.relocations, nextRelocation);
     body.writeRaw(std::span(state.code.bytes).subspan(copied, position - copied));
     copied = position;
   };
@@ -318,7 +318,7 @@ WasmBody finishBody(FunctionEmitter& state) {
     body.writeUnsignedLeb(uint64_t(numbers[size_t(use.local)]));
   }
   copyTo(state.code.bytes.size());
-  return {std::move(body.bytes), std::move(state.callSites)};
+  return {std::move(body.bytes), std::move(state.callSites), std::move(state.relocations)};
 }
 
 }  // namespace

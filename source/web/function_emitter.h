@@ -34,6 +34,7 @@ struct FunctionEmitter {
   std::vector<WasmType> locals{};  // parameters first
   std::vector<LocalUse> localUses{};
   std::vector<CallSite> callSites{};
+  std::vector<ObjectRelocation> relocations{};
   Id<LirNode> valueOnStack{};  // `isReadNext`, and not read yet
 
   /// While this is set, nothing is written: the list gets each value that the code would take from
@@ -62,6 +63,8 @@ void emitOp(FunctionEmitter& state, WasmOp op);
 void emitExtendedOp(FunctionEmitter& state, WasmExtendedOp op);
 void emitUnsigned(FunctionEmitter& state, uint64_t value);
 void emitI32(FunctionEmitter& state, int64_t value);
+void emitAddressI32(FunctionEmitter& state, Id<LirSymbol> data, int64_t offset);
+void emitCallOf(FunctionEmitter& state, Id<LirFunction> function);
 /// `LocalGet`, `LocalSet` or `LocalTee`.
 void emitLocal(FunctionEmitter& state, WasmOp op, int32_t local);
 int32_t newLocal(FunctionEmitter& state, WasmType type);

@@ -30,6 +30,20 @@ void emitMemoryOp(FunctionEmitter& state, WasmOp op, int alignment, int64_t offs
   emitUnsigned(state, uint64_t(offset));
 }
 
+/// Leaves room for a number that the linker knows.
+void emitField(FunctionEmitter& state, RelocationKind kind, Id<LirSymbol> target, int64_t addend) {
+  if (state.reads) return;
+  Bytes& code = state.code.bytes;
+  state.relocations.push_back(
+      {.offset = int64_t(code.size()), .kind = kind, .target = target, .addend = addend});
+  code.resize(code.size() + size_t(fieldSize(kind)));
+}
+
+void emitFunctionNumber(FunctionEmitter& state, Id<LirSymbol> symbol, int32_t number) {
+  if (state.emitter.isUnit) return emitField(state, RelocationKind::WasmFunction, symbol, 0);
+  emitUnsigned(state, uint64_t(number));
+}
+
 void emitI64(FunctionEmitter& state, int64_t value) {
   emitOp(state, I64Const);
   if (!state.reads) state.code.writeSignedLeb(value);
@@ -162,6 +176,10 @@ int64_t emitAddress(FunctionEmitter& state, Id<LirNode> id) {
   }
   if (node.kind == LirOpKind::SymbolAddress &&
       state.module.symbols[node.symbol].kind == LirSymbolKind::Global) {
+    if (state.emitter.isUnit) {
+      emitAddressI32(state, node.symbol, 0);
+      return 0;
+    }
     emitI32(state, 0);
     return state.reads ? 0 : wasmSymbolAddress(state.emitter, node.symbol);
   }
@@ -307,23 +325,6 @@ void emitArithmetic(FunctionEmitter& state, const LirNode& node) {
   emitOp(state, arithmeticOp(node) + (type == WasmType::I64 ? wideArithmetic : 0));
 }
 
-LirCompareCode invertedCompare(LirCompareCode code) {
-  using enum LirCompareCode;
-  switch (code) {
-    case Equal: return NotEqual;
-    case NotEqual: return Equal;
-    case SignedLess: return SignedGreaterOrEqual;
-    case SignedLessOrEqual: return SignedGreater;
-    case SignedGreater: return SignedLessOrEqual;
-    case SignedGreaterOrEqual: return SignedLess;
-    case UnsignedLess: return UnsignedGreaterOrEqual;
-    case UnsignedLessOrEqual: return UnsignedGreater;
-    case UnsignedGreater: return UnsignedLessOrEqual;
-    case UnsignedGreaterOrEqual: return UnsignedLess;
-    default: failCheck("floats have no inverted compare");
-  }
-}
-
 /// How far behind `I32Equal` and `I64Equal` the compare stands.
 int compareOffset(LirCompareCode code) {
   using enum LirCompareCode;
@@ -453,7 +454,7 @@ void emitCall(FunctionEmitter& state, Id<LirNode> id) {
     number = state.emitter.functions[Id<LirFunction>{symbol.row}].number;
     type = state.emitter.functions[Id<LirFunction>{symbol.row}].type;
   }
-  if (number < 0) {
+  if (type < 0 || (number < 0 && !state.emitter.isUnit)) {
     addError(state, joinTexts("calls '", symbol.name, "', which does not exist on a page"));
     return emitOp(state, Unreachable);
   }
@@ -465,7 +466,7 @@ void emitCall(FunctionEmitter& state, Id<LirNode> id) {
   }
   recordCallSite(state, id);
   emitOp(state, Call);
-  emitUnsigned(state, uint64_t(number));
+  emitFunctionNumber(state, node.symbol, number);
   emitCallResult(state, node, signature.results);
 }
 
@@ -479,7 +480,14 @@ void emitIndirectCall(FunctionEmitter& state, Id<LirNode> id) {
   emitValueAs(state, node.a, WasmType::I32);
   recordCallSite(state, id);
   emitOp(state, CallIndirect);
-  if (!state.reads) emitUnsigned(state, uint64_t(internWasmType(state.emitter, signature)));
+  if (!state.reads) {
+    int32_t type = internWasmType(state.emitter, signature);
+    if (state.emitter.isUnit) {
+      emitField(state, RelocationKind::WasmType, state.function.symbol, type);
+    } else {
+      emitUnsigned(state, uint64_t(type));
+    }
+  }
   emitUnsigned(state, 0);
   emitCallResult(state, node, signature.results);
 }
@@ -542,6 +550,20 @@ void emitI32(FunctionEmitter& state, int64_t value) {
   if (!state.reads) state.code.writeSignedLeb(int32_t(value));
 }
 
+void emitAddressI32(FunctionEmitter& state, Id<LirSymbol> data, int64_t offset) {
+  if (!state.emitter.isUnit) {
+    return emitI32(state, wasmSymbolAddress(state.emitter, data) + offset);
+  }
+  emitOp(state, I32Const);
+  emitField(state, RelocationKind::WasmAddress32, data, offset);
+}
+
+void emitCallOf(FunctionEmitter& state, Id<LirFunction> function) {
+  emitOp(state, Call);
+  emitFunctionNumber(state, state.module.functions[function].symbol,
+                     state.emitter.functions[function].number);
+}
+
 void emitLocal(FunctionEmitter& state, WasmOp op, int32_t local) {
   emitOp(state, op);
   if (!state.reads) state.localUses.push_back({state.code.bytes.size(), local});
@@ -584,7 +606,11 @@ void emitValue(FunctionEmitter& state, Id<LirNode> id) {
                                                     : emitI64(state, node.immediate);
     case LirOpKind::FloatConstant: return emitFloat(state, node);
     case LirOpKind::SymbolAddress:
-      return emitI64(state, state.reads ? 0 : wasmSymbolAddress(state.emitter, node.symbol));
+      if (!state.emitter.isUnit) {
+        return emitI64(state, state.reads ? 0 : wasmSymbolAddress(state.emitter, node.symbol));
+      }
+      emitOp(state, I64Const);
+      return emitField(state, RelocationKind::WasmAddress64, node.symbol, 0);
     case LirOpKind::StackSlot: emitWholeAddress(state, id); return emitOp(state, I64ExtendUnsigned);
     default: break;
   }
@@ -614,7 +640,7 @@ void emitCondition(FunctionEmitter& state, Id<LirNode> id, bool isInverted) {
   const LirNode& node = state.module.nodes[id];
   if (node.kind == LirOpKind::IntCompare && state.places[id].isPartOfUser) {
     LirCompareCode code = compareCode(node);
-    return emitIntCompare(state, node, isInverted ? invertedCompare(code) : code, true);
+    return emitIntCompare(state, node, isInverted ? negatedCompare(code) : code, true);
   }
   emitExtended(state, id, false);
   if (wasmTypeOf(node.type) == WasmType::I64) {

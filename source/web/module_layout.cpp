@@ -36,7 +36,7 @@ void declareImport(WasmEmitter& emitter, const LirNode& call, Id<LirExternal> id
   int32_t& import = emitter.importOfExternal[id];
   if (import >= 0) return;
   const LirExternal& external = emitter.module.externals[id];
-  if (external.library != wasmHostModule) {
+  if (external.library != wasmHostModule && !emitter.isUnit) {  // the linker sees what is used
     emitter.errors.push_back(joinTexts("a page cannot call '", external.name, "' of the library '",
                                        external.library, "'"));
   }
@@ -65,6 +65,21 @@ bool isDefined(const LowIrModule& module, Id<LirFunction> function) {
   return !module.functions[function].blocks.empty() || function == module.fiberEntryRoutine;
 }
 
+template <typename Visit>
+void forEachNode(const LowIrModule& module, Visit visit) {
+  for (const LirFunction& function : module.functions) {
+    for (Id<LirBlock> block : function.blocks) {
+      for (Id<LirNode> node : module.blocks[block].nodes) visit(module.nodes[node]);
+    }
+  }
+}
+
+void declareCalledImport(WasmEmitter& emitter, const LirNode& node) {
+  if (node.kind != LirOpKind::Call) return;
+  const LirSymbol& symbol = emitter.module.symbols[node.symbol];
+  if (symbol.kind == LirSymbolKind::External) declareImport(emitter, node, {symbol.row});
+}
+
 /// Finds the imports, the functions whose address is taken, and how often each is called.
 SideColumn<LirFunction, int32_t> scanUses(WasmEmitter& emitter) {
   const LowIrModule& module = emitter.module;
@@ -74,21 +89,24 @@ SideColumn<LirFunction, int32_t> scanUses(WasmEmitter& emitter) {
       assignTableSlot(emitter, relocation.target);
     }
   }
-  for (const LirFunction& function : module.functions) {
-    for (Id<LirBlock> block : function.blocks) {
-      for (Id<LirNode> id : module.blocks[block].nodes) {
-        const LirNode& node = module.nodes[id];
-        if (node.kind == LirOpKind::SymbolAddress) assignTableSlot(emitter, node.symbol);
-        if (node.kind != LirOpKind::Call) continue;
-        const LirSymbol& symbol = module.symbols[node.symbol];
-        if (symbol.kind == LirSymbolKind::Function) callCounts[Id<LirFunction>{symbol.row}]++;
-        if (symbol.kind == LirSymbolKind::External) {
-          declareImport(emitter, node, Id<LirExternal>{symbol.row});
-        }
-      }
-    }
-  }
+  forEachNode(module, [&](const LirNode& node) {
+    if (node.kind == LirOpKind::SymbolAddress) assignTableSlot(emitter, node.symbol);
+    declareCalledImport(emitter, node);
+    if (node.kind != LirOpKind::Call) return;
+    const LirSymbol& symbol = module.symbols[node.symbol];
+    if (symbol.kind == LirSymbolKind::Function) callCounts[Id<LirFunction>{symbol.row}]++;
+  });
   return callCounts;
+}
+
+/// All functions keep their own types: the linker makes adapters for those that pointers lead to.
+void layoutUnit(WasmEmitter& emitter) {
+  const LowIrModule& module = emitter.module;
+  forEachNode(module, [&](const LirNode& node) { declareCalledImport(emitter, node); });
+  for (Id<LirFunction> id : module.functions.ids()) {
+    if (isDefined(module, id)) emitter.defined.push_back(id);
+    emitter.functions[id].type = internWasmType(emitter, wasmSignatureOf(emitter, id));
+  }
 }
 
 }  // namespace
@@ -107,12 +125,16 @@ WasmType wasmTypeOf(LirValueType type) {
   failCheck("unknown type of a value");
 }
 
-int32_t internWasmType(WasmEmitter& emitter, const WasmSignature& signature) {
+std::string wasmTypeKey(const WasmSignature& signature) {
   std::string key;
   for (WasmType type : signature.parameters) key += char(type);
   key += ':';
   for (WasmType type : signature.results) key += char(type);
-  Text text(key);
+  return key;
+}
+
+int32_t internWasmType(WasmEmitter& emitter, const WasmSignature& signature) {
+  Text text(wasmTypeKey(signature));
   if (const int32_t* known = emitter.typeOfKey.find(text)) return *known;
   auto type = int32_t(emitter.types.size());
   emitter.types.push_back(signature);
@@ -161,6 +183,7 @@ void layoutWasmModule(WasmEmitter& emitter) {
   const LowIrModule& module = emitter.module;
   emitter.functions.growTo(module.functions.size(), {});
   emitter.importOfExternal.growTo(module.externals.size(), -1);
+  if (emitter.isUnit) return layoutUnit(emitter);
   layoutGlobals(emitter);
   SideColumn<LirFunction, int32_t> callCounts = scanUses(emitter);
 

@@ -60,8 +60,10 @@ struct ValuePlace {
 };
 
 struct WasmBody {
-  Bytes code;                       // local variables, instructions, end
-  std::vector<CallSite> callSites;  // offsets from the start of `code`
+  Bytes code;  // local variables, instructions, end
+  // Offsets count from the start of `code`.
+  std::vector<CallSite> callSites;
+  std::vector<ObjectRelocation> relocations;  // of units
 };
 
 /// How program code uses the memory: a guard at address 0, the stack, the data, the heap.
@@ -71,6 +73,7 @@ constexpr int64_t wasmDataStart = wasmStackTop;
 struct WasmEmitter {
   LowIrModule& module;
   std::vector<std::string>& errors;
+  bool isUnit = false;  // the linker puts in all numbers that other units have a part in
 
   std::vector<WasmSignature> types;
   Map<Text, int32_t> typeOfKey;
@@ -86,10 +89,16 @@ struct WasmEmitter {
   SideColumn<LirNode, ValuePlace> places;
 };
 
-/// Numbers functions, types and imports, and gives the data its places.
+/// Numbers functions, types and imports, and gives the data its places. Of a unit, only types have
+/// numbers.
 void layoutWasmModule(WasmEmitter& emitter);
+/// The module, once the functions have their bodies. `image` is what the memory holds behind the
+/// stack when the program starts, but for the location table.
+Bytes writeWasmModule(WasmEmitter& emitter, const WasmOptions& options, Bytes image);
 
 int32_t internWasmType(WasmEmitter& emitter, const WasmSignature& signature);
+/// The types as a text, which units keep.
+std::string wasmTypeKey(const WasmSignature& signature);
 /// The type that values of this one have as locals and operands.
 WasmType wasmTypeOf(LirValueType type);
 WasmSignature wasmSignatureOf(const WasmEmitter& emitter, Id<LirFunction> function);

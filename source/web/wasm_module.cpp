@@ -185,8 +185,7 @@ Bytes locationTable(const WasmEmitter& emitter, size_t codeStart) {
   return buildLocationTable(emitter.module, object);
 }
 
-/// What the memory holds behind the stack when the program starts.
-Bytes dataImage(WasmEmitter& emitter, const Bytes& table) {
+Bytes dataImage(WasmEmitter& emitter) {
   Bytes image(size_t(emitter.dataEnd - wasmDataStart));
   const LowIrModule& module = emitter.module;
   for (Id<LirGlobal> id : module.globals.ids()) {
@@ -199,7 +198,6 @@ Bytes dataImage(WasmEmitter& emitter, const Bytes& table) {
       writeRecord(image, start + size_t(relocation.offset), address);
     }
   }
-  if (emitter.locationTable) image.insert(image.end(), table.begin(), table.end());
   return image;
 }
 
@@ -267,7 +265,9 @@ void writeFunctionNames(ByteWriter& out, const WasmEmitter& emitter) {
   writeSection(out, WasmSection::Custom, content);
 }
 
-Bytes writeModule(WasmEmitter& emitter, const WasmOptions& options) {
+}  // namespace
+
+Bytes writeWasmModule(WasmEmitter& emitter, const WasmOptions& options, Bytes image) {
   // Its length does not depend on where the code begins.
   auto tableSize = int64_t(emitter.locationTable ? locationTable(emitter, 0).size() : 0);
   int64_t heapStart = (emitter.dataEnd + tableSize + 15) / 16 * 16;
@@ -283,7 +283,10 @@ Bytes writeModule(WasmEmitter& emitter, const WasmOptions& options) {
   writeElements(out, emitter);
   size_t codeStart = out.bytes.size() + 1 + lebSize(codeSize(emitter));
   writeCode(out, emitter);
-  Bytes image = dataImage(emitter, locationTable(emitter, codeStart));
+  if (emitter.locationTable) {
+    Bytes table = locationTable(emitter, codeStart);
+    image.insert(image.end(), table.begin(), table.end());
+  }
   if (options.packData) {
     writePackedData(out, image);
   } else {
@@ -292,8 +295,6 @@ Bytes writeModule(WasmEmitter& emitter, const WasmOptions& options) {
   if (options.debugNames) writeFunctionNames(out, emitter);
   return std::move(out.bytes);
 }
-
-}  // namespace
 
 Bytes buildWasmModule(LowIrModule& module, const WasmOptions& options,
                       std::vector<std::string>& errors) {
@@ -304,7 +305,7 @@ Bytes buildWasmModule(LowIrModule& module, const WasmOptions& options,
   for (Id<LirFunction> function : emitter.defined) {
     emitter.bodies.push_back(emitWasmFunction(emitter, function));
   }
-  return writeModule(emitter, options);
+  return writeWasmModule(emitter, options, dataImage(emitter));
 }
 
 }  // namespace rung

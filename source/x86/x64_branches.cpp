@@ -29,17 +29,6 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
-/// The condition under which the truth value holds, in the flags.
-X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
-  const LirNode& node = generator.at(condition);
-  if (generator.locations[condition].kind == LocationKind::Flags) {
-    return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
-                                              : emitFloatCompare(generator, node);
-  }
-  emitTestByteReg(generator.emitter, integerIn(generator, condition, rax));
-  return X86Condition::NotEqual;
-}
-
 void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   const auto& [to, from] = move;
   auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
@@ -117,34 +106,14 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   return conditionOf(code);
 }
 
-X86Condition emitFloatCompare(X64Generator& generator, const LirNode& compare) {
-  int a = floatIn(generator, compare.a, 0);
-  int b = floatIn(generator, compare.b, 1);
-  // Written so that the condition fails for NaN, which sets the carry flag.
-  bool isLess = compareCode(compare) <= LirCompareCode::FloatLessOrEqual;
-  if (isLess) std::swap(a, b);
-  emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
-  bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
-                  compareCode(compare) == LirCompareCode::FloatGreater;
-  return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
-}
-
-void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target) {
-  if (generator.redirects[target] == generator.nextBlock) return;
-  emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
-}
-
-void selectCondBranch(X64Generator& generator, const LirNode& node) {
-  X86Emitter& emitter = generator.emitter;
-  if (generator.earlyReturn.test == generator.currentBlock) {
-    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
-    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
+X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
+  const LirNode& node = generator.at(condition);
+  if (generator.locations[condition].kind == LocationKind::Flags) {
+    return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
+                                              : emitFloatOrder(generator, node);
   }
-  X86Condition condition = emitCondition(generator, node.a);
-  BranchOrder order = branchOrder(generator, node);
-  if (!order.jumpsWhenTrue) condition = opposite(condition);
-  emitBranchFixup(generator, emitJccRel32(emitter, condition), order.jump);
-  emitJumpToBlock(generator, order.other);
+  emitTestByteReg(generator.emitter, integerIn(generator, condition, rax));
+  return X86Condition::NotEqual;
 }
 
 void selectSelect(X64Generator& generator, Id<LirNode> id) {

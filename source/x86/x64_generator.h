@@ -9,6 +9,7 @@
 #include "codegen/float_pool.h"
 #include "codegen/parallel_moves.h"
 #include "codegen/runtime_routines.h"
+#include "x86/common_selection.h"
 #include "x86/emitter.h"
 
 // The parts of the x86-64 back end and the state that they share.
@@ -109,24 +110,23 @@ void storeThreadSlot(X64Generator& generator, int from);
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch);
 int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch);
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
-int floatIn(X64Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
 /// Puts a result into place that was made in `resultRegister`.
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
+void storeFloat(X64Generator& generator, Id<LirNode> value, int xmm);
 /// The operand for memory at the address.
 X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch);
-X86Memory floatConstant(X64Generator& generator, uint64_t bits);
 
 // --- Instructions ---
 
 void selectInstruction(X64Generator& generator, Id<LirNode> node);
+/// The condition under which the truth value holds, in the flags.
+X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition);
 /// Emits the compare and returns the condition under which it holds.
 X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare);
-X86Condition emitFloatCompare(X64Generator& generator, const LirNode& compare);
 /// The second operand wherever it lives.
 void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
                   OperandScratch& scratch);
-void selectCondBranch(X64Generator& generator, const LirNode& node);
 void selectSelect(X64Generator& generator, Id<LirNode> node);
 void selectIntrinsic(X64Generator& generator, Id<LirNode> node);
 /// Makes r10 the `RuntimeBlock` of this thread.
@@ -138,7 +138,6 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> node);
 void emitPlatformParameters(X64Generator& generator);
 /// Bytes of the frame that a foreign call needs besides the area for its arguments.
 int32_t platformAreaSize(const FunctionPlan& plan, const LirNode& call);
-void emitJumpToBlock(X64Generator& generator, Id<LirBlock> target);
 /// Moves what the phis of the target take from the current block.
 void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 /// r10: destination, r11: source or byte, rcx: count.

@@ -213,10 +213,7 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X86Sse operation = node.kind == LirOpKind::FloatAdd        ? X86Sse::Add
-                     : node.kind == LirOpKind::FloatSubtract ? X86Sse::Subtract
-                     : node.kind == LirOpKind::FloatMultiply ? X86Sse::Multiply
-                                                             : X86Sse::Divide;
+  X86Sse operation = floatOperation(node.kind);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
   int size = sizeOf(node.type);
@@ -237,37 +234,6 @@ void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
     emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
   }
   storeResult(generator, id, place);
-}
-
-void selectFloatNegate(X64Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, 0);
-  loadFloat(generator, place, node.a);
-  int size = sizeOf(node.type);
-  emitPcmpeqd(emitter, 1, 1);
-  emitShiftXmm(emitter, 1, size * 8 - 1, size);
-  emitXorps(emitter, place, 1);
-  storeResult(generator, id, place);
-}
-
-void selectFloatCompare(X64Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  LirCompareCode code = compareCode(node);
-  if (code >= LirCompareCode::FloatLess) {
-    emitSetcc(emitter, emitFloatCompare(generator, node), rax);
-  } else {
-    // Only numbers can be equal: the parity flag is set for NaN.
-    bool isEqual = code == LirCompareCode::FloatEqual;
-    int a = floatIn(generator, node.a, 0);
-    emitUcomis(emitter, a, floatIn(generator, node.b, 1), sizeOf(generator.at(node.a).type));
-    emitSetcc(emitter, isEqual ? X86Condition::Equal : X86Condition::NotEqual, rax);
-    emitSetcc(emitter, isEqual ? X86Condition::NoParity : X86Condition::Parity, rcx);
-    emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
-  }
-  emitExtendReg(emitter, rax, rax, 1, false);
-  storeResult(generator, id, rax);
 }
 
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
@@ -387,21 +353,6 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   emitStore(emitter, from, memory, size);
 }
 
-/// Calls `visit` with the offset and size of each piece of at most 8 bytes.
-template <typename Visit>
-void forEachPiece(int64_t count, Visit visit) {
-  for (int64_t offset = 0; offset < count;) {
-    int size = int(std::bit_floor(uint64_t(std::min<int64_t>(count - offset, 8))));
-    visit(int32_t(offset), size);
-    offset += size;
-  }
-}
-
-X86Memory withOffset(X86Memory memory, int32_t offset) {
-  memory.displacement += offset;
-  return memory;
-}
-
 void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
   X86Emitter& emitter = generator.emitter;
   if (node.immediate > limit) {
@@ -413,7 +364,7 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
   OperandScratch scratch{.taken = 1};  // rax moves the data
   X86Memory to = memoryOperand(generator, node.a, scratch);
   X86Memory from = memoryOperand(generator, node.b, scratch);
-  forEachPiece(node.immediate, [&](int32_t offset, int size) {
+  forEachPiece(node.immediate, 8, [&](int32_t offset, int size) {
     emitLoad(emitter, rax, withOffset(from, offset), size);
     emitStore(emitter, rax, withOffset(to, offset), size);
   });
@@ -439,7 +390,7 @@ void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
     return;
   }
   emitMovImm(emitter, rax, byte * 0x0101010101010101);
-  forEachPiece(count, [&](int32_t offset, int size) {
+  forEachPiece(count, 8, [&](int32_t offset, int size) {
     emitStore(emitter, rax, withOffset(to, offset), size);
   });
 }
@@ -534,7 +485,9 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
     }
     case LirOpKind::FloatCompare:
       if (generator.locations[id].kind == LocationKind::Flags) return;
-      return selectFloatCompare(generator, id);
+      emitFloatCompare(generator, node);
+      emitExtendReg(generator.emitter, rax, rax, 1, false);
+      return storeResult(generator, id, rax);
     case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, rax));
     case LirOpKind::ZeroExtend:
     case LirOpKind::SignExtend: return selectExtension(generator, id);
@@ -557,7 +510,7 @@ void selectInstruction(X64Generator& generator, Id<LirNode> id) {
     case LirOpKind::Branch:
       emitPhiMoves(generator, generator.currentBlock, node.target);
       return emitJumpToBlock(generator, node.target);
-    case LirOpKind::ConditionalBranch: return selectCondBranch(generator, node);
+    case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
     case LirOpKind::Return: return selectReturn(generator, node);
     case LirOpKind::Unreachable: return emitUd2(generator.emitter);
     case LirOpKind::Switch: return selectSwitch(generator, node);

@@ -9,11 +9,6 @@ bool isPositiveZero(const LirNode& node) {
 
 }  // namespace
 
-X86Memory floatConstant(X64Generator& generator, uint64_t bits) {
-  auto offset = int32_t(generator.floatPool.offsetOf(generator.module, bits));
-  return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
-}
-
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(value);
@@ -65,25 +60,23 @@ void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
   }
 }
 
-int floatIn(X64Generator& generator, Id<LirNode> value, int scratch) {
+void storeFloat(X64Generator& generator, Id<LirNode> value, int xmm) {
+  X86Emitter& emitter = generator.emitter;
   ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return 0;
-  loadFloat(generator, scratch, value);
-  return scratch;
+  if (location.kind == LocationKind::Register) return emitMovaps(emitter, location.data, xmm);
+  if (location.kind == LocationKind::Result) return emitMovaps(emitter, 0, xmm);
+  if (location.kind != LocationKind::Slot) return;
+  emitSseStore(emitter, xmm, frameSlot(location.data), 8);
 }
 
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   X86Emitter& emitter = generator.emitter;
+  if (isFloatNode(generator.at(value))) return storeFloat(generator, value, reg);
   ValueLocation location = generator.locations[value];
-  bool isFloat = isFloatNode(generator.at(value));
-  if (location.kind == LocationKind::Register || location.kind == LocationKind::Result) {
-    int place = location.kind == LocationKind::Register ? location.data : 0;
-    return isFloat ? emitMovaps(emitter, place, reg) : emitMovRegReg(emitter, place, reg);
-  }
+  if (location.kind == LocationKind::Register) return emitMovRegReg(emitter, location.data, reg);
+  if (location.kind == LocationKind::Result) return emitMovRegReg(emitter, rax, reg);
   if (location.kind != LocationKind::Slot) return;
-  isFloat ? emitSseStore(emitter, reg, frameSlot(location.data), 8)
-          : emitStore(emitter, reg, frameSlot(location.data), 8);
+  emitStore(emitter, reg, frameSlot(location.data), 8);
 }
 
 X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {

@@ -127,29 +127,6 @@ X86Condition emitNarrowCompare(X86Generator& generator, const IntegerCompare& co
   return conditionOf(code);
 }
 
-/// Leaves 0 or 1 in al.
-void emitFloatEquality(X86Generator& generator, const LirNode& compare, bool isEqual) {
-  X86Emitter& emitter = generator.emitter;
-  int a = floatIn(generator, compare.a, 0);
-  emitUcomis(emitter, a, floatIn(generator, compare.b, 1), sizeOf(generator.at(compare.a).type));
-  // Only numbers can be equal: the parity flag is set for NaN.
-  emitSetcc(emitter, isEqual ? X86Condition::Equal : X86Condition::NotEqual, eax);
-  emitSetcc(emitter, isEqual ? X86Condition::NoParity : X86Condition::Parity, ecx);
-  emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, eax, ecx, false);
-}
-
-X86Condition emitFloatOrder(X86Generator& generator, const LirNode& compare) {
-  int a = floatIn(generator, compare.a, 0);
-  int b = floatIn(generator, compare.b, 1);
-  // Written so that the condition fails for NaN, which sets the carry flag.
-  bool isLess = compareCode(compare) <= LirCompareCode::FloatLessOrEqual;
-  if (isLess) std::swap(a, b);
-  emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
-  bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
-                  compareCode(compare) == LirCompareCode::FloatGreater;
-  return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
-}
-
 void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   const auto& [to, from] = move;
   auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
@@ -237,35 +214,13 @@ void selectCompare(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (generator.locations[id].kind == LocationKind::Flags) return;
-  bool isFloatEquality = compareCode(node) == LirCompareCode::FloatEqual ||
-                         compareCode(node) == LirCompareCode::FloatNotEqual;
-  if (isFloatEquality) {
-    emitFloatEquality(generator, node, compareCode(node) == LirCompareCode::FloatEqual);
+  if (node.kind == LirOpKind::FloatCompare) {
+    emitFloatCompare(generator, node);
   } else {
-    X86Condition condition = node.kind == LirOpKind::IntCompare
-                                 ? emitIntegerCompare(generator, node)
-                                 : emitFloatOrder(generator, node);
-    emitSetcc(emitter, condition, eax);
+    emitSetcc(emitter, emitIntegerCompare(generator, node), eax);
   }
   emitExtendReg(emitter, eax, eax, 1, false);
   storeLow(generator, id, eax);
-}
-
-void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target) {
-  if (generator.redirects[target] == generator.nextBlock) return;
-  emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
-}
-
-void selectConditionalBranch(X86Generator& generator, const LirNode& node) {
-  if (generator.earlyReturn.test == generator.currentBlock) {
-    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
-    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
-  }
-  X86Condition condition = emitCondition(generator, node.a);
-  BranchOrder order = branchOrder(generator, node);
-  if (!order.jumpsWhenTrue) condition = opposite(condition);
-  emitBranchFixup(generator, emitJccRel32(generator.emitter, condition), order.jump);
-  emitJumpToBlock(generator, order.other);
 }
 
 void selectSwitch(X86Generator& generator, const LirNode& node) {

@@ -4,6 +4,7 @@
 #include "codegen/float_pool.h"
 #include "codegen/function_plan.h"
 #include "support/side_column.h"
+#include "x86/common_selection.h"
 #include "x86/emitter.h"
 
 // The parts of the back end for 32 bits and the state that they share.
@@ -105,19 +106,13 @@ void storePair(X86Generator& generator, Id<LirNode> value);
 void storeLow(X86Generator& generator, Id<LirNode> value, int reg);
 void emitAlu(X86Generator& generator, X86Alu operation, int reg, const X86Half& half);
 
-int floatIn(X86Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value);
 void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm);
-X86Memory floatConstant(X86Generator& generator, uint64_t bits);
 /// From the top of the old float stack, through 8 bytes on the stack that are free then.
 void storeX87Result(X86Generator& generator, Id<LirNode> value);
 
 /// The operand for memory at the address. Only `scratch` changes.
 X86Memory memoryOperand(X86Generator& generator, Id<LirNode> address, int scratch);
-inline X86Memory withOffset(X86Memory memory, int32_t offset) {
-  memory.displacement += offset;
-  return memory;
-}
 
 // --- Instructions ---
 
@@ -127,10 +122,8 @@ void selectConversion(X86Generator& generator, Id<LirNode> node);
 X86Condition emitCondition(X86Generator& generator, Id<LirNode> condition);
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare);
 void selectCompare(X86Generator& generator, Id<LirNode> node);
-void selectConditionalBranch(X86Generator& generator, const LirNode& node);
 void selectSwitch(X86Generator& generator, const LirNode& node);
 void selectSelect(X86Generator& generator, Id<LirNode> node);
-void emitJumpToBlock(X86Generator& generator, Id<LirBlock> target);
 void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
 void selectCall(X86Generator& generator, Id<LirNode> node);
 void selectReturn(X86Generator& generator, const LirNode& node);

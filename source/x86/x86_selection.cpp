@@ -434,16 +434,6 @@ void selectStore(X86Generator& generator, const LirNode& node) {
   }
 }
 
-/// Calls `visit` with the offset and size of each piece of at most `largest` bytes.
-template <typename Visit>
-void forEachPiece(int64_t count, int64_t largest, Visit visit) {
-  for (int64_t offset = 0; offset < count;) {
-    int size = int(std::bit_floor(uint64_t(std::min(count - offset, largest))));
-    visit(int32_t(offset), size);
-    offset += size;
-  }
-}
-
 void selectCopy(X86Generator& generator, const LirNode& node, int64_t limit) {
   X86Emitter& emitter = generator.emitter;
   if (node.immediate > limit) {
@@ -496,10 +486,7 @@ void selectFill(X86Generator& generator, const LirNode& node, int64_t limit) {
 void selectFloatOperation(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X86Sse operation = node.kind == LirOpKind::FloatAdd        ? X86Sse::Add
-                     : node.kind == LirOpKind::FloatSubtract ? X86Sse::Subtract
-                     : node.kind == LirOpKind::FloatMultiply ? X86Sse::Multiply
-                                                             : X86Sse::Divide;
+  X86Sse operation = floatOperation(node.kind);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
   int size = sizeOf(node.type);
@@ -518,18 +505,6 @@ void selectFloatOperation(X86Generator& generator, Id<LirNode> id) {
   } else {
     emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
   }
-  storeFloat(generator, id, place);
-}
-
-void selectFloatNegate(X86Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, 0);
-  loadFloat(generator, place, node.a);
-  int size = sizeOf(node.type);
-  emitPcmpeqd(emitter, 1, 1);
-  emitShiftXmm(emitter, 1, size * 8 - 1, size);
-  emitXorps(emitter, place, 1);
   storeFloat(generator, id, place);
 }
 

@@ -109,11 +109,6 @@ void emitAlu(X86Generator& generator, X86Alu operation, int reg, const X86Half& 
 
 // --- Floats ---
 
-X86Memory floatConstant(X86Generator& generator, uint64_t bits) {
-  auto offset = int32_t(generator.floatPool.offsetOf(generator.module, bits));
-  return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
-}
-
 void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(value);
@@ -129,14 +124,6 @@ void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value) {
                          sizeOf(node.type));
     default: failCheck("the float has a place");
   }
-}
-
-int floatIn(X86Generator& generator, Id<LirNode> value, int scratch) {
-  ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return 0;
-  loadFloat(generator, scratch, value);
-  return scratch;
 }
 
 void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm) {

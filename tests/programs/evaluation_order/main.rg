@@ -37,6 +37,14 @@ Teller:
         self.calls += 1
         return f"told {self.calls}"
 
+# Lines that are printed while another one is made come before it.
+Talker:
+    inner = [Counter]
+
+    to_text() -> string:
+        print("talks", self.inner, "on")
+        return "talker"
+
 Main:
     field = Counter()
     numbers = [int]
@@ -63,3 +71,7 @@ Main:
         print(Tools.sum(counters[0].grow(), counters), length(args))
         tellers = [Teller(), Teller()]
         print(tellers, tellers, tellers[0], (tellers[1], 1))
+        talker = Talker()
+        print("first\nsecond", [talker], (1, [talker]), "last")
+        talker.inner.push(Counter())
+        print([talker], talker)

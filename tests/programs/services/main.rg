@@ -17,6 +17,7 @@ Main:
         directory = Paths.join(temporary, f"rung services {Clock.ticks()}")
         self.files(directory)
         self.other_volume(directory)
+        self.long_paths(directory)
         self.process()
         self.clocks()
         print(Files.delete_tree(directory).value(), Files.is_directory(directory))
@@ -36,6 +37,19 @@ Main:
         print(Files.move(Paths.join(inner, "a"), Paths.join(inner, "b")).succeeded(), Files.move(Paths.join(inner, "a"), Paths.join(inner, "b"), true).value())
         print(Files.delete(inner).succeeded(), Files.delete(Paths.join(inner, "b")).value(), Files.delete(inner).value(), Files.delete(inner).value())
         print(Files.read_text(path).error().ends_with("not found"), Files.read_text("").succeeded())
+
+    # Longer than some systems take a path that is written in the usual way.
+    long_paths(directory=string):
+        inner = Paths.join(directory, "ways")
+        made = true
+        for i in range(12):
+            made = made and Files.create_directory(inner).succeeded()
+            inner += f"/./a directory with a long name {i}"
+        path = Paths.join(directory, "ways/file")
+        print(made, Files.create_directory(inner).value(), Files.write_text(inner + "/ü", "far").value(), Files.move(inner + "/ü", path).value())
+        print(Files.read_text(path).value(), Files.move(path, inner + "/ö").succeeded(), Files.read_text(inner + "/.././a directory with a long name 11/ö").value(), Files.size(inner + "/ö").value())
+        print(Files.list(inner).value(), Files.is_directory(inner), Files.delete(inner + "/ö").value(), Files.delete(inner).value())
+        print(Files.delete_tree(Paths.join(directory, "ways")).value(), Files.list(directory).value())
 
     # Where there is another volume, a directory moves there and back like anywhere else.
     other_volume(directory=string):

@@ -15,7 +15,10 @@ Main:
             port += 1
             made = Sockets.listen("127.0.0.1", port)
         if listener := made.value():
-            print("listening", Sockets.listen("127.0.0.1", port).succeeded())
+            for address, other_port in [("127.0.0.1", port), ("192.0.2.1", port), ("127.0.0.1", 65536)]:
+                message = Sockets.listen(address, other_port).error()
+                message.replace(to_text(port), "PORT")
+                print(message)
             start:
                 for _ in range(3):
                     if connection := listener.accept().value():
@@ -48,6 +51,7 @@ Main:
             listener.close()
             print(listener.accept().error(), Sockets.connect("localhost", port).succeeded())
             self.closing(port)
+            self.full_queue(port)
 
     # Who waits for a socket that is closed gets a failure, not what the next socket of that number gets.
     closing(port=int):
@@ -60,3 +64,23 @@ Main:
             if other := Sockets.listen("127.0.0.1", port).value():
                 client = Sockets.connect("127.0.0.1", port)
                 print(answers.receive(), client.succeeded(), other.accept().succeeded())
+
+    # The queue of a listener holds fewer callers. The others wait, each for itself, and so do several
+    # tasks that want the next caller.
+    full_queue(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            connected = channel(bool, 200)
+            accepted = channel(bool, 200)
+            for _ in range(150):
+                start:
+                    connected.send(Sockets.connect("127.0.0.1", port).succeeded())
+            sleep(0.05)
+            for _ in range(3):
+                start:
+                    for _ in range(50):
+                        accepted.send(listener.accept().succeeded())
+            count = 0
+            for _ in range(150):
+                if connected.receive() and accepted.receive():
+                    count += 1
+            print(count)

@@ -25,3 +25,37 @@ Reader:
         for box in boxes:
             sum += box.size
         return sum
+
+# Nothing names these four at first.
+Drawer:
+    shelves = [Shelf]
+    notes = ["a",
+"b"
+]
+
+    init(count=int):
+# a comment that begins no line of its block
+        for _ in range(count):
+            self.shelves.push(Shelf())
+
+    widest():
+        return self.shelves[0].label()
+
+Shelf:
+    width = 3
+
+    label():
+        return Label(self.width)
+
+Label:
+    text = """
+Empty:
+    pass
+"""
+    width = int
+
+    init(width=int):
+        self.width = width
+
+Closet:
+    drawers = [Drawer]

@@ -1,0 +1,36 @@
+# Files with names and links that only a shell makes, and what the shell gives back.
+
+from files import Files
+from paths import Paths
+from environment import Environment
+from process import Process
+from time import Clock
+
+Main:
+    init(args=[string]):
+        directory = Environment.variable("TMPDIR").or_default("/tmp") + f"/rung shell test {Clock.ticks()}"
+        Files.create_directory(directory).value()
+        self.odd_names(directory)
+        self.other_volume(directory)
+        print(Files.read_text(directory).error().ends_with(": input or output error"), Files.delete_tree(directory).value())
+        print(Process.run("/bin/sh", ["-c", "exit 3"]).value(), Process.run("sh", ["-c", "echo \"$1 $2\"; exit 0", "x", "a b\"\\", "ü"]).value())
+
+    # Some of them no text can hold.
+    odd_names(directory=string):
+        for name in ["b", "b!", "two\nlines", "\n", "ü"]:
+            Files.create_directory(Paths.join(directory, name + "/")).value()
+            Files.write_text(Paths.join(directory, name + "x"), name).value()
+        command = "cd \"$1\" && mkdir \"$(printf 'odd\\377')\" && touch \"$(printf 'odd\\377/\\376')\""
+        print(Process.run("sh", ["-c", command, "sh", directory]).value())
+        print(Files.list(directory).value())
+        print(Files.read_text(Paths.join(directory, "two\nlinesx")).value())
+
+    # To another volume where there is one; nobody shall see the difference.
+    other_volume(directory=string):
+        other = f"/dev/shm/rung test {Clock.ticks()}" if Files.is_directory("/dev/shm") else directory + "/other"
+        tree = Paths.join(directory, "tree")
+        command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken"
+        print(Process.run("sh", ["-c", command, "sh", tree]).value())
+        print(Files.move(tree, other).value(), Files.is_directory(tree), Files.list(other).value(), Files.list(other + "/a/b").value())
+        print(Process.run("sh", ["-c", "cd \"$1/a\" && test -x b/f && readlink b/l broken", "sh", other]).value())
+        print(Files.move(other, tree, true).value(), Files.is_directory(other), Files.delete_tree(tree).value())
