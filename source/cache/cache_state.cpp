@@ -225,6 +225,27 @@ Dependency fileDependency(CacheState& state, std::string_view path) {
   return {std::move(name), hash};
 }
 
+void hashSourceFiles(CacheState& state, const std::vector<const Dependency*>& dependencies) {
+  std::vector<const std::string*> names;
+  for (const Dependency* dependency : dependencies) {
+    bool isFile = !dependency->name.starts_with('?');
+    if (isFile && !state.fileHashes.contains(dependency->name)) names.push_back(&dependency->name);
+  }
+  for (size_t first = 0; first < names.size(); first += 4) {
+    std::array<std::optional<std::string>, 4> contents;
+    std::array<std::string_view, 4> texts;
+    size_t count = std::min<size_t>(names.size() - first, 4);
+    for (size_t i = 0; i < count; i++) {
+      contents[i] = readVfsFile(state.context.vfs, pathOfStored(state, *names[first + i]));
+      if (contents[i]) texts[i] = *contents[i];
+    }
+    std::array<uint64_t, 4> hashes = hashFnv1aOfFour(texts);
+    for (size_t i = 0; i < count; i++) {
+      state.fileHashes.add(*names[first + i], contents[i] ? hashes[i] : 0);
+    }
+  }
+}
+
 bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies) {
   return std::ranges::all_of(dependencies, [&](const Dependency& dependency) {
     return dependency.name.starts_with(unitDependencyPrefix) ||

@@ -65,6 +65,8 @@ std::vector<Dependency> collectDependencies(const CacheState& state,
                                             const Set<Id<SourceFile>>& files);
 /// Any other file that the result is made from.
 Dependency fileDependency(CacheState& state, std::string_view path);
+/// Reads all source files among them at once, which takes less time than one by one.
+void hashSourceFiles(CacheState& state, const std::vector<const Dependency*>& dependencies);
 /// Whether all of them are as they were. Other units are not asked for here.
 bool revalidateDependencies(CacheState& state, const std::vector<Dependency>& dependencies);
 

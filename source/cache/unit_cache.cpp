@@ -304,6 +304,11 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
     std::string unit = entry.substr(0, entry.size() - unitFileSuffix.size());
     if (record) cache.loaded.add(unit, std::move(*record));
   }
+  std::vector<const Dependency*> dependencies;
+  for (const auto& [unit, record] : cache.loaded) {
+    for (const Dependency& dependency : record.dependencies) dependencies.push_back(&dependency);
+  }
+  hashSourceFiles(cache.state, dependencies);
   TargetRecord& target = cache.state.context.target;
   for (auto& [unit, record] : cache.loaded) {
     if (!validate(cache, unit)) continue;

@@ -77,6 +77,9 @@ std::optional<WholeBuildResult> readResult(CacheState& state, const std::string&
     result.dependencies.push_back({std::move(name), reader.readU64()});
   }
   result.message = textOf(reader.readBytes());
+  std::vector<const Dependency*> dependencies;
+  for (const Dependency& dependency : result.dependencies) dependencies.push_back(&dependency);
+  hashSourceFiles(state, dependencies);
   if (reader.failed || !revalidateDependencies(state, result.dependencies)) return {};
 
   std::optional<std::string> body = readPart(handle);

@@ -17,6 +17,7 @@ struct WholeBuildResult {
     bool isExecutable = false;
     uint64_t checksum = 0;           // of the contents
     std::string_view contents = {};  // empty when they are not kept: the file itself has them
+    bool isInPlace = false;          // the contents were found in that file
   };
   std::vector<Dependency> dependencies;
   std::vector<Output> outputs;

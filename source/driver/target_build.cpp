@@ -35,6 +35,7 @@ TargetRecord newTargetRecord(const Options& options, TargetPair pair) {
 void startPass(TargetBuild& build) {
   build.timer = {};
   build.keptFunctions.reset();
+  build.fileHashes.clear();
   build.context.reset();
   build.diagnostics.emplace();
   build.context.emplace(*build.diagnostics);

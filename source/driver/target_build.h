@@ -32,6 +32,7 @@ struct TargetBuild {
   std::optional<CompilationContext> context;
   std::optional<KeptFunctions> keptFunctions;
   PhaseTimer timer;
+  Map<std::string, uint64_t> fileHashes;  // that the build cache has taken already
 
   std::string rootDirectory = ".";  // of the main file, once it is loaded
   std::string baseName;             // of the input file

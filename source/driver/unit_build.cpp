@@ -158,6 +158,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
   bool isEnabled = !isSwitchedOff("CACHE");
   cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
                           .isAllStale = build.reruns > maximumPartialReruns});
+  cache->state.fileHashes = std::move(build.fileHashes);
   for (const std::string& unit : build.staleUnits) cache->staleUnits.add(unit);
   Map<std::string, SourceOverride> texts;
   // Whether a function waits for the workers of its loops depends on all that call it.

@@ -87,6 +87,7 @@ bool findContents(WholeBuildResult& result) {
     if (!platform::isRegularFile(output.path)) return false;  // reading may never end
     result.files.push_back(platform::readWholeFile(output.path).value_or(""));
     output.contents = result.files.back();
+    output.isInPlace = true;
     if (checksumOf(bytesOf(output.contents)) != output.checksum) return false;
   }
   return true;
@@ -95,6 +96,7 @@ bool findContents(WholeBuildResult& result) {
 bool writeOutputs(TargetBuild& build, const WholeBuildResult& result) {
   return std::ranges::all_of(result.outputs, [&](const WholeBuildResult::Output& output) {
     auto mode = output.isExecutable ? platform::WriteMode::Executable : platform::WriteMode::Plain;
+    if (output.isInPlace && platform::renewFile(output.path, mode)) return true;
     return writeOutputBytes(build, output.contents, output.path, mode);
   });
 }
@@ -114,6 +116,7 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
       return 0;
     }
   }
+  build.fileHashes = std::move(state.fileHashes);
   // An ordinary program is soon linked again from its units, when its file is gone.
   bool keepsContents = build.options.optimize || build.options.mode == BuildMode::BuildAndRun;
   build.wholeBuild = {.keyText = std::move(keyText), .keepsContents = keepsContents, .result = {}};

@@ -162,6 +162,9 @@ void assignRelocations(LinkedUnit& linked) {
 }
 
 void collectDefinitions(MergedUnits& merged) {
+  size_t count = std::size(linkerNames);
+  for (const LinkedUnit& linked : merged.units) count += linked.unit.module.symbols.size();
+  merged.definitions.reserve(count);
   for (std::string_view name : linkerNames) merged.definitions.add(name, {});
   for (size_t i = 0; i < merged.units.size(); i++) {
     const CompiledUnit& unit = merged.units[i].unit;
@@ -435,6 +438,20 @@ void defineSymbols(MergedUnits& merged, const LinkedUnit& linked, int32_t unit) 
   }
 }
 
+/// Fills in a field of the code that refers to code which has its place, as most do: the distance
+/// stays the same wherever the code goes. False for all other fields.
+bool fillNearField(ObjectModule& object, const ObjectRelocation& row) {
+  const ObjectSymbol& target = object.symbols[size_t(row.target.index)];
+  if (row.section != SectionKind::Code || target.section != SectionKind::Code) return false;
+  int64_t place = target.offset + row.addend;
+  if (row.kind == RelocationKind::PcRelative32) {
+    patchLittleEndian(object.code, row.offset, place - row.offset - 4, 4);
+    return true;
+  }
+  return row.kind == RelocationKind::Arm64Branch26 &&
+         patchArm64Instruction(object.code, row.offset, row.kind, place, row.offset);
+}
+
 void copyRelocations(MergedUnits& merged, LinkedUnit& linked) {
   for (size_t section = 0; section < sectionCount; section++) {
     for (const Piece& piece : linked.pieces[section]) {
@@ -444,7 +461,7 @@ void copyRelocations(MergedUnits& merged, LinkedUnit& linked) {
         row.offset += piece.place - piece.start;
         row.target = linked.symbols[size_t(row.target.index)];
         if (row.kind == RelocationKind::WasmType) row.addend = useType(merged, linked, row.addend);
-        merged.object.relocations.push_back(row);
+        if (!fillNearField(merged.object, row)) merged.object.relocations.push_back(row);
       }
     }
   }
@@ -635,6 +652,9 @@ Bytes linkCompiledUnits(LinkJob& job) {
   }
   placeUsedPieces(merged);
   if (job.target.platform == Platform::Web) return linkWebProgram(merged);
+  // The image can take the memory of what it has copied.
+  merged.units.clear();
+  job.units.clear();
 
   // Back ends name the entry by its function.
   Id<LirFunction> function = merged.lir.functions.add({.symbol = entry});

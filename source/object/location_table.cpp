@@ -16,8 +16,13 @@ struct ScopeName {
 
 /// The call sites that have a position, in blocks that can be read on their own.
 struct EntryStream {
+  struct Block {
+    int64_t offset = 0;  // of its first call site
+    size_t place = 0;    // in the stream
+  };
   ByteWriter writer;
-  std::vector<size_t> blockStarts;
+  size_t count = 0;
+  std::vector<Block> blocks;
   std::vector<ScopeName> names;
 };
 
@@ -42,10 +47,10 @@ EntryStream writeEntries(const LowIrModule& lir, const std::vector<CallSite>& si
   int64_t offset = 0;
   int64_t line = 0;
   uint64_t file = 0;
-  for (size_t i = 0; i < sites.size(); i++) {
-    const CallSite& site = sites[i];
-    if (i % entriesPerBlock == 0) {
-      stream.blockStarts.push_back(stream.writer.bytes.size());
+  for (const CallSite& site : sites) {
+    if (lineOf(site.location) == 0) continue;
+    if (stream.count++ % entriesPerBlock == 0) {
+      stream.blocks.push_back({site.offset, stream.writer.bytes.size()});
       offset = site.offset;
       line = 0;
       file = 0;
@@ -82,25 +87,21 @@ Bytes buildLocationTable(const LowIrModule& lir, const ObjectModule& module) {
     for (int i = 0; i < 4; i++) table.writeU32(0);
     return std::move(table.bytes);
   }
-  std::vector<CallSite> sites;
-  for (const CallSite& site : module.callSites) {
-    if (lineOf(site.location) != 0) sites.push_back(site);
-  }
-  EntryStream stream = writeEntries(lir, sites);
+  EntryStream stream = writeEntries(lir, module.callSites);
 
   table.writeU32(uint32_t(module.functions.size()));
-  table.writeU32(uint32_t(sites.size()));
+  table.writeU32(uint32_t(stream.count));
   table.writeU32(module.functions.empty() ? 0 : uint32_t(module.functions.back().end));
-  table.writeU32(uint32_t(stream.blockStarts.size()));
+  table.writeU32(uint32_t(stream.blocks.size()));
   size_t functionRows = table.bytes.size();
   for (const EmittedFunction& function : module.functions) {
     table.writeU32(uint32_t(function.start));
     table.writeU32(0);
   }
-  size_t streamStart = table.bytes.size() + stream.blockStarts.size() * 8;
-  for (size_t block = 0; block < stream.blockStarts.size(); block++) {
-    table.writeU32(uint32_t(sites[block * entriesPerBlock].offset));
-    table.writeU32(uint32_t(streamStart + stream.blockStarts[block]));
+  size_t streamStart = table.bytes.size() + stream.blocks.size() * 8;
+  for (const EntryStream::Block& block : stream.blocks) {
+    table.writeU32(uint32_t(block.offset));
+    table.writeU32(uint32_t(streamStart + block.place));
   }
   table.writeRaw(stream.writer.bytes);
 

@@ -498,6 +498,14 @@ bool isRegularFile(const std::string& path) {
   return isPathText(path) && stat(path.c_str(), &information) == 0 && S_ISREG(information.st_mode);
 }
 
+bool renewFile(const std::string& path, WriteMode mode) {
+  struct stat information {};
+  if (!isPathText(path) || stat(path.c_str(), &information) != 0) return false;
+  bool hasMode = mode != WriteMode::Executable || (information.st_mode & S_IXUSR) != 0;
+  return hasMode && S_ISREG(information.st_mode) && access(path.c_str(), W_OK) == 0 &&
+         utimensat(AT_FDCWD, path.c_str(), nullptr, 0) == 0;
+}
+
 FileCode createDirectory(const std::string& path) {
   if (!isPathText(path)) return FileCode::InvalidName;
   return codeOfCall(mkdir(path.c_str(), 0777));

@@ -17,6 +17,22 @@ constexpr uint64_t hashFnv1a(uint64_t running, std::string_view text) {
   return running;
 }
 
+/// `hashFnv1a` of several texts at once. Each step of a hash waits for the one before it, so that
+/// four together take hardly longer than one.
+inline std::array<uint64_t, 4> hashFnv1aOfFour(const std::array<std::string_view, 4>& texts) {
+  std::array<uint64_t, 4> hashes;
+  hashes.fill(hashOffsetBasis);
+  size_t common = texts[0].size();
+  for (std::string_view text : texts) common = text.size() < common ? text.size() : common;
+  for (size_t at = 0; at < common; at++) {
+    for (size_t i = 0; i < 4; i++) {
+      hashes[i] = (hashes[i] ^ uint8_t(texts[i][at])) * 0x100000001b3;
+    }
+  }
+  for (size_t i = 0; i < 4; i++) hashes[i] = hashFnv1a(hashes[i], texts[i].substr(common));
+  return hashes;
+}
+
 /// The same over the eight bytes of a number, least significant first.
 constexpr uint64_t hashNumber(uint64_t running, uint64_t number) {
   for (int i = 0; i < 8; i++, number >>= 8) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <cstdint>
 #include <string>
@@ -123,6 +124,12 @@ class Map {
     count_--;
     return true;
   }
+  /// Makes room for so many entries at once.
+  void reserve(size_t count) {
+    entries_.reserve(count);
+    hashes_.reserve(count);
+    if (count * 2 > slots_.size()) rebuild(count);
+  }
   void clear() {
     entries_.clear();
     hashes_.clear();
@@ -161,7 +168,7 @@ class Map {
     while (slots_[at] != 0) at = (at + 1) & mask;
     slots_[at] = uint32_t(entry + 1);
   }
-  void rebuild() {
+  void rebuild(size_t expected = 0) {
     size_t kept = 0;
     for (size_t i = 0; i < entries_.size(); i++) {
       if (hashes_[i] == 0) continue;
@@ -174,7 +181,7 @@ class Map {
     entries_.erase(entries_.begin() + std::ptrdiff_t(kept), entries_.end());
     hashes_.resize(kept);
     size_t size = 8;
-    while (size < (kept + 1) * 4) size *= 2;
+    while (size < std::max((kept + 1) * 4, expected * 2)) size *= 2;
     slots_.assign(size, 0);
     for (size_t i = 0; i < kept; i++) place(i);
   }

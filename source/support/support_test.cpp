@@ -73,6 +73,9 @@ TEST(Map, KeepsTheOrderOfInsertionThroughRemovals) {
 TEST(Hash, GivesThePublishedValues) {
   EXPECT_EQ(hashFnv1a(hashOffsetBasis, "a"), 0xaf63dc4c8601ec8cU);
   EXPECT_EQ(hashFnv1a(hashFnv1a(hashOffsetBasis, "a"), "b"), hashFnv1a(hashOffsetBasis, "ab"));
+  std::array<std::string_view, 4> texts{"abc", "ab", "one longer text", "x\xffyz"};
+  std::array<uint64_t, 4> hashes = hashFnv1aOfFour(texts);
+  for (size_t i = 0; i < 4; i++) EXPECT_EQ(hashes[i], hashFnv1a(hashOffsetBasis, texts[i]));
   const struct {
     std::string text;
     std::string_view digest;
@@ -114,7 +117,8 @@ TEST(Bytes, ReadBackWhatWasWrittenAndRefuseWhatDoesNotFit) {
 }
 
 TEST(Utf8, RefusesIllFormedBytes) {
-  for (std::string_view text : {"\xc0\x80", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe2\x82", "\x80"}) {
+  for (std::string_view text :
+       {"\xc0\x80", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe2\x82", "\x80"}) {
     EXPECT_FALSE(isUtf8(text));
     EXPECT_EQ(decodeCharacter(text, 0).length, 1);
   }
