@@ -50,8 +50,10 @@ bool isFoldedOperand(const Arm64Generator& generator, Id<LirNode> value) {
 
 void foldArm64Operands(FunctionPlan& plan, Id<LirBlock> block) {
   auto& generator = static_cast<Arm64Generator&>(plan);
-  generator.foldableIn.growTo(plan.module.nodes.size(), {});
-  generator.extendsSign.growTo(plan.module.nodes.size(), false);
+  if (block == plan.blocks()[0]) {
+    generator.foldableIn.restart({});
+    generator.extendsSign.restart(false);
+  }
   for (Id<LirNode> id : plan.module.blocks[block].nodes) {
     const LirNode& node = plan.at(id);
     if (isProduct(node) || isShifted(plan, node)) generator.foldableIn[id] = block;

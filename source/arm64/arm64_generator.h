@@ -60,8 +60,9 @@ struct Arm64Generator : FunctionPlan {
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};
-  SideColumn<LirNode, Id<LirBlock>> foldableIn{};  // of values that sums of their block can compute
-  SideColumn<LirNode, bool> extendsSign{};         // loads that do so because a user wants it
+  FunctionColumn<Id<LirBlock>> foldableIn{
+      allocator.nodes};  // of values that sums of their block can compute
+  FunctionColumn<bool> extendsSign{allocator.nodes};  // loads that do so because a user wants it
 
   // The current function.
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame

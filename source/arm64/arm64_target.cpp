@@ -9,7 +9,7 @@ namespace {
 class Arm64Target final : public NativeTargetWithThunks<Arm64Generator> {
  public:
   Arm64Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : NativeTargetWithThunks({{module, object, arm64Rules, platform}, {object}}) {
+      : NativeTargetWithThunks(module, object, arm64Rules, platform) {
     if (module.usesThreads) generator_.reservedRegister = x28;
   }
 

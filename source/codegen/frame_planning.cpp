@@ -2,7 +2,6 @@
 #include <bit>
 
 #include "codegen/function_plan.h"
-#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -30,7 +29,7 @@ void saveRegister(FunctionPlan& plan, int number, bool isFloat) {
 /// Values like to be where they come as parameters and results, or go as arguments.
 void preferArgumentRegisters(FunctionPlan& plan, const std::vector<Id<LirNode>>& candidates) {
   const MachineRules& machine = plan.machine;
-  SideColumn<LirNode, int8_t>& preferred = plan.allocator.preferredRegisters;
+  FunctionColumn<int8_t>& preferred = plan.allocator.preferredRegisters;
   auto prefer = [&preferred](Id<LirNode> value, int reg) {
     if (value && preferred[value] == noRegister) preferred[value] = int8_t(reg);
   };
@@ -155,10 +154,9 @@ void planFrame(FunctionPlan& plan) {
   FunctionFrame& frame = plan.frame;
   frame = {.usesPlatformConvention = frame.usesPlatformConvention,
            .misalignment = frame.misalignment};
-  int32_t nodeCount = plan.module.nodes.size();
-  plan.locations.growTo(nodeCount, {});
-  plan.uses.growTo(nodeCount, {});
-  growRegisterAllocator(plan.allocator);
+  beginRegisterAllocation(plan.allocator, plan.function);
+  plan.locations.restart({});
+  plan.uses.restart({});
   plan.allocator.keptAcrossCalls.clear();
   foldValues(plan);
   std::vector<Id<LirNode>> spilled = assignRegisters(plan);

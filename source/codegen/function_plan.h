@@ -129,8 +129,8 @@ struct FunctionPlan {
   FunctionShape shape{};
   FunctionFrame frame{};
   std::vector<ArgumentPlace> parameterPlaces{};
-  SideColumn<LirNode, ValueLocation> locations{};
-  SideColumn<LirNode, ValueUses> uses{};
+  FunctionColumn<ValueLocation> locations{allocator.nodes};
+  FunctionColumn<ValueUses> uses{allocator.nodes};
   SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
   SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
   SideColumn<LirBlock, int32_t> loopDepth{};

@@ -31,7 +31,10 @@ class NativeTarget : public CodeTarget {
   }
 
  protected:
-  explicit NativeTarget(Generator generator) : generator_(std::move(generator)) {}
+  /// `emitter`: what its emitter needs besides the object.
+  NativeTarget(LowIrModule& module, ObjectModule& object, const MachineRules& rules,
+               Platform platform, auto... emitter)
+      : generator_{{module, object, rules, platform}, {object, emitter...}} {}
 
   Generator generator_;
 };

@@ -580,12 +580,12 @@ bool avoidConflicts(AllocationState& state) {
 
 }  // namespace
 
-void growRegisterAllocator(RegisterAllocator& allocator) {
-  int32_t count = allocator.module.nodes.size();
-  allocator.ties.growTo(count, {});
-  allocator.preferredRegisters.growTo(count, noRegister);
-  allocator.clobbers.growTo(count, {});
-  allocator.candidateIndex.growTo(count, -1);
+void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
+  allocator.nodes.moveTo(allocator.module, function);
+  allocator.ties.restart({});
+  allocator.preferredRegisters.restart(noRegister);
+  allocator.clobbers.restart({});
+  allocator.candidateIndex.restart(-1);
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "lir/control_flow.h"
+#include "lir/function_nodes.h"
 #include "lir/low_ir_builder.h"
 #include "support/map.h"
-#include "support/side_column.h"
 
 namespace rung {
 
@@ -58,17 +58,18 @@ struct RegisterAllocator {
   const LowIrModule& module;
   CallRules rules{};
   bool singleClass = false;  // floats compete with integers: for slots in memory
+  FunctionNodes nodes{};
   /// Values that are read wherever this one is used, because its users compute it themselves.
-  SideColumn<LirNode, std::array<Id<LirNode>, 2>> ties{};
-  SideColumn<LirNode, int8_t> preferredRegisters{};
-  SideColumn<LirNode, RegisterClobbers> clobbers{};
-  SideColumn<LirNode, int32_t> candidateIndex{};  // -1 between allocations
+  FunctionColumn<std::array<Id<LirNode>, 2>> ties{nodes};
+  FunctionColumn<int8_t> preferredRegisters{nodes};
+  FunctionColumn<RegisterClobbers> clobbers{nodes};
+  FunctionColumn<int32_t> candidateIndex{nodes};  // -1 between allocations
   /// What the function itself has to keep across a call, since the callee destroys it.
   Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
 };
 
-/// Makes room for all nodes of the module.
-void growRegisterAllocator(RegisterAllocator& allocator);
+/// Forgets the function before.
+void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function);
 
 /// The blocks of a function and the loops around them, by their positions.
 struct FunctionShape {

@@ -192,9 +192,6 @@ ValueLocation firstLocation(const LirNode& node, int32_t uses) {
 void foldValues(FunctionPlan& plan) {
   const LowIrModule& module = plan.module;
   for (Id<LirBlock> block : plan.blocks()) {
-    for (Id<LirNode> id : module.blocks[block].nodes) plan.uses[id] = {};
-  }
-  for (Id<LirBlock> block : plan.blocks()) {
     for (Id<LirNode> id : module.blocks[block].nodes) {
       for (Id<LirNode> value : lirUsedValues(module, plan.at(id))) {
         plan.uses[value].count++;
@@ -204,7 +201,6 @@ void foldValues(FunctionPlan& plan) {
   for (Id<LirBlock> block : plan.blocks()) {
     for (Id<LirNode> id : module.blocks[block].nodes) {
       plan.locations[id] = firstLocation(plan.at(id), plan.uses[id].count);
-      plan.allocator.ties[id] = {};
     }
   }
   foldAddresses(plan);

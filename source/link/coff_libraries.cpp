@@ -29,9 +29,7 @@ constexpr std::string_view droppedPrefixes[] = {
 constexpr std::string_view constructorPrefixes[] = {".CRT$X", ".ctors", ".dtors"};
 constexpr std::string_view threadLocalPrefix = ".tls";
 constexpr std::string_view linkerOptions = ".drectve";
-constexpr std::string_view importPrefixes[] = {".idata$"};
-constexpr std::string_view wrongLibraryProblem =
-    " belongs to a DLL: name the DLL itself in the program";
+constexpr std::string_view importTablePrefix = ".idata$";
 
 bool startsWithAny(std::string_view name, std::span<const std::string_view> prefixes) {
   return std::ranges::any_of(prefixes,
@@ -330,9 +328,7 @@ bool chooseSections(CoffLinker& linker, LoadedObject& object) {
     }
     int64_t size = section.header.rawDataSize;
     if (size >= maximumSize || alignmentOf(section) > maximumAlignment) return false;
-    if (startsWithAny(section.name, importPrefixes)) {
-      reportMember(linker.libraries, object.member, wrongLibraryProblem);
-    } else if (size > 0 && startsWithAny(section.name, constructorPrefixes)) {
+    if (size > 0 && startsWithAny(section.name, constructorPrefixes)) {
       refuse(constructorText(object, section), " would have to run before or after the program");
     } else if (size > 0 && section.name.starts_with(threadLocalPrefix)) {
       refuse(textAt(object, int64_t(i) + 1, 0), " is thread-local data");
@@ -437,16 +433,56 @@ bool enterNames(CoffLinker& linker, LoadedObject& object, const std::vector<bool
   return isWhole && usesLeft == 0;  // others refer to the middle of a symbol
 }
 
+/// A function that a DLL of the system has.
+struct SystemFunction {
+  std::string_view library;  // empty: none has it
+  std::string name;
+};
+
+SystemFunction findSystemFunction(CoffLinker& linker, std::string_view name) {
+  if (linker.isX86()) {  // _Sleep@4
+    if (name.starts_with(x86NamePrefix)) name.remove_prefix(x86NamePrefix.size());
+    if (size_t end = name.find('@'); end != 0) name = name.substr(0, end);
+  }
+  SystemFunction function{.name = std::string(name == "atexit" ? "_crt_atexit" : name)};
+  auto find = [&] {
+    function.library = findWindowsFunction(linker.system, function.name, linker.libraries.errors);
+  };
+  find();
+  if (function.library.empty()) {
+    function.name.insert(0, "_");  // open, and others whose plain names are old
+    find();
+  }
+  return function;
+}
+
+/// The member stands for something in a DLL. What members need of the system is imported without
+/// its help; the program has to name the DLL.
+void passImport(CoffLinker& linker, Id<LibraryMember> member) {
+  StaticLibraries& libraries = linker.libraries;
+  for (std::string_view name : definedNames(libraries.members[member].bytes, false)) {
+    if (libraries.names[nameOf(libraries, name)].programSymbol) break;
+    if (name.starts_with(importPrefix)) name.remove_prefix(importPrefix.size());
+    if (!findSystemFunction(linker, name).library.empty()) return;
+  }
+  reportMember(libraries, member, " belongs to a DLL: name the DLL itself in the program");
+}
+
 void loadObject(CoffLinker& linker, Id<LibraryMember> member) {
   std::span<const uint8_t> bytes = linker.libraries.members[member].bytes;
-  if (kindOf(bytes) == MemberKind::Import) {
-    return reportMember(linker.libraries, member, wrongLibraryProblem);
-  }
+  if (kindOf(bytes) == MemberKind::Import) return passImport(linker, member);
   Id<LoadedObject> id = linker.objects.add({.member = member});
   linker.objectOf.add(member, id);
   LoadedObject& object = linker.objects[id];
   auto load = [&] {
     if (!readObject(bytes, object)) return false;
+    if (std::ranges::any_of(object.sections, [](const InputSection& section) {
+          return section.name.starts_with(importTablePrefix);
+        })) {
+      object.sections.clear();
+      passImport(linker, member);
+      return true;
+    }
     readCommonAlignments(object);
     std::vector<bool> uses(size_t(object.symbolCount()));
     return chooseSections(linker, object) && findUses(linker, object, uses) &&
@@ -473,18 +509,24 @@ ObjectSymbol appendCode(ObjectModule& module, std::initializer_list<int> code) {
   return place;
 }
 
-/// Code that goes on at the address in the word of the import.
-ObjectSymbol appendStub(CoffLinker& linker, Id<LirSymbol> import) {
+/// Code that goes on at the address in the word of the import, if asked for with 0 as the second
+/// argument.
+ObjectSymbol appendStub(CoffLinker& linker, Id<LirSymbol> import, bool clearsSecond = false) {
   ObjectModule& module = linker.unit.module;
   if (linker.architecture() != Architecture::Arm64) {
-    ObjectSymbol place = appendCode(module, {0xff, 0x25, 0, 0, 0, 0});  // jmp [word]
-    addRelocation(module, {place.section, place.offset + 2,
+    ObjectSymbol place = clearsSecond
+                             ? appendCode(module, {0x31, 0xd2, 0xff, 0x25})  // xor edx, edx
+                             : appendCode(module, {0xff, 0x25});             // jmp [word]
+    addRelocation(module, {place.section, int64_t(module.code.size()),
                            linker.isX86() ? Absolute32 : PcRelative32, import});
+    appendRecord<uint32_t>(module.code, 0);
     return place;
   }
-  ObjectSymbol place{SectionKind::Code, padToAlignment(module.code, 16)};
-  addRelocation(module, {place.section, place.offset, Arm64Page21, import});
-  addRelocation(module, {place.section, place.offset + 4, Arm64Load64Low12, import});
+  ObjectSymbol place = appendCode(module, {});
+  if (clearsSecond) appendRecord<uint32_t>(module.code, 0xd2800001);  // mov x1, 0
+  auto offset = int64_t(module.code.size());
+  addRelocation(module, {place.section, offset, Arm64Page21, import});
+  addRelocation(module, {place.section, offset + 4, Arm64Load64Low12, import});
   appendRecord<uint32_t>(module.code, 0x90000010);  // adrp x16, word
   appendRecord<uint32_t>(module.code, 0xf9400210);  // ldr x16, [x16, word]
   appendRecord<uint32_t>(module.code, 0xd61f0200);  // br x16
@@ -570,19 +612,9 @@ ObjectSymbol makeCompilerName(CoffLinker& linker, std::string_view text) {
 
 /// The word of a function that a DLL of the system has; none when no DLL has it.
 Id<LirSymbol> importFunction(CoffLinker& linker, std::string_view name) {
-  if (linker.isX86()) {  // _Sleep@4
-    if (name.starts_with(x86NamePrefix)) name.remove_prefix(x86NamePrefix.size());
-    if (size_t end = name.find('@'); end != 0) name = name.substr(0, end);
-  }
-  std::string function(name == "atexit" ? "_crt_atexit" : name);
-  auto find = [&] { return findWindowsFunction(linker.system, function, linker.libraries.errors); };
-  std::string_view library = find();
-  if (library.empty()) {
-    function.insert(0, "_");  // open, and others whose plain names are old
-    library = find();
-  }
-  if (library.empty()) return {};
-  return lirDeclareExternal(linker.unit.lir, Text(library), Text(function));
+  SystemFunction function = findSystemFunction(linker, name);
+  if (function.library.empty()) return {};
+  return lirDeclareExternal(linker.unit.lir, Text(function.library), Text(function.name));
 }
 
 /// A word that holds the address of something in the program.
@@ -611,8 +643,11 @@ void resolveMissingName(CoffLinker& linker, const LibraryName& name, NameTarget&
   } else {
     target.place = makeCompilerName(linker, text);
     if (isLinked(target.place)) return;
-    if (Id<LirSymbol> import = importFunction(linker, text))
-      target.place = appendStub(linker, import);
+    // Without a frame `longjmp` only restores the registers. It would otherwise unwind the stack by
+    // tables that programs do not have.
+    bool isJumpTarget = !linker.isX86() && (text == "_setjmp" || text == "_setjmpex");
+    if (Id<LirSymbol> import = importFunction(linker, isJumpTarget ? "__intrinsic_setjmpex" : text))
+      target.place = appendStub(linker, import, isJumpTarget);
   }
   if (target.import || isLinked(target.place)) return;
   if (!name.isNeeded) {
@@ -623,7 +658,7 @@ void resolveMissingName(CoffLinker& linker, const LibraryName& name, NameTarget&
   if (linker.system.libraryOf.empty()) {
     hint = joinTexts(" (", windowsFolderVariable, " can name a folder with the DLLs of Windows)");
   } else if (text.find("__mingw_") != std::string_view::npos) {
-    hint = " (libmingwex.a of MinGW has it)";
+    hint = " (libmingwex.a or libmingw32.a of MinGW has it)";
   }
   reportUndefined(linker.libraries, name, hint);
 }

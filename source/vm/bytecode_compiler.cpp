@@ -17,7 +17,7 @@ bool isSmallConstant(const LirNode& node) {
   return node.kind == LirOpKind::IntConstant && node.immediate == int16_t(node.immediate);
 }
 
-/// Gives every block its place and every stack object its offset, and forgets the last function.
+/// Gives every block its place and every stack object its offset.
 void placeObjects(BytecodeCompiler& compiler, const LirFunction& function,
                   BytecodeFunction& result) {
   const LowIrModule& module = compiler.module;
@@ -27,7 +27,6 @@ void placeObjects(BytecodeCompiler& compiler, const LirFunction& function,
     compiler.blocks[block] = {.index = index++};
     for (Id<LirNode> id : module.blocks[block].nodes) {
       const LirNode& node = module.nodes[id];
-      compiler.values[id] = {};
       if (node.kind != LirOpKind::StackSlot) continue;
       int64_t alignment = std::max(node.code, 1);
       top = (top + alignment - 1) / alignment * alignment;
@@ -114,6 +113,8 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
   BytecodeFunction& result = compiler.functions[id];
   if (function.blocks.empty()) return;
   compiler.currentFunction = id;
+  beginRegisterAllocation(compiler.allocator, id);
+  compiler.values.restart({});
   placeObjects(compiler, function, result);
   for (Id<LirBlock> block : function.blocks) {
     for (Id<LirNode> node : module.blocks[block].nodes) noteUses(compiler, module.nodes[node]);

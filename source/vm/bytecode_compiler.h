@@ -75,11 +75,11 @@ struct BytecodeCompiler {
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // the one that follows in the code
   bool isCopying = false;    // a block in place of a jump to it
-  SideColumn<LirNode, BytecodeValue> values;
   SideColumn<LirBlock, BytecodeBlock> blocks;
   int64_t frameBytes = 0;  // offset of the first scratch slot
   std::vector<PendingJump> pendingJumps;
   RegisterAllocator allocator{.module = module, .singleClass = true};  // slots are its registers
+  FunctionColumn<BytecodeValue> values{allocator.nodes};
 };
 
 /// Appends the code of one function. What cannot be compiled is reported and becomes a trap.

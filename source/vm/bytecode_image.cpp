@@ -128,9 +128,7 @@ void addCode(ImageState& state) {
 ProgramImage compileBytecodeModule(const LowIrModule& module, Id<LirFunction> entryFunction,
                                    std::vector<std::string>& errors) {
   BytecodeCompiler compiler{module, errors};
-  growRegisterAllocator(compiler.allocator);
   compiler.functions.growTo(module.functions.size(), {});
-  compiler.values.growTo(module.nodes.size(), {});
   compiler.blocks.growTo(module.blocks.size(), {});
   for (Id<LirFunction> function : module.functions.ids()) {
     compileBytecodeFunction(compiler, function);

@@ -11,7 +11,7 @@ int32_t argumentBytes(const FunctionPlan&, const LirNode& call) { return 8 * cal
 class X64Target final : public NativeTargetWithThunks<X64Generator> {
  public:
   X64Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : NativeTargetWithThunks({{module, object, x64Rules, platform}, {object}}) {
+      : NativeTargetWithThunks(module, object, x64Rules, platform) {
     if (module.usesThreads && module.x64PlatformThreadPointer) generator_.reservedRegister = r15;
   }
 

@@ -9,7 +9,7 @@ namespace {
 class X86Target final : public NativeTarget<X86Generator> {
  public:
   X86Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : NativeTarget({{module, object, x86Rules, platform}, {object, false}}) {}
+      : NativeTarget(module, object, x86Rules, platform, false) {}
 
   int64_t emitEntryThunk(Id<LirFunction> function) override {
     X86Emitter& emitter = generator_.emitter;

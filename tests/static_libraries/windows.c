@@ -35,6 +35,28 @@ int aligned(void) {
   return ((size_t)&wide & 63) + ((size_t)page & 8191) + ((size_t)shared & 2047) == 0 &&
          wide.bytes[0] == 5;
 }
+#ifdef _MSC_VER
+int _setjmp(void *);
+#define SET_JUMP(place) _setjmp(place)
+#else
+int _setjmp(void *, void *) __attribute__((returns_twice));
+#define SET_JUMP(place) _setjmp(place, __builtin_frame_address(0))
+#endif
+void longjmp(void *, int);
+static char place[256] __attribute__((aligned(16)));
+
+__attribute__((noinline)) static void leave(int depth) {
+  volatile char room[100];
+  room[depth] = 1;
+  if (depth == 0) longjmp(place, 7);
+  leave(depth - 1);
+  room[0]++;
+}
+int jumps(int depth) {
+  int result = SET_JUMP(place);
+  if (result == 0) leave(depth);
+  return result;
+}
 int large(int n) {
   volatile char room[20000];
   memset((char *)room, n, sizeof room);
