@@ -147,7 +147,7 @@ bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const Li
 
 void enterPlaces(StructuralHashContext& context, Id<LirFunction> function) {
   const LowIrModule& module = context.module;
-  context.generation++;
+  if (context.generation++ == 0) context.nodes.reserve(size_t(module.nodes.size()) * 2);
   context.nodes.resize(std::max(context.nodes.size(), size_t(module.nodes.size())));
   context.blocks.resize(std::max(context.blocks.size(), size_t(module.blocks.size())));
   int32_t blockPosition = 0;
