@@ -226,10 +226,10 @@ TEST(Link, TellsWhereTheImageHasTheCode) {
   lirUnreachable(program.module);
   CodegenUnit unit(program.module, {Platform::Linux, Architecture::X64});
   generateNativeCode(unit, program.entry);
+  Bytes code = unit.module.code;
   Bytes image = writeExecutableImage(unit, program.entry);
-  ASSERT_GT(unit.module.code.size(), 0U);
-  EXPECT_TRUE(std::equal(unit.module.code.begin(), unit.module.code.end(),
-                         image.begin() + unit.codeOffset));
+  ASSERT_GT(code.size(), 0U);
+  EXPECT_TRUE(std::equal(code.begin(), code.end(), image.begin() + unit.codeOffset));
 }
 
 TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
