@@ -189,6 +189,9 @@ bool findCopies(CoffInput& object) {
       std::span<const uint8_t> record = object.recordAt(i + 1);
       section.selection = ComdatSelection(readRecord<uint8_t>(record, 14));
       section.associated = readRecord<uint16_t>(record, 12);
+      if (record.size() == sizeof(CoffWideSymbol)) {
+        section.associated |= uint32_t(readRecord<uint16_t>(record, 16)) << 16;
+      }
       return section.associated <= object.sections.size();
     }
     if (section.leader < 0 && symbol.storage == CoffStorage::External) section.leader = i;
@@ -266,7 +269,14 @@ bool findUses(CoffLinker& linker, const CoffInput& object, std::vector<bool>& us
       uses[row.symbol] = true;
     }
   }
-  return true;
+  // A weak name stands for another symbol as long as nobody defines it.
+  return visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
+    if (symbol.storage != CoffStorage::WeakExternal) return true;
+    if (symbol.furtherRecords == 0) return false;
+    auto other = readRecord<uint32_t>(object.recordAt(i + 1), 0);
+    if (other < uses.size()) uses[other] = true;
+    return other < uses.size();
+  });
 }
 
 /// Without the word for a function of a DLL, the function itself is what the member needs.
@@ -320,10 +330,6 @@ bool enterNames(CoffLinker& linker, CoffInput& object, const std::vector<bool>& 
                  {DefinitionStrength::Common, object.member, i, symbol.value,
                   object.commonAlignments.valueOr(text, commonAlignment)});
     } else if (isWeak) {
-      if (symbol.furtherRecords == 0 ||
-          readRecord<uint32_t>(object.recordAt(i + 1), 0) >= uses.size()) {
-        return false;
-      }
       defineName(libraries, name, {DefinitionStrength::Weak, object.member, i});
     } else if (hasPlace || symbol.section == coffAbsolute) {
       defineName(libraries, name, {DefinitionStrength::Strong, object.member, i});
