@@ -30,6 +30,11 @@ struct OptimizedFunctions {
   };
   std::vector<Done> done{};
 
+  // Which body named a symbol or signature last, while names are collected.
+  int32_t lastBody = 0;
+  std::vector<int32_t> bodyOfSymbol{};
+  std::vector<int32_t> bodyOfSignature{};
+
   // The current function: what its body and those of its callees name, by first use. Stored bodies
   // refer to it by position.
   StructuralHasher key{};

@@ -171,7 +171,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    if (!kept || !restoreOptimizedFunction(*kept)) {
+    if (cache != nullptr) cache->optimized.all++;
+    if (kept && restoreOptimizedFunction(*kept)) {
+      cache->optimized.found++;
+    } else {
       optimizeFunction(optimizer);
       if (kept) storeOptimizedFunction(*kept);
     }
