@@ -274,6 +274,9 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
                      .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
                      .keepLoopHeaders = isWeb},
                     keptFunctions(build));
+    if (const CodeCache* kept = keptFunctions(build)) {
+      reportKeptFunctions(build, "optimiser", kept->optimized);
+    }
   } else {
     promoteLocals(module);
   }

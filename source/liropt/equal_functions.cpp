@@ -9,10 +9,16 @@ namespace {
 
 constexpr int maximumRounds = 4;
 
+struct Summary {
+  uint64_t hash = 0;                  // equal functions have equal ones
+  std::vector<Id<LirNode>> naming{};  // the nodes with a symbol
+};
+
 struct MergeState {
   LirOptimizer& optimizer;
   LowIrModule& module;
   Set<Id<LirFunction>> exported{};
+  SideColumn<LirFunction, Summary> summaries;
   SideColumn<LirBlock, int32_t> place;  // of a block in the functions that are compared
 
   /// Numbers the nodes and blocks of a function. Equal functions get equal numbers.
@@ -41,18 +47,23 @@ bool canMerge(const MergeState& state, Id<LirFunction> id) {
          !state.exported.contains(id);
 }
 
-uint64_t hashOf(const LowIrModule& module, const LirFunction& function) {
+void summarize(MergeState& state, Id<LirFunction> id) {
+  const LowIrModule& module = state.module;
+  const LirFunction& function = module.functions[id];
+  Summary& summary = state.summaries[id];
+  summary.naming.clear();
   uint64_t hash = hashKeys(function.resultType, function.blocks.size());
   for (LirValueType type : function.parameterTypes) hash = hashKeys(hash, type);
   for (Id<LirBlock> block : function.blocks) {
     hash = hashKeys(hash, module.blocks[block].nodes.size());
-    for (Id<LirNode> id : module.blocks[block].nodes) {
-      const LirNode& node = module.nodes[id];
-      hash = hashKeys(hash, node.kind, node.type, node.immediate, node.code, node.operands.count,
-                      node.symbol);
+    for (Id<LirNode> node : module.blocks[block].nodes) {
+      const LirNode& row = module.nodes[node];
+      hash = hashKeys(hash, row.kind, row.type, row.immediate, row.code, row.operands.count,
+                      row.symbol);
+      if (row.symbol) summary.naming.push_back(node);
     }
   }
-  return hash;
+  summary.hash = hash;
 }
 
 bool areEqual(MergeState& state, Id<LirFunction> x, Id<LirFunction> y) {
@@ -105,7 +116,7 @@ bool mergeOnce(MergeState& state) {
   Map<Id<LirSymbol>, Id<LirSymbol>> merged;
   for (Id<LirFunction> id : module.functions.ids()) {
     if (!canMerge(state, id)) continue;
-    std::vector<Id<LirFunction>>& alike = known[hashOf(module, module.functions[id])];
+    std::vector<Id<LirFunction>>& alike = known[state.summaries[id].hash];
     auto same = std::find_if(alike.begin(), alike.end(),
                              [&](Id<LirFunction> other) { return areEqual(state, other, id); });
     if (same == alike.end()) {
@@ -116,13 +127,17 @@ bool mergeOnce(MergeState& state) {
     module.functions[id].blocks.clear();
   }
   if (merged.empty()) return false;
-  for (const LirFunction& function : module.functions) {
-    for (Id<LirBlock> block : function.blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        Id<LirSymbol>& symbol = module.nodes[node].symbol;
-        if (symbol) symbol = merged.valueOr(symbol, symbol);
-      }
+  for (Id<LirFunction> id : module.functions.ids()) {
+    if (module.functions[id].blocks.empty()) continue;
+    bool isChanged = false;
+    for (Id<LirNode> node : state.summaries[id].naming) {
+      Id<LirSymbol>& symbol = module.nodes[node].symbol;
+      Id<LirSymbol>* other = merged.find(symbol);
+      if (other == nullptr) continue;
+      symbol = *other;
+      isChanged = true;
     }
+    if (isChanged) summarize(state, id);
   }
   for (LirGlobal& global : module.globals) {
     for (LirRelocation& row : global.relocations)
@@ -137,7 +152,9 @@ void mergeEqualFunctions(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
   growNodeTables(optimizer);
   markOpaqueCallers(optimizer);
-  MergeState state{optimizer, module, {}, {module.blocks.size(), -1}};
+  MergeState state{
+      optimizer, module, {}, {module.functions.size(), {}}, {module.blocks.size(), -1}};
+  for (Id<LirFunction> id : module.functions.ids()) summarize(state, id);
   for (const LirExport& row : module.exports) state.exported.add(row.function);
   for (int round = 0; round < maximumRounds && mergeOnce(state); round++) {
   }

@@ -80,12 +80,13 @@ struct LirOptimizer {
   KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
+  bool countsRounds = false;   // it is a loop that calls itself now and then
   BlockGraph graph{};
-  SideColumn<LirBlock, int32_t> blockPosition{};   // -1: not in the current function
-  SideColumn<LirNode, Id<LirNode>> replacement{};  // none: the node stands for itself
-  SideColumn<LirNode, int32_t> mark{};             // work space of one pass at a time
-  int32_t lastMark = 0;                            // so that `mark` need not be cleared
-  std::vector<Id<LirNode>> newConstants{};         // stand in no block yet
+  SideColumn<LirBlock, int32_t> blockPosition{};  // -1: not in the current function
+  Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself
+  Column<LirNode, int32_t> mark{};                // work space of one pass at a time
+  int32_t lastMark = 0;                           // so that `mark` need not be cleared
+  std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
 };
 
 /// Rewrites the module so that it does the same in less time. With a cache, functions that an

@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "package/huffman_codes.h"
+#include "package/match_trees.h"
 
 namespace rung {
 namespace {
@@ -12,8 +13,8 @@ namespace {
 constexpr int literalSymbols = 286;
 constexpr int distanceSymbols = 30;
 constexpr int endOfBlock = 256;
-constexpr int64_t windowSize = 32768;
-constexpr int64_t longestMatch = 258;
+constexpr int64_t windowSize = MatchTrees::windowSize;
+constexpr int64_t longestMatch = MatchTrees::longestMatch;
 constexpr size_t tokensInBlock = 16384;
 constexpr int bestLevel = 10;
 
@@ -258,14 +259,9 @@ void writeDeflateBlock(DeflateState& state, int64_t end, bool isFinal) {
   state.blockStart = end;
 }
 
-size_t hashThreeBytes(const DeflateState& state, int64_t position) {
-  const uint8_t* bytes = state.input.data() + position;
-  return (size_t(bytes[0]) << 10 ^ size_t(bytes[1]) << 5 ^ bytes[2]) & (windowSize - 1);
-}
-
 void insertHashPosition(DeflateState& state, int64_t position) {
   if (position + 2 >= state.size() || state.previous[size_t(position)] >= 0) return;
-  int32_t& head = state.head[hashThreeBytes(state, position)];
+  int32_t& head = state.head[hashThreeBytes(state.input.data() + position)];
   if (head == position) return;
   state.previous[size_t(position)] = head;
   head = int32_t(position);
@@ -275,36 +271,28 @@ void insertHashPositions(DeflateState& state, int64_t from, int64_t to) {
   for (int64_t position = from; position < to; position++) insertHashPosition(state, position);
 }
 
-/// Walks back over the places with the same three bytes and calls `take` for every match that is
-/// longer than the ones before. `take` gives false to stop.
-template <typename Take>
-void visitMatches(const DeflateState& state, int64_t position, int64_t limit, int budget,
-                  Take take) {
-  if (position + 2 >= state.size()) return;
+/// Walks back over the places with the same three bytes.
+Token findLongestMatch(const DeflateState& state, int64_t position, const SearchEffort& effort) {
+  Token found;
+  if (position + 2 >= state.size()) return found;
   const uint8_t* input = state.input.data();
   const uint8_t* here = input + position;
+  int64_t limit = std::min(state.size() - position, longestMatch);
   int64_t best = 2;
-  int64_t candidate = state.head[hashThreeBytes(state, position)];
+  int64_t candidate = state.head[hashThreeBytes(here)];
   if (candidate == position) candidate = state.previous[size_t(position)];
-  for (; candidate >= 0; candidate = state.previous[size_t(candidate)], budget--) {
-    if (position - candidate > windowSize || budget <= 0 || best >= limit) return;
+  for (int budget = effort.chainBudget; candidate >= 0 && budget > 0 && best < limit;
+       candidate = state.previous[size_t(candidate)], budget--) {
+    if (position - candidate > windowSize) break;
     const uint8_t* there = input + candidate;
     if (there[best] != here[best] || there[0] != here[0]) continue;
     int64_t length = 0;
     while (length < limit && there[length] == here[length]) length++;
     if (length <= best) continue;
     best = length;
-    if (!take(Token{uint16_t(length), uint16_t(position - candidate)})) return;
+    found = {uint16_t(length), uint16_t(position - candidate)};
+    if (length >= effort.niceLength) break;
   }
-}
-
-Token findLongestMatch(const DeflateState& state, int64_t position, const SearchEffort& effort) {
-  Token found;
-  int64_t limit = std::min(state.size() - position, longestMatch);
-  visitMatches(state, position, limit, effort.chainBudget, [&](Token match) {
-    found = match;
-    return match.length < effort.niceLength;
-  });
   return found;
 }
 
@@ -337,24 +325,29 @@ struct Chunk {
   int64_t cost = 0;  // in bits
 };
 
-struct ChunkMatches {
-  std::vector<int32_t> firsts;  // for each position of the chunk, and one more for the end
-  std::vector<Token> matches;   // for each position growing in length
+struct ChunkState {
+  DeflateState& state;
+  MatchTrees trees{state.input};
+  int64_t treesEnd = 0;  // the first position that they do not have yet
 };
 
-ChunkMatches findChunkMatches(DeflateState& state, int64_t start, int64_t end) {
+struct ChunkMatches {
+  std::vector<int32_t> firsts;         // for each position of the chunk, and one more for the end
+  std::vector<RepeatedBytes> matches;  // for each position growing in length
+};
+
+/// Chunks from a cache leave out their places, which only the next chunk may need.
+ChunkMatches findChunkMatches(ChunkState& state, int64_t start, int64_t end) {
   ChunkMatches found;
+  for (int64_t position = std::max(state.treesEnd, start - windowSize); position < start;) {
+    state.trees.add(position++, 0, found.matches);
+  }
   for (int64_t position = start; position < end; position++) {
     found.firsts.push_back(int32_t(found.matches.size()));
-    if (position + 2 < end) {
-      visitMatches(state, position, std::min(end - position, longestMatch), 4096, [&](Token match) {
-        found.matches.push_back(match);
-        return true;
-      });
-    }
-    insertHashPosition(state, position);
+    state.trees.add(position, end - position, found.matches);
   }
   found.firsts.push_back(int32_t(found.matches.size()));
+  state.treesEnd = end;
   return found;
 }
 
@@ -381,11 +374,11 @@ TokenGroup parseShortestPath(const DeflateState& state, int64_t start, int64_t e
     tryEdge(at + 1, costs[at] + literalLengths[byte], {0, byte});
     uint16_t length = 3;
     for (int32_t i = found.firsts[at]; i < found.firsts[at + 1]; i++) {
-      Token match = found.matches[size_t(i)];
-      CodedNumber distance = codeDistance(match.value);
+      RepeatedBytes match = found.matches[size_t(i)];
+      CodedNumber distance = codeDistance(match.distance);
       int64_t base = costs[at] + distanceLengths[size_t(distance.symbol)] + distance.extraWidth;
       for (; length <= match.length; length++) {
-        tryEdge(at + length, base + lengthCosts[length], {length, match.value});
+        tryEdge(at + length, base + lengthCosts[length], {length, match.distance});
       }
     }
   }
@@ -399,8 +392,9 @@ TokenGroup parseShortestPath(const DeflateState& state, int64_t start, int64_t e
 }
 
 /// Parses again and again with the costs that the last parse led to.
-Chunk parseChunkOptimal(DeflateState& state, int64_t start, int64_t end) {
-  ChunkMatches found = findChunkMatches(state, start, end);
+Chunk parseChunkOptimal(ChunkState& chunks, int64_t start, int64_t end) {
+  const DeflateState& state = chunks.state;
+  ChunkMatches found = findChunkMatches(chunks, start, end);
   std::vector<uint8_t> literalLengths = fixedLiteralLengths();
   std::vector<uint8_t> distanceLengths(distanceSymbols, 5);
   Chunk best;
@@ -484,26 +478,25 @@ std::optional<Chunk> readChunk(const DeflateState& state, int64_t start, int64_t
   return chunk;
 }
 
-Chunk parseChunkCached(DeflateState& state, int64_t start, int64_t end, CodeCache& cache) {
+Chunk parseChunkCached(ChunkState& chunks, int64_t start, int64_t end, CodeCache& cache) {
+  const DeflateState& state = chunks.state;
   ChunkKey key = chunkKeyOf(state, start, end);
   if (std::optional<Bytes> bytes = codeCacheLookup(cache, key.key, key.check)) {
-    if (std::optional<Chunk> chunk = readChunk(state, start, end, *bytes)) {
-      insertHashPositions(state, start, end);
-      return std::move(*chunk);
-    }
+    if (std::optional<Chunk> chunk = readChunk(state, start, end, *bytes)) return std::move(*chunk);
   }
-  Chunk chunk = parseChunkOptimal(state, start, end);
+  Chunk chunk = parseChunkOptimal(chunks, start, end);
   codeCacheStore(cache, key.key, key.check, writeChunk(chunk));
   return chunk;
 }
 
 void deflateChunks(DeflateState& state, CodeCache* cache) {
+  ChunkState chunks{state};
   Chunk pending;
   int64_t pendingEnd = 0;
   for (int64_t start = 0; start < state.size(); start += windowSize) {
     int64_t end = std::min(start + windowSize, state.size());
-    Chunk chunk = cache != nullptr ? parseChunkCached(state, start, end, *cache)
-                                   : parseChunkOptimal(state, start, end);
+    Chunk chunk = cache != nullptr ? parseChunkCached(chunks, start, end, *cache)
+                                   : parseChunkOptimal(chunks, start, end);
     // One block for both when a common code is cheaper.
     if (!pending.group.tokens.empty()) {
       TokenGroup both = pending.group;
@@ -530,10 +523,10 @@ Bytes deflateWithLevel(std::span<const uint8_t> bytes, int level, CodeCache* cac
     writeStoredBlocks(state, 0, state.size(), true);
     return std::move(state.out.bytes);
   }
-  state.previous.assign(bytes.size(), -1);
   if (level == bestLevel) {
     deflateChunks(state, cache);
   } else {
+    state.previous.assign(bytes.size(), -1);
     deflateWithSearch(state, searchEfforts[level]);
   }
   state.out.alignToByte();
