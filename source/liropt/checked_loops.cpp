@@ -12,6 +12,8 @@ constexpr int maximumAddends = 6;
 constexpr int maximumLoops = 32;  // in a function: each of them reads it once
 /// Factors and counters below this cannot overflow when they are multiplied.
 constexpr int64_t smallNumber = int64_t(1) << 31;
+/// Sums of two numbers below this cannot overflow.
+constexpr int64_t largestStep = int64_t(1) << 62;
 
 /// An index that grows in step with the counter of the loop: counter * factor + the addends.
 struct SteadyIndex {
@@ -29,7 +31,7 @@ struct IndexCheck {
   Id<LirNode> length{};
 };
 
-/// A loop that counts up in steps of 1, leaves at the limit, and otherwise only where a check
+/// A loop that counts up in equal steps, leaves at the limit, and otherwise only where a check
 /// fails.
 struct CheckedLoop {
   LirOptimizer& optimizer;
@@ -41,6 +43,7 @@ struct CheckedLoop {
   Id<LirBlock> exit{};
   Id<LirNode> counter{};
   Id<LirNode> next{};  // the counter of the next round
+  Id<LirNode> step{};  // none: 1
   Id<LirNode> start{};
   Id<LirNode> limit{};
   std::vector<IndexCheck> checks{};
@@ -88,11 +91,14 @@ bool findCounter(CheckedLoop& loop) {
   loop.next = test.a;
   loop.limit = test.b;
   const LirNode& next = nodeAt(optimizer, loop.next);
-  if (next.kind != LirOpKind::Add || next.type != LirValueType::Int64 ||
-      !isConstant(optimizer, next.b, 1) || loop.holds(loop.limit)) {
+  if (next.kind != LirOpKind::Add || next.type != LirValueType::Int64 || loop.holds(loop.limit)) {
     return false;
   }
-  loop.counter = next.a;
+  bool isSecondStep = !loop.holds(next.b);
+  loop.counter = isSecondStep ? next.a : next.b;
+  Id<LirNode> step = isSecondStep ? next.b : next.a;
+  if (loop.holds(step)) return false;
+  if (!isConstant(optimizer, step, 1)) loop.step = step;
   const LirNode& phi = nodeAt(optimizer, loop.counter);
   if (phi.kind != LirOpKind::Phi || !loop.holds(loop.counter) ||
       lirPhiValueFor(optimizer.module, phi, loop.blockAt(loop.latch)) != loop.next) {
@@ -149,6 +155,7 @@ bool findChecks(CheckedLoop& loop) {
       }
       IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
       if (!readIndex(loop, test.a, check.index) || check.index.counters != 1) return false;
+      if (loop.step && check.index.factor) return false;
       loop.checks.push_back(std::move(check));
     }
   }
@@ -255,6 +262,11 @@ using FirstValues = std::vector<Id<LirNode>>;
 FirstValues writeTests(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
   writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
+  if (loop.step) {
+    // The counter cannot pass the limit and come back from below.
+    writer.require(LirCompareCode::UnsignedLess, loop.step, writer.number(largestStep));
+    writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(largestStep));
+  }
   bool hasFactors = std::any_of(loop.checks.begin(), loop.checks.end(),
                                 [](const IndexCheck& check) { return bool(check.index.factor); });
   if (hasFactors) {
