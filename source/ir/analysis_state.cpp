@@ -110,4 +110,13 @@ bool containsStructType(const CompilationContext& context, Id<Type> type) {
       context, type, [&](Id<Type> part) { return context.types[part].kind == TypeKind::Struct; }));
 }
 
+bool mayRunRecordFunctions(const CompilationContext& context, BuiltinOperation operation,
+                           Id<Type> type) {
+  if (!operationFacts(operation).runsRecordFunctions) return false;
+  // An object that stands alone gets its text by a call of its own.
+  return containsStructType(context, type) || bool(findInside(context, type, [&](Id<Type> part) {
+           return part != type && context.types[part].kind == TypeKind::Reference;
+         }));
+}
+
 }  // namespace rung

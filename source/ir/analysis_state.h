@@ -111,7 +111,11 @@ void clearBit(LocationBits& bits, int32_t number);
 void mergeEffects(FunctionEffects& to, const FunctionEffects& from);
 
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type);
-/// Whether comparing or printing values of the type may run functions of a record.
+/// Whether comparing values of the type may run functions of a record.
 bool containsStructType(const CompilationContext& context, Id<Type> type);
+/// Whether the operation may run functions of a record for an operand of the type. Texts of lists,
+/// say, hold those of the objects in them.
+bool mayRunRecordFunctions(const CompilationContext& context, BuiltinOperation operation,
+                           Id<Type> type);
 
 }  // namespace rung

@@ -106,9 +106,8 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
     if (releaseMayWriteAnything(state, type, callees)) effect |= mayWriteAnything;
   }
-  if (facts.runsRecordFunctions &&
-      std::any_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
-        return containsStructType(state.context, currentLocalType(state, operand));
+  if (std::any_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
+        return mayRunRecordFunctions(state.context, node.builtin, currentLocalType(state, operand));
       })) {
     callees.push_back(groupCallee(state, typeHelperGroup));
   }

@@ -39,7 +39,10 @@ bool isOtherUnit(const CompilationContext& context, Id<Module> module, Id<Module
 bool runsRecordFunctions(const ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> node) {
   const IrProgram& program = search.state.program;
   for (Id<IrLocal> operand : irOperands(program, node)) {
-    if (containsStructType(search.state.context, irLocalType(program, function, operand))) {
+    Id<Type> type = irLocalType(program, function, operand);
+    if (containsStructType(search.state.context, type) ||
+        (program.nodes[node].kind == IrNodeKind::Builtin &&
+         mayRunRecordFunctions(search.state.context, program.nodes[node].builtin, type))) {
       return true;
     }
   }

@@ -84,7 +84,10 @@ bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> id) {
   // Functions of records may run.
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
   return std::none_of(operands.begin(), operands.end(), [&](Id<IrLocal> operand) {
-    return containsStructType(state.context, currentLocalType(state, operand));
+    Id<Type> type = currentLocalType(state, operand);
+    return containsStructType(state.context, type) ||
+           (node.kind == IrNodeKind::Builtin &&
+            mayRunRecordFunctions(state.context, node.builtin, type));
   });
 }
 

@@ -6,6 +6,7 @@
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
 #include "liropt/lir_optimizer.h"
+#include "testing/test_machine.h"
 
 namespace rung {
 namespace {
@@ -179,6 +180,31 @@ TEST(LowLevelOptimizer, SmallRecordsBecomeValues) {
   p.optimize();
   EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
   EXPECT_TRUE(p.find(LirOpKind::Load).empty());
+}
+
+// The function only reads the copy, but its caller writes through the address that it gives back.
+TEST(LowLevelOptimizer, CopiesBehindReturnedAddressesStay) {
+  Program p(1);
+  Id<LirNode> first = lirNewStackSlot(p.module, 24, 8);
+  Id<LirNode> second = lirNewStackSlot(p.module, 24, 8);
+  lirFill(p.module, first, 24, 0);
+  lirStore(p.module, int64Type, p.parameter(0), first);
+  lirCopy(p.module, second, first, 24);
+  Id<LirFunction> same =
+      lirNewFunction(p.module, Text("same"), {LirValueType::Pointer}, LirValueType::Pointer);
+  p.module.functions[same].keep = true;
+  lirStore(p.module, int64Type, p.number(5), lirCallFunction(p.module, same, {second}));
+  lirReturn(p.module, lirLoad(p.module, int64Type, first));
+
+  Id<LirFunction> report = lirNewFunction(p.module, Text("report"), {int64Type}, int64Type);
+  lirSetFunction(p.module, same);
+  Id<LirNode> address = lirParam(p.module, 0, LirValueType::Pointer);
+  Id<LirNode> value = lirLoad(p.module, int64Type, address);
+  for (int i = 0; i < 300; i++) lirCallFunction(p.module, report, {value});  // too long to inline
+  lirReturn(p.module, address);
+  p.optimize();
+  EXPECT_EQ(p.find(LirOpKind::Call).size(), 1U);
+  EXPECT_EQ(TestMachine(p.module).run(p.function, {3}), 3U);
 }
 
 TEST(LowLevelOptimizer, OrdinaryBuildsKeepCallsAndTheirOrder) {

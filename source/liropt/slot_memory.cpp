@@ -279,7 +279,9 @@ bool forwardSlotCopies(SlotState& state, Id<LirBlock> block) {
       const TrackedSlot* slot = state.find(arguments[i]);
       const TrackedSlot* original =
           slot == nullptr ? nullptr : originalOf(arguments[i], slot->size);
-      if (original == nullptr || isWritten(slot) || isWritten(original)) continue;
+      // Behind an address that comes back, the copy may still be written.
+      bool comesBack = returnedArgument(optimizer, id) == arguments[i];
+      if (original == nullptr || comesBack || isWritten(slot) || isWritten(original)) continue;
       arguments[i] = original->node;
       changed = true;
     }

@@ -30,8 +30,46 @@ Watcher:
             return true
         return false
 
+Shelf:
+    public particles = [&Particle]
+    public newest = @Particle
+    public name = "a shelf with a particle on it"
+    put(particle=&Particle):
+        self.particles.push(particle)
+        self.newest = particle
+
+# Its text lets go of other objects and makes new ones.
+Label:
+    shelf = &Shelf()
+    init(shelf=&Shelf):
+        self.shelf = shelf
+    to_text() -> string:
+        self.shelf.particles.clear()
+        for i in range(5):
+            self.shelf.particles.push(&Particle(i, "whatever takes the place of the old one"))
+        self.shelf.name = "an empty shelf with a new name"
+        return "label"
+
 Main:
+    show(shelf=&Shelf, labels=[&Label]):
+        name = shelf.name
+        shelf.put(&Particle(1, "a tag that is long enough for a buffer"))
+        if particle := shelf.newest:
+            print(labels)
+            print(particle.tag, name)
+
+    show_single(shelf=&Shelf, label=null(&Label)):
+        shelf.put(&Particle(2, "another tag that is long enough"))
+        if particle := shelf.newest:
+            print(label)
+            print(particle.tag, shelf.name)
+
     init(args=[string]):
+        shelf = &Shelf()
+        label = &Label(shelf)
+        self.show(shelf, [label])
+        self.show_single(shelf, label)
+
         empty = @Node
         if node := empty:
             print("never", node.name)
