@@ -66,10 +66,14 @@ TEST(LongLoops, LeaveFunctionsThatRunOnce) {
   size_t blocks = module.functions[often].blocks.size();
   separateLongLoops(module);
   EXPECT_EQ(verifyLowIr(module), "");
-  EXPECT_EQ(module.functions.size(), functions + 1);
+  ASSERT_EQ(module.functions.size(), functions + 2);  // of the entry and of `once`
   EXPECT_EQ(module.functions[often].blocks.size(), blocks);
-  std::vector<Id<LirBlock>>& moved = module.functions[{functions}].blocks;
-  EXPECT_NE(std::ranges::find(moved, Id<LirBlock>{1}), moved.end());
+  auto holds = [&module](Id<LirFunction> function, Id<LirBlock> block) {
+    return std::ranges::count(module.functions[function].blocks, block) == 1;
+  };
+  Id<LirFunction> first{functions}, second{functions + 1};
+  EXPECT_NE(holds(first, Id<LirBlock>{1}), holds(second, Id<LirBlock>{1}));
+  EXPECT_NE(holds(first, loop), holds(second, loop));
 }
 
 }  // namespace
