@@ -5,10 +5,13 @@ extend Runtime:
     # The byte offset of a character, or of the end, counted from the nearest place that is known: the
     # start, the end, or the last answer, which is kept in the text.
     byte_offset(text=int, index=int) -> int:
+        if Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
+            return index
+        return self.find_offset(text, index)
+
+    find_offset(text=int, index=int) -> int:
         size = Memory.load_i64(text + TextObject.size)
         count = Memory.load_i64(text + TextObject.count)
-        if size == count:
-            return index
         if index >= count:
             return size
         data = Memory.load_i64(text + TextObject.data)

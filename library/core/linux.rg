@@ -13,17 +13,21 @@ foreign Kernel("intrinsic"):
 
 extend Runtime:
     allocate_pages(size=int) -> int:
-        result = Kernel.call_6(KernelCall.map_memory, 0, (size + 4095) & -4096, 3, 0x22, -1, 0)
+        result = Kernel.call_6(KernelCall.map_memory, 0, self.whole_pages(size), 3, 0x22, -1, 0)
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
         self.prefer_large_pages(address, size)
         return address
 
-    # Large pages make the first touch of large buffers cheaper, and every later one.
+    # Kernels place what fills large pages where these can begin.
+    whole_pages(size=int) -> int:
+        return size + 4095 & -4096 if size < 0x200000 else size + 0x1fffff & -0x200000
+
+    # They make the first touch of large buffers cheaper, and every later one.
     prefer_large_pages(start=int, size=int):
-        if size >= 0x400000:
-            Kernel.call_3(KernelCall.advise_memory, start, (size + 4095) & -4096, 14)
+        if size >= 0x200000:
+            Kernel.call_3(KernelCall.advise_memory, start, self.whole_pages(size), 14)
 
     # Has the memory behind pages made at once, which takes far less time than a fault for each page.
     # Older kernels refuse, and make it as it is touched.
@@ -31,9 +35,12 @@ extend Runtime:
         first = start & -4096
         Kernel.call_3(KernelCall.advise_memory, first, (start + size + 4095 & -4096) - first, 23)
 
-    # Gives pages another size and address; 0 when the system cannot.
+    # Gives pages another size and address; 0 when the system cannot, or when small pages would become
+    # part of a large buffer.
     resize_pages(start=int, size=int, new_size=int) -> int:
-        result = Kernel.call_5(KernelCall.move_pages, start, (size + 4095) & -4096, (new_size + 4095) & -4096, 1, 0)
+        if size < 0x200000 and new_size >= 0x200000:
+            return 0
+        result = Kernel.call_5(KernelCall.move_pages, start, self.whole_pages(size), self.whole_pages(new_size), 1, 0)
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
@@ -41,7 +48,7 @@ extend Runtime:
         return address
 
     release_pages(start=int, size=int) -> bool:
-        return Kernel.call_2(KernelCall.unmap_memory, start, (size + 4095) & -4096) == 0
+        return Kernel.call_2(KernelCall.unmap_memory, start, self.whole_pages(size)) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
         when comptime.is_android:

@@ -91,8 +91,10 @@ extend Runtime:
         self.rt_memory_free(option)
         return connected
 
+    # A caller who has given up meanwhile is none.
     accept_connection(socket=int) -> int:
-        return self.socket_result(Kernel.call_4(KernelCall.accept, socket, 0, 0, 0x80800))
+        result = Kernel.call_4(KernelCall.accept, socket, 0, 0, 0x80800)
+        return SocketState.must_wait if result == -103 else self.socket_result(result)
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
         return self.socket_result(Kernel.call_6(KernelCall.receive, socket, address, limit, 0, 0, 0))

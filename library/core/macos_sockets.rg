@@ -62,8 +62,12 @@ extend Runtime:
         self.rt_memory_free(place)
         return connected
 
+    # A caller who has given up meanwhile is none.
     accept_connection(socket=int) -> int:
-        return self.with_short_calls(self.socket_result(int(Sockets.accept(i32(socket), 0, 0))))
+        result = int(Sockets.accept(i32(socket), 0, 0))
+        if result < 0 and self.error_number() == 53:
+            return SocketState.must_wait
+        return self.with_short_calls(self.socket_result(result))
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
         return self.socket_result(Sockets.receive(i32(socket), address, limit, 0x80))

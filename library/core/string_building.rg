@@ -165,6 +165,13 @@ extend Runtime:
         return "true" if value else "false"
 
     rt_string_from_char(character=char) -> string:
+        if int(character) >= 0x80:
+            return self.long_character(character)
+        text = self.new_short_text(1)
+        Memory.store_16(text + TextObject.inline_text, int(character))
+        return Machine.text_at(text)
+
+    long_character(character=char) -> string:
         text = self.new_text(self.encoded_size(int(character)))
         self.write_character(Memory.load_i64(text + TextObject.data), int(character))
         return Machine.text_at(self.close_text(text, 1))

@@ -17,14 +17,7 @@ extend Runtime:
 
     # Copies eight bytes, which both texts have room for.
     short_plain_part(text=int, start=int, size=int) -> int:
-        part = self.take_block_of_class(TextObject.inline_text + 8 + 15 >> 4)
-        Memory.store_64(part, 1)
-        Memory.store_64(part + Object.description, Machine.static_name_address(BuiltinObject.text))
-        Memory.store_64(part + TextObject.size, size)
-        Memory.store_64(part + TextObject.count, size)
-        Memory.store_64(part + TextObject.hash, 0)
-        Memory.store_64(part + TextObject.data, part + TextObject.inline_text)
-        Memory.store_64(part + TextObject.frozen, 0)
+        part = self.new_short_text(size)
         Memory.store_64(part + TextObject.inline_text, Memory.load_i64(Memory.load_i64(text + TextObject.data) + start))
         Memory.store_8(part + TextObject.inline_text + size, 0)
         return part

@@ -19,6 +19,18 @@ extend Runtime:
         Memory.store_64(text + TextObject.frozen, 0)
         return text
 
+    # For up to seven ASCII characters, which the caller stores with the zero behind them.
+    new_short_text(size=int) -> int:
+        text = self.take_block_of_class(TextObject.inline_text + 8 + 15 >> 4)
+        Memory.store_64(text, 1)
+        Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(text + TextObject.hash, 0)
+        Memory.store_64(text + TextObject.data, text + TextObject.inline_text)
+        Memory.store_64(text + TextObject.frozen, 0)
+        return text
+
     # An empty string with room to grow.
     new_growing_text(capacity=int) -> int:
         text = 0
@@ -177,7 +189,9 @@ extend Runtime:
     # anything. Others take eight bytes at a time; the last ones may reach back over some before.
     hash_bytes(start=int, size=int) -> int:
         if size < 8:
-            product = (size << 56 | self.short_text(start, size)) * 0x78dde6e5fd29f054
+            # Texts begin at whole words, which can always be read.
+            bytes = Memory.load_i64(start) & ~(-1 << size * 8)
+            product = (size << 56 | bytes) * 0x78dde6e5fd29f054
             product = (product ^ (product >> 32 & 0xffffffff) & -4) * 0x2545f4914f6cdd1d
             return (product ^ (product >> 32 & 0xffffffff)) >> 2 | TextObject.hash_of_short_text
         hash = size
@@ -187,14 +201,6 @@ extend Runtime:
             hash = self.hash_step(hash ^ Memory.load_i64(at))
             at += 8
         return self.mix(self.hash_step(hash ^ Memory.load_i64(last))) & 0x3fffffffffffffff | -0x8000000000000000
-
-    # Up to seven bytes as a number.
-    short_text(start=int, size=int) -> int:
-        if size >= 4:
-            return Memory.load_u32(start) | Memory.load_u32(start + size - 4) << (size * 8 - 32)
-        if size >= 2:
-            return Memory.load_u16(start) | Memory.load_u16(start + size - 2) << (size * 8 - 16)
-        return Memory.load_u8(start) if size == 1 else 0
 
     hash_step(value=int) -> int:
         product = value * -0x61c8864680b583eb

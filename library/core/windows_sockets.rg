@@ -43,8 +43,11 @@ extend Runtime:
     socket_result(result=int) -> int:
         if result >= 0:
             return result
-        reason = self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
+        reason = self.socket_error()
         return SocketState.must_wait if reason == 10035 or reason == 10036 else SocketState.failed
+
+    socket_error() -> int:
+        return self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
 
     # A socket whose calls never wait, and which programs that this one starts do not get.
     with_short_calls(socket=int) -> int:
@@ -86,8 +89,12 @@ extend Runtime:
         result = Platform.call_5(self.socket_function(SocketLibrary.option), socket, 0xffff, 0x1007, place, place + 8)
         return self.short_result(result) != 0 or Memory.load_u32(place) != 0
 
+    # A caller who has given up meanwhile is none.
     accept_connection(socket=int) -> int:
-        return self.with_short_calls(self.socket_result(Platform.call_3(self.socket_function(SocketLibrary.accept), socket, 0, 0)))
+        result = Platform.call_3(self.socket_function(SocketLibrary.accept), socket, 0, 0)
+        if result < 0 and self.socket_error() == 10054:
+            return SocketState.must_wait
+        return self.with_short_calls(self.socket_result(result))
 
     receive_bytes(socket=int, address=int, limit=int) -> int:
         count = min(limit, 0x40000000)

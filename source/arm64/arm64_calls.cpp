@@ -90,6 +90,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   }
   bool isJump = canReturnByJump(generator, id) && stackBytesOf(places) == 0;
   if (!isJump) {
+    enterCallFrame(generator);
     forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
       isFloat ? emitFloatStore(emitter, reg, frameMemory(generator, place), 8)
               : emitStore(emitter, reg, frameMemory(generator, place), 8);
@@ -134,6 +135,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
     isFloat ? emitFloatLoad(emitter, reg, frameMemory(generator, place), 8)
             : emitLoad(emitter, reg, frameMemory(generator, place), 8);
   });
+  leaveCallFrame(generator);
   if (hasValue(node) && generator.uses[id].count > 0) storeResult(generator, id, 0);
 }
 

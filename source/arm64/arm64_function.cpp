@@ -66,8 +66,10 @@ void planArm64Frame(Arm64Generator& generator) {
   generator.hasFrame =
       generator.frame.size > frameRecordBytes || generator.frame.usesPlatformConvention;
   int64_t size = 0;
+  bool usesRoutines = false;
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
+    usesRoutines |= !isCall(node.kind) && needsFrameRecord(node);
     size += 1 + node.operands.count + node.blocks.count;
     if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
       size += std::min(node.immediate, arm64UnrolledBytes) / 32;
@@ -80,6 +82,11 @@ void planArm64Frame(Arm64Generator& generator) {
                      generator.parameterPlaces[size_t(node.immediate)].reg < 0;
     generator.hasFrame |= isOnStack && generator.locations[id].kind != LocationKind::None;
   });
+  generator.framesCalls = generator.hasFrame && !usesRoutines && !needsStackCheck(generator) &&
+                          generator.outgoingBytes == 0 &&
+                          generator.frame.size <= largestFrameUpdate &&
+                          needsFrameOnlyForCalls(generator);
+  if (generator.framesCalls) generator.hasFrame = false;
   generator.hasLongBranches = size > plainBranchNodes;
   generator.hasNearBranches = size <= nearBranchNodes;
 }

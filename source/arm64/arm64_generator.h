@@ -67,6 +67,7 @@ struct Arm64Generator : FunctionPlan {
   // The current function.
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame
   bool hasFrame = true;
+  bool framesCalls = false;      // there is none but around calls
   bool hasLongBranches = false;  // conditional branches may not reach everywhere
   bool hasNearBranches = false;  // even those that test a bit reach everywhere
   std::vector<Arm64TableFixup> tableFixups{};
@@ -83,6 +84,7 @@ extern const MachineRules arm64Rules;
 
 /// Blocks up to this size are copied and filled without a routine.
 constexpr int64_t arm64UnrolledBytes = 128;
+constexpr int32_t largestFrameUpdate = 496;  // with which pairs are pushed and popped
 
 constexpr int arm64ArgumentRegisters[] = {x0, x1, x2, x3, x4, x5, x6, x7};
 constexpr int arm64FloatArguments = 8;
@@ -121,6 +123,9 @@ void emitEarlyReturn(Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(Arm64Generator& generator);
+/// Around a call when `framesCalls`.
+void enterCallFrame(Arm64Generator& generator);
+void leaveCallFrame(Arm64Generator& generator);
 void loadRuntimeBlockAddress(Arm64Generator& generator, int reg);
 /// Loads a word of the `RuntimeBlock`.
 void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word);

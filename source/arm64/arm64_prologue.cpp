@@ -9,7 +9,6 @@ namespace {
 constexpr int32_t smallFrame = 256;      // the limit leaves room for that much
 constexpr int32_t uncheckedFrame = 128;  // of functions that call nothing
 constexpr int32_t pageSize = 4096;
-constexpr int32_t largestUpdate = 496;  // with which pairs are pushed and popped
 
 /// Compares the end of the new frame with the limit of the stack.
 void emitStackLimitCheck(Arm64Generator& generator) {
@@ -162,7 +161,7 @@ void emitPrologue(Arm64Generator& generator) {
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
-  if (generator.hasFrame && outgoing == 0 && size <= largestUpdate) {
+  if (generator.hasFrame && outgoing == 0 && size <= largestFrameUpdate) {
     emitUpdatingPair(emitter, Arm64Pair::StoreIntegers, Arm64Update::Before, x29, x30, sp, -size);
     emitMoveWithSp(emitter, x29, sp);
   } else if (generator.hasFrame) {
@@ -182,7 +181,7 @@ void emitEpilogue(Arm64Generator& generator) {
   int32_t rest = generator.frame.size - outgoing;
   transferCalleeSaved(generator, false);
   if (outgoing > 0) emitMoveWithSp(emitter, sp, x29);
-  if (rest <= largestUpdate) {
+  if (rest <= largestFrameUpdate) {
     return emitUpdatingPair(emitter, Arm64Pair::LoadIntegers, Arm64Update::After, x29, x30, sp,
                             rest);
   }
@@ -195,6 +194,19 @@ void emitParallelMoves(Arm64Emitter& emitter, std::vector<RegisterMove> moves, i
   emitInOrder(std::move(moves), spare, [&emitter, isFloat](const RegisterMove& move) {
     isFloat ? emitFloatMove(emitter, move.to, move.from) : emitMove(emitter, move.to, move.from);
   });
+}
+
+void enterCallFrame(Arm64Generator& generator) {
+  if (!generator.framesCalls) return;
+  emitUpdatingPair(generator.emitter, Arm64Pair::StoreIntegers, Arm64Update::Before, x29, x30, sp,
+                   -generator.frame.size);
+  emitMoveWithSp(generator.emitter, x29, sp);
+}
+
+void leaveCallFrame(Arm64Generator& generator) {
+  if (!generator.framesCalls) return;
+  emitUpdatingPair(generator.emitter, Arm64Pair::LoadIntegers, Arm64Update::After, x29, x30, sp,
+                   generator.frame.size);
 }
 
 // --- Returning before there is a frame ---

@@ -58,6 +58,15 @@ void deleteAbandonedFiles(const std::string& directory) {
   }
 }
 
+/// Units have a directory of their own. Those that lie beside it are of no use to anybody.
+void deleteStrayUnits(const std::string& directory) {
+  platform::Words entries = platform::listDirectory(directory).value_or(platform::Words());
+  for (std::string& entry : entries) {
+    if (entry.ends_with('/')) entry.pop_back();  // a directory
+    if (entry.ends_with(unitFileSuffix)) platform::deleteTree(joinTexts(directory, '/', entry));
+  }
+}
+
 /// The hash of what a source file read while it was compiled, taken anew. 0 when a file is gone.
 uint64_t hashOfReads(CacheState& state, std::string_view name) {
   VirtualFileSystem& files = state.context.vfs;
@@ -133,6 +142,7 @@ CacheState newCacheState(CompilationContext& context, std::string_view projectDi
           ? platform::informationOf(state.baseDirectory, base) == platform::FileCode::NotFound
           : platform::isOwnDirectory(state.baseDirectory);
   if (!isUsable) return state;
+  deleteStrayUnits(state.baseDirectory);
   state.compilerKey = compilerKeyOf();
   state.keyText = keyTextOf(context.target);
   state.projectKey =

@@ -13,6 +13,8 @@ namespace rung {
 
 struct CompilationContext;
 
+constexpr std::string_view unitFileSuffix = ".unt";
+
 /// The build cache of a project, which lies beside its main file: where its files are, and what all
 /// of them depend on.
 struct CacheState {

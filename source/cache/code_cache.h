@@ -33,6 +33,14 @@ struct CodeCache {
   int64_t pendingSize = 0;  // of the pending entries in a file
   int64_t hits = 0;
   int64_t misses = 0;
+
+  /// How many functions of a step came from here.
+  struct Share {
+    int64_t found = 0;
+    int64_t all = 0;
+  };
+  Share optimized;
+  Share compiled;
 };
 
 constexpr int64_t codeCacheEntryHeader = 32;  // key, check, length and checksum in a file

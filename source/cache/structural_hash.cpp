@@ -87,26 +87,24 @@ void hashSymbol(StructuralHashContext& context, StructuralHasher& hasher, Id<Lir
 }
 
 /// Where the node or block stands in the function. False when it belongs to another one.
-bool findPlace(const std::vector<StructuralHashContext::Place>& places, int32_t generation,
-               int32_t index, int32_t& position) {
+bool findPlace(const std::vector<int32_t>& places, int32_t firstPlace, int32_t index,
+               int32_t& position) {
   if (index < 0) {
     position = none;
     return true;
   }
-  if (size_t(index) >= places.size() || places[size_t(index)].generation != generation) {
-    return false;
-  }
-  position = places[size_t(index)].position;
+  if (size_t(index) >= places.size() || places[size_t(index)] < firstPlace) return false;
+  position = places[size_t(index)] - firstPlace;
   return true;
 }
 
 bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const LirNode& node) {
   const LowIrModule& module = context.module;
   auto nodePlace = [&](Id<LirNode> id, int32_t& position) {
-    return findPlace(context.nodes, context.generation, id.index, position);
+    return findPlace(context.nodes, context.firstPlace, id.index, position);
   };
   auto blockPlace = [&](Id<LirBlock> id, int32_t& position) {
-    return findPlace(context.blocks, context.generation, id.index, position);
+    return findPlace(context.blocks, context.firstPlace, id.index, position);
   };
   [[maybe_unused]] const auto& [kind, type, maySuspend, isSlowPath, code, a, b, c, symbol,
                                 immediate, target, falseTarget, operands, blocks, location] = node;
@@ -147,17 +145,24 @@ bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const Li
 
 void enterPlaces(StructuralHashContext& context, Id<LirFunction> function) {
   const LowIrModule& module = context.module;
-  context.generation++;
+  if (context.nodes.empty()) context.nodes.reserve(size_t(module.nodes.size()) * 2);
+  if (context.endPlace > INT32_MAX / 2) {
+    context.nodes.clear();
+    context.blocks.clear();
+    context.endPlace = 1;
+  }
   context.nodes.resize(std::max(context.nodes.size(), size_t(module.nodes.size())));
   context.blocks.resize(std::max(context.blocks.size(), size_t(module.blocks.size())));
-  int32_t blockPosition = 0;
-  int32_t nodePosition = 0;
+  context.firstPlace = context.endPlace;
+  int32_t nextBlock = context.firstPlace;
+  int32_t nextNode = context.firstPlace;
   for (Id<LirBlock> block : module.functions[function].blocks) {
-    context.blocks[size_t(block.index)] = {blockPosition++, context.generation};
+    context.blocks[size_t(block.index)] = nextBlock++;
     for (Id<LirNode> node : module.blocks[block].nodes) {
-      context.nodes[size_t(node.index)] = {nodePosition++, context.generation};
+      context.nodes[size_t(node.index)] = nextNode++;
     }
   }
+  context.endPlace = std::max(nextBlock, nextNode);
 }
 
 }  // namespace

@@ -46,15 +46,12 @@ struct StructuralHashContext {
   };
   std::vector<SymbolHash> symbols{};
 
-  // Where each node and block stands in the current function; `generation` tells them from those of
-  // other functions.
-  struct Place {
-    int32_t position = 0;
-    int32_t generation = 0;
-  };
-  int32_t generation = 0;
-  std::vector<Place> nodes{};
-  std::vector<Place> blocks{};
+  // Where each node and block stands in the current function, counted from `firstPlace`. Those of
+  // other functions have smaller numbers.
+  int32_t firstPlace = 0;
+  int32_t endPlace = 1;
+  std::vector<int32_t> nodes{};
+  std::vector<int32_t> blocks{};
 };
 
 /// What the module says about all of its functions. A field that back ends or passes read must be

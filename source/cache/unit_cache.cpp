@@ -11,7 +11,6 @@ namespace rung {
 namespace {
 
 constexpr std::string_view unitDirectoryName = "/units";
-constexpr std::string_view unitFileSuffix = ".unt";
 constexpr std::string_view unitFileMagic = "UNT3";
 constexpr uint64_t maximumEntries = 12;  // in one file: there are eleven targets
 

@@ -3,6 +3,17 @@
 namespace rung {
 namespace {
 
+/// Whether functions of the program call each other. When they do so without end, the stack has to
+/// fill up.
+bool mayCallInCircles(const FunctionPlan& plan, const LirNode& call) {
+  const LowIrModule& module = plan.module;
+  if (module.functions[plan.function].text.empty()) return false;
+  if (call.kind == LirOpKind::CallIndirect) return true;
+  const LirSymbol& symbol = module.symbols[call.symbol];
+  return symbol.kind == LirSymbolKind::Function &&
+         !module.functions[Id<LirFunction>{symbol.row}].text.empty();
+}
+
 /// Whether failures never report the place of the call: it stands in the library.
 bool isInLibrary(const FunctionPlan& plan, Id<LirNode> call) {
   const LowIrModule& module = plan.module;
@@ -60,7 +71,7 @@ bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> id) {
          function.convention == LirCallConvention::Own &&
          LirCallConvention(call.code) == LirCallConvention::Own &&
          call.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
-         !plan.frame.hasObjects && isInLibrary(plan, id);
+         !plan.frame.hasObjects && isInLibrary(plan, id) && !mayCallInCircles(plan, call);
 }
 
 bool changesStackForCalls(const FunctionPlan& plan) {

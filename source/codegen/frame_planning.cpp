@@ -112,7 +112,7 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
     return offset >= 0;
   });
   if (values.empty()) return end;
-  RegisterLists slots;
+  RegisterLists slots{.areSlots = true};
   for (int i = 0; i < std::min(int(values.size()), maximumSharedSlots); i++) {
     slots.savedIntegers.push_back(i);
   }

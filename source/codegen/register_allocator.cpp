@@ -440,7 +440,10 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   };
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
+  // The first value in a callee's register costs the function two accesses to memory.
+  bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
   auto isFree = [&](int number) {
+    if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
     if (number == 0 && candidate.crossedWeight > 0 && !contains(saved, 0)) return false;
     return fits(occupied[size_t(number)], candidate.ranges) &&

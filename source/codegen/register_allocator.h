@@ -21,6 +21,7 @@ struct RegisterLists {
   std::vector<int> scratchIntegers;  // a call destroys them
   std::vector<int> scratchFloats;
   std::vector<int> guardedIntegers;  // the same, and single operations destroy them, too
+  bool areSlots = false;             // in memory: the saved ones cost nothing
 };
 
 /// The guarded registers that an operation destroys, as bits. Its operands are never there, and

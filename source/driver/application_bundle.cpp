@@ -26,6 +26,8 @@ std::string escapeText(std::string_view name) {
     at += size_t(next.length);
     char32_t c = next.character;
     if (c >= 'A' && c <= 'Z') c += 32;
+    if (c == 0x212a) c = 'k';  // the only two others whose small form is one of these
+    if (c == 0x130) c = 'i';
     if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
       result += char(c);
     } else if (!result.empty() && !result.ends_with('-')) {

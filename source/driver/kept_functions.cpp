@@ -23,6 +23,13 @@ CodeCache* keptFunctions(TargetBuild& build) {
   return build.keptFunctions ? &build.keptFunctions->cache.code : nullptr;
 }
 
+void reportKeptFunctions(const TargetBuild& build, std::string_view step,
+                         const CodeCache::Share& share) {
+  if (!build.options.reportTimes) return;
+  printOutputLine(*build.options.sink,
+                  joinTexts(step, " cache: ", share.found, " of ", share.all, " functions\n"));
+}
+
 void saveKeptFunctions(TargetBuild& build) {
   if (!build.keptFunctions) return;
   saveObjectCache(build.keptFunctions->state, build.keptFunctions->cache);

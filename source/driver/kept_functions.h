@@ -16,6 +16,9 @@ struct KeptFunctions {
 void loadKeptFunctions(TargetBuild& build);
 /// For the optimiser and the back end; null when nothing is kept.
 CodeCache* keptFunctions(TargetBuild& build);
+/// Says how many functions came from there, when times are asked for.
+void reportKeptFunctions(const TargetBuild& build, std::string_view step,
+                         const CodeCache::Share& share);
 /// Adds what this build compiled, once the program is written or has run.
 void saveKeptFunctions(TargetBuild& build);
 

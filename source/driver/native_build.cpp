@@ -47,6 +47,10 @@ int64_t finishNativeBuild(TargetBuild& build, LowIrModule& module, Id<LirFunctio
   generateNativeCode(unit, entryFunction);
   Bytes image = writeExecutableImage(unit, entryFunction);
   markPhase(build.timer, "code");
+  if (unit.codeCache != nullptr) {
+    printPhaseTimes(build.timer, *build.options.sink);
+    reportKeptFunctions(build, "code", unit.codeCache->compiled);
+  }
   std::string symbolMap;
   if (!build.options.symbolMapPath.empty()) {
     symbolMap = writeSymbolMap(unit.module, unit.codeOffset);

@@ -276,6 +276,9 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
                      .keepLoopHeaders = isWeb,
                      .thresholds = inlineThresholds(isWeb ? 4 : 6)},
                     keptFunctions(build));
+    if (const CodeCache* kept = keptFunctions(build)) {
+      reportKeptFunctions(build, "optimiser", kept->optimized);
+    }
   } else {
     promoteLocals(module);
   }

@@ -6,6 +6,7 @@
 #include "support/names.h"
 #include "support/text.h"
 #include "web/development_server.h"
+#include "web/long_loops.h"
 #include "web/page_files.h"
 #include "web/wasm_module.h"
 
@@ -90,6 +91,7 @@ std::vector<std::string> pagePaths(const TargetBuild& build) {
 int64_t finishWebBuild(TargetBuild& build, LowIrModule& module) {
   const Options& options = build.options;
   std::vector<std::string> errors;
+  if (options.optimize) separateLongLoops(module);
   Bytes code = buildWasmModule(
       module, {.debugNames = options.debugNames, .packData = options.optimize}, errors);
   markPhase(build.timer, "code");

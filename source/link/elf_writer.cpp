@@ -136,17 +136,21 @@ void appendSegments(const ElfWriter& writer, const ElfLayout& layout, bool isDyn
   append({ElfSegmentType::Stack, ElfReadable | ElfWritable});
 }
 
-void appendContents(const ElfWriter& writer, const ElfLayout& layout, Bytes& file) {
-  const ObjectModule& module = writer.image.module;
+/// The code, by far the largest part, becomes the file, whose other parts are put around it.
+Bytes joinContents(ElfWriter& writer, const ElfLayout& layout, Bytes headers) {
+  ObjectModule& module = writer.image.module;
+  Bytes file = std::move(module.code);
   file.reserve(size_t(layout.dataEnd));
+  headers.resize(size_t(layout.code));
+  file.insert(file.begin(), headers.begin(), headers.end());
   auto append = [&](const Bytes& bytes, int64_t place, int64_t end) {
     file.resize(size_t(place));
     file.insert(file.end(), bytes.begin(), bytes.end());
     file.resize(size_t(end));
   };
-  append(module.code, layout.code, layout.codeEnd);
   append(module.readOnlyData, layout.readOnly, layout.readOnlyEnd);
   append(module.data, layout.data, layout.dataEnd);
+  return file;
 }
 
 /// Shared objects have section headers, for the tools that ask for them.
@@ -162,7 +166,7 @@ void appendSections(const ElfWriter& writer, const ElfLayout& layout, const OwnS
   ElfSection sections[] = {
       {"", Type::None},
       {".text", Type::Program, alloc | ElfSectionExecute, code, layout.code,
-       sizeOf(writer.image.module.code), 0, 0, alignments[0]},
+       layout.codeEnd - layout.code, 0, 0, alignments[0]},
       {".rodata", Type::Program, alloc, readOnly, layout.readOnly, own.readOnly, 0, 0,
        alignments[1]},
       {".data", Type::Program, writable, data, layout.data, own.data, 0, 0, alignments[2]},
@@ -220,10 +224,10 @@ Bytes writeElfImage(ElfWriter& writer) {
   applyRelocations(writer.image);
   if (isDynamic) patchElfDynamicTables(writer);
 
-  Bytes file;
-  appendFileHeader(writer, layout, file);
-  appendSegments(writer, layout, isDynamic, file);
-  appendContents(writer, layout, file);
+  Bytes headers;
+  appendFileHeader(writer, layout, headers);
+  appendSegments(writer, layout, isDynamic, headers);
+  Bytes file = joinContents(writer, layout, std::move(headers));
   if (writer.isSharedObject) appendSections(writer, layout, own, file);
   return file;
 }

@@ -71,7 +71,8 @@ struct ElfWriter {
   ElfWidth width() const { return machine().width; }
 };
 
-/// An executable or a shared object; it is of no use when there are errors.
+/// An executable or a shared object; it is of no use when there are errors. Takes the code out of
+/// the module.
 Bytes writeElfImage(ElfWriter& writer);
 
 }  // namespace rung

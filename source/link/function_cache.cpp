@@ -220,6 +220,7 @@ bool installFunction(FunctionCache& cache, Id<LirFunction> id, const Bytes& byte
 
 void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
   CodegenUnit& unit = cache.unit;
+  unit.codeCache->compiled.all++;
   StructuralHasher hasher;
   mixHash(hasher, cache.base);
   if (!hashFunctionStructure(cache.hashes, hasher, id)) return unit.codeTarget->compileFunction(id);
@@ -227,7 +228,10 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
   hashInternalSymbols(unit.lir, hasher, numbers, id);
   enterFunction(cache, id);
   if (std::optional<Bytes> bytes = codeCacheLookup(*unit.codeCache, hasher.key, hasher.check)) {
-    if (installFunction(cache, id, *bytes)) return;
+    if (installFunction(cache, id, *bytes)) {
+      unit.codeCache->compiled.found++;
+      return;
+    }
   }
   Mark mark{unit.module.relocations.size(), unit.module.callSites.size(),
             unit.module.functions.size()};

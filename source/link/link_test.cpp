@@ -100,6 +100,42 @@ struct SmallModule {
   }
 };
 
+/// The errors of a program for Windows that calls `part` in a library with this object, which gets
+/// one more reference and a weak name for the symbol `meant`.
+std::string linkWithReference(CoffRelocation reference, uint8_t meant) {
+  CoffObject object;
+  auto appendRecordOf = [&](uint8_t number) {  // as a symbol it would be in section 0x5555
+    object.symbols.push_back(number);
+    object.symbols.insert(object.symbols.end(), 3, 0);
+    object.symbols.insert(object.symbols.end(), sizeof(CoffSymbol) - 4, 0x55);
+  };
+  object.sections = {{".text", CoffCode | CoffReadable, Bytes(16), -1, {reference}}};
+  object.addSymbol("part", {.section = 1, .type = coffFunctionType});
+  object.addSymbol(".text", {.section = 1, .storage = CoffStorage::Static, .furtherRecords = 1});
+  appendRecordOf(0);
+  object.addSymbol("weak", {.storage = CoffStorage::WeakExternal, .furtherRecords = 1});
+  appendRecordOf(meant);
+  ArchiveMember member{"part.o", writeCoffObject(object), {"part"}};
+  std::string directory = platform::createPrivateDirectory(platform::temporaryDirectory(), "rung-");
+  std::string path = directory + "/x.lib";
+  platform::writeWholeFile(path, textOf(writeCoffArchive({&member, 1})),
+                           platform::WriteMode::Plain);
+
+  Program program;
+  program.module.libraries.push_back(Text(path));
+  Id<LirSymbol> part = lirAddSymbol(program.module, Text(joinTexts(cNamePrefix, "part")),
+                                    LirSymbolKind::Library, -1);
+  program.callPlatform(part, LirValueType::None, {});
+  lirUnreachable(program.module);
+  CodegenUnit unit(program.module, {Platform::Windows, Architecture::X64});
+  generateNativeCode(unit, program.entry);
+  writeExecutableImage(unit, program.entry);
+  platform::deleteTree(directory);
+  std::string errors;
+  for (const std::string& error : unit.errors) errors += error.substr(directory.size() + 1) + "; ";
+  return errors;
+}
+
 /// What is wrong with the signature of a macOS program; nothing when the system would take it.
 std::string signatureFault(const Bytes& file) {
   auto little = [&](size_t at) { return readRecord<uint32_t>(file, at); };
@@ -190,10 +226,10 @@ TEST(Link, TellsWhereTheImageHasTheCode) {
   lirUnreachable(program.module);
   CodegenUnit unit(program.module, {Platform::Linux, Architecture::X64});
   generateNativeCode(unit, program.entry);
+  Bytes code = unit.module.code;
   Bytes image = writeExecutableImage(unit, program.entry);
-  ASSERT_GT(unit.module.code.size(), 0U);
-  EXPECT_TRUE(std::equal(unit.module.code.begin(), unit.module.code.end(),
-                         image.begin() + unit.codeOffset));
+  ASSERT_GT(code.size(), 0U);
+  EXPECT_TRUE(std::equal(code.begin(), code.end(), image.begin() + unit.codeOffset));
 }
 
 TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
@@ -415,6 +451,32 @@ TEST(Link, WritesSignedMacOsImages) {
       bytes[5000] ^= 1;
       EXPECT_EQ(signatureFault(bytes), "page 1 has another hash");
     }
+  }
+}
+
+TEST(Link, RefusesDamagedObjects) {
+  constexpr uint16_t distance = 4;
+  const std::string damaged = "x.lib(part.o) is damaged; ";
+  const struct {
+    const char* name;
+    CoffRelocation reference;
+    uint8_t meant = 0;  // by the weak name
+    std::string errors;
+  } cases[] = {
+      {"a whole object", {12, 3, distance}, 0, ""},
+      {"a field that reaches out of its section", {13, 0, distance}, 0, damaged},
+      {"a symbol that does not exist", {0, 5, distance}, 0, damaged},
+      {"the middle of a symbol", {0, 2, distance}, 0, damaged},
+      {"a name that stands for itself is like a missing one", {0, 3, distance}, 3, ""},
+      {"a name that stands for the middle of a symbol", {0, 3, distance}, 2, damaged},
+      {"an unknown way to refer",
+       {0, 0, 99},
+       0,
+       "x.lib(part.o) cannot be linked: it refers to part in an unknown way (type 99); "},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(linkWithReference(c.reference, c.meant), c.errors);
   }
 }
 

@@ -552,7 +552,9 @@ void reserveUsedPieces(MergedUnits& merged) {
       }
     }
   }
+  size_t total = sizes[0] + sizes[1] + sizes[2];
   sizes[size_t(SectionKind::ReadOnlyData)] += sizes[size_t(SectionKind::Code)];
+  sizes[size_t(SectionKind::Code)] += total;
   for (auto kind : {SectionKind::Code, SectionKind::ReadOnlyData, SectionKind::Data}) {
     sectionBytes(merged.object, kind).reserve(sizes[size_t(kind)]);
   }

@@ -29,6 +29,20 @@ struct ExportReader {
   }
 };
 
+void readLibraries(WindowsLibraries& libraries, std::vector<std::string>& errors) {
+  std::string folder = platform::environmentVariable(windowsFolderVariable).value_or("");
+  if (folder.empty()) return;
+  for (std::string_view library : libraryNames) {
+    std::string path = joinTexts(folder, '/', library);
+    platform::FileCode code{};
+    const platform::FileView& file = libraries.files.emplace_back(path, &code);
+    if (code != platform::FileCode::Ok) continue;
+    std::vector<std::string_view> names;
+    if (!readExportedNames(file.bytes(), names)) errors.push_back(path + " is damaged");
+    for (std::string_view name : names) libraries.libraryOf.add(name, library);
+  }
+}
+
 }  // namespace
 
 const std::string windowsFolderVariable = joinTexts(variablePrefix, "WINDOWS_SYSTEM");
@@ -59,21 +73,21 @@ bool readExportedNames(std::span<const uint8_t> file, std::vector<std::string_vi
   return true;
 }
 
-std::string_view findWindowsFunction(WindowsLibraries& libraries, std::string_view function,
-                                     std::vector<std::string>& errors) {
-  std::string folder = platform::environmentVariable(windowsFolderVariable).value_or("");
-  if (!std::exchange(libraries.isRead, true) && !folder.empty()) {
-    for (std::string_view library : libraryNames) {
-      std::string path = joinTexts(folder, '/', library);
-      platform::FileCode code{};
-      const platform::FileView& file = libraries.files.emplace_back(path, &code);
-      if (code != platform::FileCode::Ok) continue;
-      std::vector<std::string_view> names;
-      if (!readExportedNames(file.bytes(), names)) errors.push_back(path + " is damaged");
-      for (std::string_view name : names) libraries.libraryOf.add(name, library);
+WindowsFunction findWindowsFunction(WindowsLibraries& libraries, Architecture architecture,
+                                    std::string_view name, std::vector<std::string>& errors) {
+  if (!std::exchange(libraries.isRead, true)) readLibraries(libraries, errors);
+  if (architecture == Architecture::X86) {  // _Sleep@4
+    if (name.starts_with(x86NamePrefix)) name.remove_prefix(x86NamePrefix.size());
+    if (size_t end = name.find('@'); end != 0) name = name.substr(0, end);
+  }
+  // Plain names like "open" are old; today's have a mark.
+  for (std::string function :
+       {std::string(name == "atexit" ? "_crt_atexit" : name), joinTexts('_', name)}) {
+    if (std::string_view* library = libraries.libraryOf.find(std::string_view(function))) {
+      return {*library, std::move(function)};
     }
   }
-  return libraries.libraryOf.valueOr(function, {});
+  return {};
 }
 
 }  // namespace rung

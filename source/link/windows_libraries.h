@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "model/target.h"
 #include "platform/platform.h"
 #include "support/map.h"
 
@@ -23,9 +24,14 @@ struct WindowsLibraries {
 /// Names the folder with these libraries.
 extern const std::string windowsFolderVariable;
 
-/// The library that has the function; empty when none has. The first call reads the libraries;
-/// errors are appended.
-std::string_view findWindowsFunction(WindowsLibraries& libraries, std::string_view function,
-                                     std::vector<std::string>& errors);
+struct WindowsFunction {
+  std::string_view library;  // empty: none has it
+  std::string name;          // there
+};
+
+/// The function that objects mean by the name. The first call reads the libraries; errors are
+/// appended.
+WindowsFunction findWindowsFunction(WindowsLibraries& libraries, Architecture architecture,
+                                    std::string_view name, std::vector<std::string>& errors);
 
 }  // namespace rung

@@ -200,6 +200,55 @@ bool returnBehindCalls(LirOptimizer& optimizer) {
   return true;
 }
 
+bool separateFirstReturn(LirOptimizer& optimizer) {
+  constexpr size_t maximumNodes = 8;
+  buildBlockGraph(optimizer);
+  Id<LirBlock> first = currentBlocks(optimizer)[0];
+  Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  for (Id<LirBlock> target :
+       {nodeAt(optimizer, choice).target, nodeAt(optimizer, choice).falseTarget}) {
+    Id<LirBlock> from = first;
+    Id<LirBlock> block = target;
+    if (nodesOf(optimizer, block).size() == 1 &&
+        terminatorOf(optimizer, block, LirOpKind::Branch)) {
+      from = block;
+      block = nodeAt(optimizer, nodesOf(optimizer, block)[0]).target;
+    }
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    bool isShared = optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])].size() > 1;
+    if (!isShared || nodes.size() > maximumNodes ||
+        !terminatorOf(optimizer, block, LirOpKind::Return) ||
+        !std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> node) {
+          return nodeAt(optimizer, node).kind == LirOpKind::Phi || isNumberable(optimizer, node);
+        })) {
+      continue;
+    }
+    ValueMap values;
+    std::vector<Id<LirNode>> copies;
+    for (Id<LirNode> id : std::vector(nodes)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind == LirOpKind::Phi) {
+        values.add(id, lirPhiValueFor(optimizer.module, node, from));
+        removePhiIncoming(optimizer, id, from);
+        continue;
+      }
+      copies.push_back(copyNode(optimizer, id));
+      mapOperands(optimizer, copies.back(), values);
+      values.add(id, copies.back());
+    }
+    Id<LirBlock> copy = newBlock(optimizer, std::move(copies));
+    replaceTarget(optimizer, choice, target, copy);
+    std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+    blocks.push_back(copy);
+    setBlocks(optimizer, std::move(blocks));
+    buildBlockGraph(optimizer);
+    removeUnreachableBlocks(optimizer);
+    return true;
+  }
+  return false;
+}
+
 void simplifyToFixpoint(LirOptimizer& optimizer) {
   for (int round = 0; round < maximumRounds && simplifyOnce(optimizer); round++) {
   }

@@ -15,6 +15,7 @@ void growNodeTables(LirOptimizer& optimizer) {
 
 void setCurrentFunction(LirOptimizer& optimizer, Id<LirFunction> function) {
   optimizer.function = function;
+  optimizer.countsRounds = false;
   optimizer.newConstants.clear();
   buildBlockGraph(optimizer);
 }

@@ -41,6 +41,28 @@ bool mergeEqualValues(LirOptimizer& optimizer) {
 
 }  // namespace
 
+void finishFunction(LirOptimizer& optimizer) {
+  bool changed = separateFirstReturn(optimizer);
+  if (changed) simplifyToFixpoint(optimizer);
+  changed |= guardOwnCalls(optimizer);
+  buildBlockGraph(optimizer);
+  if (!findLoops(optimizer, computeDominators(optimizer)).empty()) {
+    bypassEmptyBlocks(optimizer);
+    changed = true;
+    if (checkRangesBeforeLoops(optimizer)) {
+      simplifyToFixpoint(optimizer);
+      mergeEqualValues(optimizer);
+      decideBranches(optimizer);
+      simplifyToFixpoint(optimizer);
+      if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
+    }
+  }
+  if (!changed) return;
+  simplifyToFixpoint(optimizer);
+  splitEdgesIntoPhiBlocks(optimizer);
+  layoutBlocks(optimizer);
+}
+
 void runFunctionPasses(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   cutAfterNoReturnCalls(optimizer);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "liropt/module_passes.h"
 #include "liropt/passes.h"
@@ -281,7 +282,95 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
   parts.blocks.push_back(callBlock);
 }
 
+/// A first test of the parameters with which the function may return at once.
+struct FirstReturn {
+  bool returnsWhenTrue = false;
+  Id<LirNode> value{};  // a parameter or a constant
+};
+
+std::optional<FirstReturn> findFirstReturn(const LirOptimizer& optimizer) {
+  const std::vector<Id<LirNode>>& nodes =
+      optimizer.module.blocks[currentBlocks(optimizer)[0]].nodes;
+  bool isTest = std::all_of(nodes.begin(), nodes.end(), [&optimizer](Id<LirNode> node) {
+    LirOpKind kind = nodeAt(optimizer, node).kind;
+    return kind == LirOpKind::Parameter || kind == LirOpKind::IntConstant ||
+           kind == LirOpKind::IntCompare || kind == LirOpKind::ConditionalBranch;
+  });
+  if (!isTest || nodeAt(optimizer, nodes.back()).kind != LirOpKind::ConditionalBranch) return {};
+  const LirNode& choice = nodeAt(optimizer, nodes.back());
+  for (bool whenTrue : {true, false}) {
+    Id<LirBlock> block = whenTrue ? choice.target : choice.falseTarget;
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
+    if (!end || optimizer.module.blocks[block].nodes.size() != 1) continue;
+    Id<LirNode> value = nodeAt(optimizer, end).a;
+    if (!value || std::find(nodes.begin(), nodes.end(), value) == nodes.end()) continue;
+    return FirstReturn{whenTrue, value};
+  }
+  return {};
+}
+
+/// Copies the first test of the function in front of a call that it makes to itself.
+void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
+                  const FirstReturn& first, AddedParts& parts) {
+  LowIrModule& module = optimizer.module;
+  std::vector<Id<LirNode>> test = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  SplitBlock split = splitAtCall(optimizer, block, call);
+  Id<LirNode> repeated = copyNode(optimizer, call);
+  Id<LirBlock> callBlock = newBlock(optimizer, {repeated, newBranch(optimizer, split.rest)});
+  ValueMap values;
+  for (Id<LirNode> id : test) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Parameter) {
+      values.add(id, lirOperand(module, nodeAt(optimizer, call), node.immediate));
+      continue;
+    }
+    split.before.push_back(copyNode(optimizer, id));
+    mapOperands(optimizer, split.before.back(), values);
+    values.add(id, split.before.back());
+  }
+  LirNode& choice = nodeAt(optimizer, split.before.back());
+  choice.target = first.returnsWhenTrue ? split.rest : callBlock;
+  choice.falseTarget = first.returnsWhenTrue ? callBlock : split.rest;
+  Id<LirNode> phi = lirAppendPhi(module, nodeAt(optimizer, call).type, {block, callBlock},
+                                 {mapped(values, first.value), repeated});
+  std::vector<Id<LirNode>>& rest = nodesOf(optimizer, split.rest);
+  rest.insert(rest.begin(), phi);
+  nodesOf(optimizer, block) = std::move(split.before);
+  growNodeTables(optimizer);
+  optimizer.replacement[call] = phi;
+  parts.blocks.push_back(split.rest);
+  parts.blocks.push_back(callBlock);
+}
+
 }  // namespace
+
+bool guardOwnCalls(LirOptimizer& optimizer) {
+  constexpr size_t maximumCalls = 4;
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (calleeFunction(optimizer, node) == optimizer.function &&
+          callMatchesSignature(optimizer, node, optimizer.function)) {
+        calls.emplace_back(block, node);
+      }
+    }
+  }
+  if (calls.empty() || calls.size() > maximumCalls) return false;
+  std::optional<FirstReturn> first = findFirstReturn(optimizer);
+  if (!first) return false;
+  // From the last to the first, so that the earlier calls stay in their blocks.
+  AddedParts parts;
+  for (size_t i = calls.size(); i-- > 0;) {
+    if (calls[i].first != currentBlocks(optimizer)[0]) {
+      guardOwnCall(optimizer, calls[i].first, calls[i].second, *first, parts);
+    }
+  }
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  blocks.insert(blocks.end(), parts.blocks.begin(), parts.blocks.end());
+  setBlocks(optimizer, std::move(blocks));
+  applyReplacements(optimizer);
+  return true;
+}
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   const LowIrModule& module = optimizer.module;
@@ -412,7 +501,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
 
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
   int64_t cost = optimizer.facts[optimizer.function].cost;
-  if (cost < 0 || cost > maximumRecursiveCost) return {};
+  if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return {};
   int calls = 0;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     calls += calleeFunction(optimizer, node) == optimizer.function;

@@ -81,6 +81,7 @@ struct LirOptimizer {
   KnownFunctions known{};
 
   Id<LirFunction> function{};  // the current one
+  bool countsRounds = false;   // it is a loop that calls itself now and then
   BlockGraph graph{};
   SideColumn<LirBlock, int32_t> blockPosition{};  // -1: not in the current function
   Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself

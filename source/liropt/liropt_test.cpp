@@ -56,20 +56,24 @@ struct Program {
 }  // namespace
 
 TEST(LowLevelOptimizer, RecursionInTailPositionBecomesALoop) {
-  Program p(1);
-  Id<LirNode> n = p.parameter(0);
-  Id<LirBlock> end = lirNewBlock(p.module);
-  Id<LirBlock> again = lirNewBlock(p.module);
-  lirCondBranch(p.module, p.equal(n, 0), end, again);
-  p.begin(end);
-  lirReturn(p.module, p.number(0));
-  p.begin(again);
-  Id<LirNode> rest =
-      lirCallFunction(p.module, p.function, {p.binary(LirOpKind::Subtract, n, p.number(1))});
-  lirReturn(p.module, p.binary(LirOpKind::Add, rest, n));
-  p.optimize();
-  EXPECT_TRUE(p.find(LirOpKind::Call).empty());
-  EXPECT_FALSE(p.find(LirOpKind::Phi).empty());
+  // Where the parameter could miss its end, some rounds are calls: endless recursion has to end.
+  for (bool endsSurely : {false, true}) {
+    SCOPED_TRACE(endsSurely);
+    Program p(1);
+    Id<LirNode> n = p.parameter(0);
+    Id<LirBlock> end = lirNewBlock(p.module);
+    Id<LirBlock> again = lirNewBlock(p.module);
+    lirCondBranch(p.module, endsSurely ? p.less(n, p.number(1)) : p.equal(n, 0), end, again);
+    p.begin(end);
+    lirReturn(p.module, p.number(0));
+    p.begin(again);
+    Id<LirNode> rest =
+        lirCallFunction(p.module, p.function, {p.binary(LirOpKind::Subtract, n, p.number(1))});
+    lirReturn(p.module, p.binary(LirOpKind::Add, rest, n));
+    p.optimize();
+    EXPECT_EQ(p.find(LirOpKind::Call).empty(), endsSurely);
+    EXPECT_FALSE(p.find(LirOpKind::Phi).empty());
+  }
 }
 
 TEST(LowLevelOptimizer, EarlierTestsDecideLaterOnes) {

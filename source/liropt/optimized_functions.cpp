@@ -13,8 +13,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   StructuralHasher hasher;
   hashStringInto(hasher, formatText);
   // Everything from the current function on is work space.
-  [[maybe_unused]] const auto& [module, options, allFacts, known, function, graph, blockPosition,
-                                replacement, mark, lastMark, newConstants] = optimizer;
+  [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds, graph,
+                                blockPosition, replacement, mark, lastMark, newConstants] =
+      optimizer;
   const auto& [inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
   for (bool flag : {inlineCallers, rotateLoops, makeSwitches, keepLoopHeaders}) {
     mixValue(hasher, flag);
@@ -56,16 +57,25 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
 }
 
 /// What a body names, by first use.
-void collectNames(const LowIrModule& module, Id<LirFunction> function,
+void collectNames(OptimizedFunctions& functions, Id<LirFunction> function,
                   OptimizedFunctions::Done& names) {
-  Set<Id<LirSymbol>> symbols;
-  Set<Id<LirSignature>> signatures;
+  const LowIrModule& module = functions.optimizer.module;
+  int32_t body = ++functions.lastBody;
+  functions.bodyOfSymbol.resize(size_t(module.symbols.size()));
+  functions.bodyOfSignature.resize(size_t(module.signatures.size()));
+  auto isFirst = [&](std::vector<int32_t>& bodies, int32_t index) {
+    return std::exchange(bodies[size_t(index)], body) != body;
+  };
   for (Id<LirBlock> block : module.functions[function].blocks) {
     for (Id<LirNode> id : module.blocks[block].nodes) {
       const LirNode& node = module.nodes[id];
-      if (node.symbol && symbols.add(node.symbol)) names.symbols.push_back(node.symbol);
+      if (node.symbol && isFirst(functions.bodyOfSymbol, node.symbol.index)) {
+        names.symbols.push_back(node.symbol);
+      }
       Id<LirSignature> signature = lirCallSignature(node);
-      if (signature && signatures.add(signature)) names.signatures.push_back(signature);
+      if (signature && isFirst(functions.bodyOfSignature, signature.index)) {
+        names.signatures.push_back(signature);
+      }
     }
   }
 }
@@ -111,7 +121,7 @@ bool findKey(OptimizedFunctions& functions) {
   SymbolNumbers numbers;
   hashInternalSymbols(module, functions.key, numbers, optimizer.function);
   OptimizedFunctions::Done own;
-  collectNames(module, optimizer.function, own);
+  collectNames(functions, optimizer.function, own);
   enterNames(functions, own);
   for (Id<LirFunction> callee : calleesOf(optimizer)) {
     if (callee == optimizer.function) continue;
@@ -126,7 +136,7 @@ bool findKey(OptimizedFunctions& functions) {
     if (!hashFunctionStructure(functions.hashes, functions.key, callee)) return false;
     hashInternalSymbols(module, functions.key, numbers, callee);
     OptimizedFunctions::Done names;
-    collectNames(module, callee, names);
+    collectNames(functions, callee, names);
     enterNames(functions, names);
   }
   return true;
@@ -361,7 +371,7 @@ void storeOptimizedFunction(OptimizedFunctions& functions) {
 void finishOptimizedFunction(OptimizedFunctions& functions) {
   Id<LirFunction> function = functions.optimizer.function;
   OptimizedFunctions::Done& done = functions.done[size_t(function.index)];
-  if (done.isKnown) collectNames(functions.optimizer.module, function, done);
+  if (done.isKnown) collectNames(functions, function, done);
 }
 
 }  // namespace rung

@@ -9,10 +9,10 @@ namespace rung {
 /// Takes optimised functions from a `CodeCache`, and leaves there those that are new.
 ///
 /// The key of a function holds everything that its optimisation can depend on: options, its body
-/// before, what the passes over the whole module found out, and the keys of its callees, which stand
-/// for their optimised bodies and for all that they call in turn. So the passes over one function
-/// may look at whatever can be reached through calls. They must not look at other functions or at
-/// `LowIrModule::dispatches`, and what they change must be the function's own body.
+/// before, what the passes over the whole module found out, and the keys of its callees, which
+/// stand for their optimised bodies and for all that they call in turn. So the passes over one
+/// function may look at whatever can be reached through calls. They must not look at other
+/// functions or at `LowIrModule::dispatches`, and what they change must be the function's own body.
 struct OptimizedFunctions {
   OptimizedFunctions(LirOptimizer& run, CodeCache& kept);
 
@@ -29,6 +29,11 @@ struct OptimizedFunctions {
     std::vector<Id<LirSignature>> signatures;
   };
   std::vector<Done> done{};
+
+  // Which body named a symbol or signature last, while names are collected.
+  int32_t lastBody = 0;
+  std::vector<int32_t> bodyOfSymbol{};
+  std::vector<int32_t> bodyOfSignature{};
 
   // The current function: what its body and those of its callees name, by first use. Stored bodies
   // refer to it by position.

@@ -24,6 +24,9 @@ bool removeUnreachableBlocks(LirOptimizer& optimizer);
 /// Lets a function return right behind a call whose value it gives back, so that the callee can
 /// return in its place.
 bool returnBehindCalls(LirOptimizer& optimizer);
+/// When the first test of the function can lead to its end, gives that way an end of its own, which
+/// then may need no frame.
+bool separateFirstReturn(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 
@@ -82,6 +85,9 @@ bool bypassEmptyBlocks(LirOptimizer& optimizer);
 bool hoistLoopInvariants(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
+/// Gives loops whose indexes are in range from the first to the last round copies that do not check
+/// them. Loops must be rotated, and their invariants stand before them.
+bool checkRangesBeforeLoops(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 
@@ -97,11 +103,16 @@ bool inlineCalls(LirOptimizer& optimizer);
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
+/// Copies the first test of a function that calls itself in front of these calls, when it may then
+/// return at once.
+bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Lets loops append short texts and list elements without a call while the buffer has room.
 bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
+/// The last step, when nobody copies the function any more.
+void finishFunction(LirOptimizer& optimizer);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 

@@ -171,7 +171,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    if (!kept || !restoreOptimizedFunction(*kept)) {
+    if (cache != nullptr) cache->optimized.all++;
+    if (kept && restoreOptimizedFunction(*kept)) {
+      cache->optimized.found++;
+    } else {
       optimizeFunction(optimizer);
       if (kept) storeOptimizedFunction(*kept);
     }
@@ -181,6 +184,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
   dropNeedlessLocations(optimizer);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    finishFunction(optimizer);
+  }
   if (options.makeSwitches) makeSwitches(optimizer);
 }
 

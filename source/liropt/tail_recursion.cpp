@@ -181,6 +181,107 @@ void jumpBack(LoopBuilder& loop, const TailCall& tail) {
   loop.accumulator->add(tail.block, gathered);
 }
 
+/// The step of a parameter from call to call; 0 when it is not always the same way.
+int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
+               Id<LirNode> parameter) {
+  constexpr int64_t largestStep = int64_t(1) << 32;
+  int64_t step = 0;
+  for (const TailCall& call : calls) {
+    const LirNode& argument =
+        nodeAt(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, call.call),
+                                     nodeAt(optimizer, parameter).immediate));
+    if (argument.kind != LirOpKind::Add || argument.a != parameter ||
+        !isIntConstant(optimizer, argument.b)) {
+      return 0;
+    }
+    int64_t own = signedConstant(optimizer, argument.b);
+    if (own == 0 || (own < 0) != (step < 0 || (step == 0 && own < 0))) return 0;
+    if (own > largestStep || own < -largestStep) return 0;
+    step = own;
+  }
+  return step;
+}
+
+/// Whether a parameter goes step by step towards a constant at which the function returns.
+bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  constexpr int64_t farthestEnd = int64_t(1) << 62;
+  buildBlockGraph(optimizer);
+  Id<LirBlock> first = currentBlocks(optimizer)[0];
+  Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  const LirNode& branch = nodeAt(optimizer, choice);
+  const LirNode& test = nodeAt(optimizer, branch.a);
+  if (test.kind != LirOpKind::IntCompare || test.a == test.b ||
+      nodeAt(optimizer, test.a).kind != LirOpKind::Parameter ||
+      nodeAt(optimizer, test.a).type != LirValueType::Int64 || !isIntConstant(optimizer, test.b)) {
+    return false;
+  }
+  int64_t end = signedConstant(optimizer, test.b);
+  int64_t step = stepOf(optimizer, calls, test.a);
+  if (step == 0 || end > farthestEnd || end < -farthestEnd) return false;
+  LirCompareCode code = compareCode(test);
+  bool isBelow = code == LirCompareCode::SignedLess || code == LirCompareCode::SignedLessOrEqual;
+  bool isAbove =
+      code == LirCompareCode::SignedGreater || code == LirCompareCode::SignedGreaterOrEqual;
+  if (!isBelow && !isAbove) return false;
+  // Falling parameters end below the constant, others above it.
+  Id<LirBlock> goesOn = isBelow == (step < 0) ? branch.falseTarget : branch.target;
+  int position = optimizer.blockPosition[goesOn];
+  if (optimizer.graph.predecessors[size_t(position)].size() != 1) return false;
+  DominatorTree tree = computeDominators(optimizer);
+  return std::all_of(calls.begin(), calls.end(), [&](const TailCall& call) {
+    return tree.dominates(position, optimizer.blockPosition[call.block]);
+  });
+}
+
+/// Blocks that make the calls in earnest. They stand for the tail calls, in the same order.
+std::vector<Id<LirBlock>> copyTailCalls(LirOptimizer& optimizer,
+                                        const std::vector<TailCall>& calls) {
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  std::vector<Id<LirBlock>> copies;
+  for (const TailCall& tail : calls) {
+    ValueMap values;
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> node : {tail.call, tail.operation, nodesOf(optimizer, tail.block).back()}) {
+      if (!node) continue;
+      nodes.push_back(copyNode(optimizer, node));
+      mapOperands(optimizer, nodes.back(), values);
+      values.add(node, nodes.back());
+    }
+    copies.push_back(newBlock(optimizer, std::move(nodes)));
+  }
+  blocks.insert(blocks.end(), copies.begin(), copies.end());
+  setBlocks(optimizer, std::move(blocks));
+  return copies;
+}
+
+/// Lets every so many rounds make a call, so that endless recursion ends as it should: without room
+/// on the stack.
+void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
+                 const std::vector<Id<LirBlock>>& copies) {
+  constexpr int64_t roundsForCall = 64;
+  LirOptimizer& optimizer = loop.optimizer;
+  Id<LirNode> zero = makeIntConstant(optimizer, LirValueType::Int64, 0);
+  Id<LirNode> one = makeIntConstant(optimizer, LirValueType::Int64, 1);
+  Id<LirNode> limit = makeIntConstant(optimizer, LirValueType::Int64, roundsForCall);
+  PendingPhi rounds{.node = lirAppendNode(optimizer.module, LirOpKind::Phi, LirValueType::Int64)};
+  rounds.add(loop.entry, zero);
+  for (size_t i = 0; i < calls.size(); i++) {
+    Id<LirBlock> block = calls[i].block;
+    Id<LirNode> next = loop.append(block, LirOpKind::Add, LirValueType::Int64, rounds.node, one);
+    Id<LirNode> test = loop.append(block, LirOpKind::IntCompare, LirValueType::Int8, next, limit);
+    nodeAt(optimizer, test).code = int32_t(LirCompareCode::SignedLess);
+    LirNode& branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
+    branch.kind = LirOpKind::ConditionalBranch;
+    branch.a = test;
+    branch.falseTarget = copies[i];
+    rounds.add(block, next);
+  }
+  setPhiIncoming(optimizer, rounds.node, rounds.blocks, rounds.values);
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
+  nodes.insert(nodes.begin(), rounds.node);
+}
+
 }  // namespace
 
 bool eliminateTailRecursion(LirOptimizer& optimizer) {
@@ -189,6 +290,9 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
   if (calls.empty()) return false;
 
+  std::vector<Id<LirBlock>> copies;
+  if (!endsSurely(optimizer, calls)) copies = copyTailCalls(optimizer, calls);
+  optimizer.countsRounds = !copies.empty();
   LoopBuilder loop{.optimizer = optimizer, .header = currentBlocks(optimizer)[0]};
   splitEntry(loop);
   forEachNode(optimizer, [&loop](Id<LirNode> node) {
@@ -217,9 +321,11 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   }
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
+  if (!copies.empty()) countRounds(loop, calls, copies);
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   blocks.insert(blocks.begin(), loop.entry);
   setBlocks(optimizer, std::move(blocks));
+  placeNewConstants(optimizer);
   return true;
 }
 

@@ -9,8 +9,8 @@
 #include <pwd.h>
 #include <sched.h>
 #include <signal.h>
-#include <spawn.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/random.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -173,6 +173,40 @@ void forwardSignal(int signal) {
   if (pid_t child = runningChild; child > 0) kill(child, signal);
 }
 
+/// Starts a program that ends with this process, also when that is killed. Signals of the set get
+/// their usual effect in it. -1 when it cannot be started.
+pid_t startProgram(char** arguments, const sigset_t& defaults) {
+  // Until the program has begun, the child runs in our memory: no handler may run there.
+  sigset_t all, old;
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, &old);
+  volatile bool hasFailed = false;
+  pid_t parent = getpid();
+  pid_t child = vfork();
+  if (child == 0) {
+    for (int signal = 1; signal < NSIG; signal++) {
+      struct sigaction action {};
+      if (sigaction(signal, nullptr, &action) != 0) continue;
+      bool isCaught = action.sa_handler != SIG_IGN && action.sa_handler != SIG_DFL;
+      if (!isCaught && sigismember(&defaults, signal) != 1) continue;
+      action = {};
+      action.sa_handler = SIG_DFL;
+      sigaction(signal, &action, nullptr);
+    }
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    pthread_sigmask(SIG_SETMASK, &old, nullptr);
+    if (getppid() == parent) execvp(arguments[0], arguments);
+    hasFailed = true;
+    _exit(1);
+  }
+  pthread_sigmask(SIG_SETMASK, &old, nullptr);
+  if (child > 0 && hasFailed) {
+    waitpid(child, nullptr, 0);
+    return -1;
+  }
+  return child;
+}
+
 sockaddr_in socketAddress(uint32_t address, uint16_t port) {
   sockaddr_in result{};
   result.sin_family = AF_INET;
@@ -266,15 +300,10 @@ int64_t runProcess(const Words& words) {
   if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
   if (oldQuit.sa_handler != SIG_IGN) sigaddset(&defaults, SIGQUIT);
   if (!brokenPipeWasIgnored) sigaddset(&defaults, SIGPIPE);
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  posix_spawnattr_setsigdefault(&attributes, &defaults);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
 
-  pid_t child = -1;
   int status = 0;
   int64_t result = -1;
-  if (posix_spawnp(&child, arguments[0], nullptr, &attributes, arguments.data(), environ) == 0) {
+  if (pid_t child = startProgram(arguments.data(), defaults); child > 0) {
     runningChild = child;
     if (int signal = requestToEnd; signal != 0) kill(child, signal);
     pid_t ended;
@@ -285,7 +314,6 @@ int64_t runProcess(const Words& words) {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
   }
-  posix_spawnattr_destroy(&attributes);
   sigaction(SIGINT, &oldInterrupt, nullptr);
   sigaction(SIGQUIT, &oldQuit, nullptr);
   sigaction(SIGTERM, &oldTerminate, nullptr);

@@ -35,7 +35,7 @@ int64_t assignBytecodeSlots(BytecodeCompiler& compiler, const FunctionShape& sha
     }
   }
 
-  RegisterLists slots;
+  RegisterLists slots{.areSlots = true};
   for (int i = 0; i < std::min(int(shared.size()), maximumSharedSlots); i++) {
     slots.savedIntegers.push_back(i);
   }

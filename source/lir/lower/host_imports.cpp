@@ -1,5 +1,7 @@
 #include "lir/lower/host_imports.h"
 
+#include <algorithm>
+
 #include "lir/lower/callbacks.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -20,6 +22,19 @@ using enum LirValueType;
 constexpr std::string_view awaitMarker = "await";
 constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
 constexpr std::string_view importKeyPrefix = "$import";
+
+/// What the script cannot call a parameter.
+constexpr std::string_view scriptWords[] = {
+    "arguments", "await",      "break",   "case",    "catch",      "class",     "const",
+    "continue",  "debugger",   "default", "delete",  "do",         "else",      "enum",
+    "eval",      "export",     "extends", "false",   "finally",    "for",       "function",
+    "if",        "implements", "import",  "in",      "instanceof", "interface", "let",
+    "new",       "null",       "package", "private", "protected",  "public",    "return",
+    "static",    "super",      "switch",  "this",    "throw",      "true",      "try",
+    "typeof",    "var",        "void",    "while",   "with",       "yield"};
+/// What the glue itself refers to.
+constexpr std::string_view glueNames[] = {"memory",        "read_text", "read_list",  "read_handle",
+                                          "read_callback", "make_text", "make_handle"};
 
 /// The script's view of an array with elements of this type.
 std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) {
@@ -82,42 +97,69 @@ std::string resultWrapper(const CodegenState& state, Id<Type> type) {
   return isHandle ? "make_handle" : "";
 }
 
+bool isOneOf(std::string_view name, std::span<const std::string_view> names) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+/// The same with underscores behind it, and none of the other parameters.
+std::string otherName(const CodegenState& state, const Function& function, std::string name) {
+  auto isName = [&](Id<Parameter> id) { return state.context.parameters[id].name == name; };
+  do name += '_';
+  while (std::ranges::any_of(function.parameters, isName));
+  return name;
+}
+
 std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunction& row) {
   const CompilationContext& context = state.context;
   const Function& function = context.functions[row.function];
   std::string_view code = row.externalName;
   bool waits = code.find(awaitMarker) != std::string_view::npos;
+  // A bound text is code; without one, the host has a function of this name.
+  bool isInline = function.node && !context.tree.nodes[function.node].secondText.empty();
+  Text object = context.declarations[function.owner].options.object;
+  std::string callee = joinTexts(object, object.empty() ? "" : ".", code);
+
   std::string names;
   std::string conversions;
+  std::string hiddenNames;  // which the code has for parameters that the glue calls otherwise
+  std::string hiddenValues;
   for (Id<Parameter> id : function.parameters) {
     const Parameter& parameter = context.parameters[id];
+    std::string name = parameter.name.string();
+    bool isHidden = isOneOf(name, glueNames);
+    bool isCalled = !isInline && name == std::string_view(callee).substr(0, callee.find('.'));
+    if (isHidden || isCalled || isOneOf(name, scriptWords)) {
+      name = otherName(state, function, std::move(name));
+    }
+    if (isHidden && isInline) {
+      std::string_view separator = hiddenNames.empty() ? "" : ", ";
+      hiddenNames += joinTexts(separator, parameter.name);
+      hiddenValues += joinTexts(separator, name);
+    }
     if (!names.empty()) names += ", ";
-    names += parameter.name.view();
-    conversions += parameterConversion(state, parameter.name, parameter.type, waits);
+    names += name;
+    conversions += parameterConversion(state, name, parameter.type, waits);
   }
   std::string wrapper = resultWrapper(state, row.resultType);
   std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
+  auto returned = [&](std::string_view value) {
+    return wrapper.empty() ? joinTexts(head, "return ", value, "; }")
+                           : joinTexts(head, "return ", wrapper, '(', value, "); }");
+  };
 
-  // A bound text is code; without one, the host has a function of this name.
-  bool isInline = function.node && !context.tree.nodes[function.node].secondText.empty();
-  if (!isInline) {
-    Text object = context.declarations[function.owner].options.object;
-    std::string call = joinTexts(object, object.empty() ? "" : ".", code, '(', names, ')');
-    return wrapper.empty() ? joinTexts(head, "return ", call, "; }")
-                           : joinTexts(head, "return ", wrapper, '(', call, "); }");
-  }
+  if (!isInline) return returned(joinTexts(callee, '(', names, ')'));
   bool hasStatements = false;
   for (std::string_view marker : statementMarkers) {
     hasStatements |= code.find(marker) != std::string_view::npos;
   }
-  if (!hasStatements) {
-    return wrapper.empty() ? joinTexts(head, "return (", code, "); }")
-                           : joinTexts(head, "return ", wrapper, '(', code, "); }");
+  if (hiddenNames.empty()) {
+    if (!hasStatements) return returned(wrapper.empty() ? joinTexts('(', code, ')') : code);
+    if (wrapper.empty()) return joinTexts(head, '\n', code, "\n}");
   }
-  if (wrapper.empty()) return joinTexts(head, '\n', code, "\n}");
   // The statements return their value, so they stand in a function of their own.
-  return joinTexts(head, "return ", wrapper, '(', waits ? "await (async " : "(", "() => {\n", code,
-                   "\n})()", "); }");
+  std::string body = hasStatements ? joinTexts("{\n", code, "\n}") : joinTexts('(', code, ')');
+  return returned(joinTexts(waits ? "await (async " : "(", '(', hiddenNames, ") => ", body, ")(",
+                            hiddenValues, ')'));
 }
 
 Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
@@ -130,7 +172,7 @@ Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
       joinTexts(block.name, " (", describeEntityParts(context, block.module), ')');
   int32_t pair = lirInternNamePair(state.module, Text(moduleText), block.options.module);
   std::string glue = buildHostImportGlue(state, row);
-  bool waits = glue.find(awaitMarker) != std::string::npos;
+  bool waits = row.externalName.view().find(awaitMarker) != std::string_view::npos;
   Id<LirSymbol> symbol = lirDeclareImport(
       state.module, pair, Text(joinTexts(row.name, '.', id.index)), Text(glue), waits);
   state.namedSymbols.add(key, symbol);
