@@ -39,6 +39,41 @@ struct Candidate {
   bool isLiveOut = false;
 };
 
+/// What lives in a register, in order. A long list is kept in pieces, so that ranges can come in
+/// anywhere.
+class PlacedRanges {
+ public:
+  bool empty() const { return pieces_.empty(); }
+  void clear() { pieces_.clear(); }
+  bool fits(const LiveRange& range) const {
+    auto endsBefore = [&range](const LiveRange& other) { return other.end <= range.start; };
+    auto piece = std::ranges::partition_point(
+        pieces_, [&](const std::vector<LiveRange>& ranges) { return endsBefore(ranges.back()); });
+    if (piece == pieces_.end()) return true;
+    auto next = std::ranges::partition_point(*piece, endsBefore);
+    // Ranges of one point need the register for themselves, too.
+    return next->start >= range.end && next->start != range.start;
+  }
+  void add(const LiveRange& range) {
+    auto startsBefore = [&range](const LiveRange& other) { return other.start <= range.start; };
+    if (pieces_.empty()) pieces_.emplace_back();
+    auto piece = std::partition_point(
+        pieces_.begin(), pieces_.end() - 1,
+        [&](const std::vector<LiveRange>& ranges) { return startsBefore(ranges.back()); });
+    piece->insert(std::ranges::partition_point(*piece, startsBefore), range);
+    if (piece->size() < longestPiece) return;
+    auto middle = piece->begin() + longestPiece / 2;
+    std::vector<LiveRange> rest(middle, piece->end());
+    piece->erase(middle, piece->end());
+    pieces_.insert(piece + 1, std::move(rest));
+  }
+
+ private:
+  static constexpr ptrdiff_t longestPiece = 1024;
+
+  std::vector<std::vector<LiveRange>> pieces_;  // none is empty
+};
+
 struct Operation {
   Id<LirNode> node{};
   int position = 0;
@@ -62,7 +97,7 @@ struct AllocationState {
   std::vector<Operation> operations{};
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
-  std::vector<std::vector<LiveRange>> occupied[2]{};  // by class and register
+  std::vector<PlacedRanges> occupied[2]{};  // by class and register
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -397,18 +432,6 @@ void collectHints(AllocationState& state) {
   }
 }
 
-bool fits(const std::vector<LiveRange>& placed, const std::vector<LiveRange>& ranges) {
-  for (const LiveRange& range : ranges) {
-    auto next =
-        std::upper_bound(placed.begin(), placed.end(), range.start,
-                         [](int start, const LiveRange& other) { return start < other.end; });
-    if (next != placed.end() && next->start < range.end) return false;
-    // Ranges of one point need the register for themselves, too.
-    if (next != placed.end() && next->start == range.start) return false;
-  }
-  return true;
-}
-
 /// Finds anew where operations destroy guarded registers.
 void collectClobberPoints(AllocationState& state) {
   for (std::vector<int>& points : state.clobberPoints) points.clear();
@@ -434,7 +457,7 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   const RegisterLists& lists = state.registers;
   const std::vector<int>& saved = candidate.isFloat ? lists.savedFloats : lists.savedIntegers;
   const std::vector<int>& scratch = candidate.isFloat ? lists.scratchFloats : lists.scratchIntegers;
-  std::vector<std::vector<LiveRange>>& occupied = state.occupied[candidate.isFloat];
+  std::vector<PlacedRanges>& occupied = state.occupied[candidate.isFloat];
   auto contains = [](const std::vector<int>& list, int number) {
     return std::find(list.begin(), list.end(), number) != list.end();
   };
@@ -446,7 +469,9 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
     if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
     if (number == 0 && candidate.crossedWeight > 0 && !contains(saved, 0)) return false;
-    return fits(occupied[size_t(number)], candidate.ranges) &&
+    const PlacedRanges& placed = occupied[size_t(number)];
+    return std::ranges::all_of(candidate.ranges,
+                               [&](const LiveRange& range) { return placed.fits(range); }) &&
            !(contains(lists.guardedIntegers, number) && !candidate.isFloat &&
              isClobbered(state.clobberPoints[size_t(number)], candidate.ranges));
   };
@@ -496,18 +521,9 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   return result;
 }
 
-void placeRanges(std::vector<LiveRange>& placed, const std::vector<LiveRange>& ranges) {
-  for (const LiveRange& range : ranges) {
-    auto place =
-        std::upper_bound(placed.begin(), placed.end(), range.start,
-                         [](int start, const LiveRange& other) { return start < other.start; });
-    placed.insert(place, range);
-  }
-}
-
 void chooseRegisters(AllocationState& state) {
-  for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
-    for (std::vector<LiveRange>& ranges : occupied) ranges.clear();
+  for (std::vector<PlacedRanges>& occupied : state.occupied) {
+    for (PlacedRanges& placed : occupied) placed.clear();
   }
   std::vector<std::pair<int64_t, int>> order;
   for (size_t i = 0; i < state.candidates.size(); i++) {
@@ -522,7 +538,8 @@ void chooseRegisters(AllocationState& state) {
     Candidate& candidate = state.candidates[size_t(index)];
     candidate.result = chooseRegister(state, candidate);
     if (candidate.result == noRegister) continue;
-    placeRanges(state.occupied[candidate.isFloat][size_t(candidate.result)], candidate.ranges);
+    PlacedRanges& placed = state.occupied[candidate.isFloat][size_t(candidate.result)];
+    for (const LiveRange& range : candidate.ranges) placed.add(range);
   }
 }
 
@@ -632,7 +649,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
                                 .isFloat = isFloatClass,
                                 .preferred = allocator.preferredRegisters[node]});
   }
-  for (std::vector<std::vector<LiveRange>>& occupied : state.occupied) {
+  for (std::vector<PlacedRanges>& occupied : state.occupied) {
     occupied.resize(registerCount(registers));
   }
   if (!registers.guardedIntegers.empty()) state.clobberPoints.resize(registerCount(registers));

@@ -22,7 +22,7 @@ int64_t writeImageFile(TargetBuild& build, const ProgramImage& image) {
 
 }  // namespace
 
-int64_t finishVirtualMachineBuild(TargetBuild& build, const LowIrModule& module,
+int64_t finishVirtualMachineBuild(TargetBuild& build, LowIrModule& module,
                                   Id<LirFunction> entryFunction) {
   printPhaseTimes(build.timer, *build.options.sink);
   BytecodeJob job{module, build.options.programArguments};

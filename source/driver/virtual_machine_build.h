@@ -12,7 +12,7 @@ struct TargetBuild;
 
 /// The last step of a build for the virtual machine: runs the program there, or writes its image.
 /// The exit code.
-int64_t finishVirtualMachineBuild(TargetBuild& build, const LowIrModule& module,
+int64_t finishVirtualMachineBuild(TargetBuild& build, LowIrModule& module,
                                   Id<LirFunction> entryFunction);
 
 }  // namespace rung

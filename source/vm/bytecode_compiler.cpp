@@ -94,6 +94,22 @@ std::vector<Id<LirNode>> decideStates(BytecodeCompiler& compiler, const LirFunct
   return entryConstants;
 }
 
+/// Gives every value its place. The number of slots.
+int64_t planValues(BytecodeCompiler& compiler, const FunctionShape& shape,
+                   std::vector<Id<LirNode>>& entryConstants) {
+  const LowIrModule& module = compiler.module;
+  Id<LirFunction> id = compiler.currentFunction;
+  const LirFunction& function = module.functions[id];
+  beginRegisterAllocation(compiler.allocator, id);
+  compiler.values.restart({});
+  placeObjects(compiler, function, compiler.functions[id]);
+  for (Id<LirBlock> block : function.blocks) {
+    for (Id<LirNode> node : module.blocks[block].nodes) noteUses(compiler, module.nodes[node]);
+  }
+  entryConstants = decideStates(compiler, function, shape);
+  return assignBytecodeSlots(compiler, shape);
+}
+
 }  // namespace
 
 void loadConstant(BytecodeCompiler& compiler, Id<LirNode> id) {
@@ -113,16 +129,13 @@ void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> id) {
   BytecodeFunction& result = compiler.functions[id];
   if (function.blocks.empty()) return;
   compiler.currentFunction = id;
-  beginRegisterAllocation(compiler.allocator, id);
-  compiler.values.restart({});
-  placeObjects(compiler, function, result);
-  for (Id<LirBlock> block : function.blocks) {
-    for (Id<LirNode> node : module.blocks[block].nodes) noteUses(compiler, module.nodes[node]);
-  }
   FunctionShape shape = analyzeShape(module, id);
-  std::vector<Id<LirNode>> entryConstants = decideStates(compiler, function, shape);
-
-  int64_t slots = assignBytecodeSlots(compiler, shape);
+  std::vector<Id<LirNode>> entryConstants;
+  int64_t slots = planValues(compiler, shape, entryConstants);
+  if (slots + scratchSlots > maximumSlots) {
+    keepValuesInMemory(compiler.module, id);
+    slots = planValues(compiler, shape, entryConstants);
+  }
   compiler.frameBytes = slots * 8;
   result.slotCount = slots + scratchSlots;
   if (result.slotCount > maximumSlots) {

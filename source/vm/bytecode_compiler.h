@@ -63,7 +63,7 @@ struct PendingJump {
 /// The code of all functions so far, and what is known of the one that is being compiled. A frame
 /// holds the parameters, the other values and three scratch slots; the stack objects follow.
 struct BytecodeCompiler {
-  const LowIrModule& module;
+  LowIrModule& module;
   std::vector<std::string>& errors;
   std::vector<uint64_t> code;
   SideColumn<LirFunction, BytecodeFunction> functions;
@@ -84,6 +84,10 @@ struct BytecodeCompiler {
 
 /// Appends the code of one function. What cannot be compiled is reported and becomes a trap.
 void compileBytecodeFunction(BytecodeCompiler& compiler, Id<LirFunction> function);
+
+/// Rewrites a function that has more values at once than there are slots: only those that are soon
+/// used stay values, the others wait in an object of the frame.
+void keepValuesInMemory(LowIrModule& module, Id<LirFunction> function);
 
 void reportBytecodeError(BytecodeCompiler& compiler, std::string_view message);
 

@@ -125,7 +125,7 @@ void addCode(ImageState& state) {
   }
 }
 
-ProgramImage compileBytecodeModule(const LowIrModule& module, Id<LirFunction> entryFunction,
+ProgramImage compileBytecodeModule(LowIrModule& module, Id<LirFunction> entryFunction,
                                    std::vector<std::string>& errors) {
   BytecodeCompiler compiler{module, errors};
   compiler.functions.growTo(module.functions.size(), {});

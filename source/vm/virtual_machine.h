@@ -15,7 +15,7 @@ struct LowIrModule;
 
 /// A program on its way into the virtual machine.
 struct BytecodeJob {
-  const LowIrModule& module;
+  LowIrModule& module;
   std::vector<std::string> arguments{};  // what the program sees; its name comes first
   std::vector<std::string> errors{};     // of compiling and of running, one line each
 };

@@ -157,8 +157,9 @@ TEST(VirtualMachine, RefusesFunctionsWithTooManyVariables) {
                                      "virtual machine has room for 16777216"});
 }
 
-/// a, b = b, a in a loop: its phis exchange their slots.
-TEST(VirtualMachine, MovesPhisAllAtOnce) {
+/// a, b = b, a in a loop: its phis exchange their slots. Behind it the sum of values from before:
+/// with thousands of them, the frame has no slots for all.
+int64_t runExchange(int keptValues) {
   Program program;
   LowIrModule& module = program.module;
   Id<LirBlock> entry = module.currentBlock;
@@ -167,6 +168,8 @@ TEST(VirtualMachine, MovesPhisAllAtOnce) {
   Id<LirNode> ten = program.hidden(10);
   Id<LirNode> three = program.hidden(3);
   Id<LirNode> zero = program.number(0);
+  std::vector<Id<LirNode>> kept;
+  for (int i = 1; i <= keptValues; i++) kept.push_back(program.hidden(i));
   lirBranch(module, loop);
   module.currentBlock = loop;
   Id<LirNode> phis[3];
@@ -186,8 +189,15 @@ TEST(VirtualMachine, MovesPhisAllAtOnce) {
     lirSetOperands(module, phis[i], {incoming[i][0], incoming[i][1]});
   }
   module.currentBlock = exit;
-  lirReturn(module, program.binary(LirOpKind::Subtract, phis[0], phis[1]));
-  EXPECT_EQ(program.run(), -7);
+  Id<LirNode> result = program.binary(LirOpKind::Subtract, phis[0], phis[1]);
+  for (Id<LirNode> value : kept) result = program.binary(LirOpKind::Add, result, value);
+  lirReturn(module, result);
+  return program.run();
+}
+
+TEST(VirtualMachine, MovesPhisAllAtOnce) {
+  EXPECT_EQ(runExchange(0), -7);
+  EXPECT_EQ(runExchange(9000), 9000 * 9001 / 2 - 7);
 }
 
 TEST(VirtualMachine, CallsFunctionsAndHost) {
