@@ -52,6 +52,44 @@ struct Program {
   }
 };
 
+/// a, b = b, a in a loop: its phis exchange their slots. Behind it the sum of values from before:
+/// with thousands of them, the frame has no slots for all.
+int64_t runExchange(int keptValues) {
+  Program program;
+  LowIrModule& module = program.module;
+  Id<LirBlock> entry = module.currentBlock;
+  Id<LirBlock> loop = lirNewBlock(module);
+  Id<LirBlock> exit = lirNewBlock(module);
+  Id<LirNode> ten = program.hidden(10);
+  Id<LirNode> three = program.hidden(3);
+  Id<LirNode> zero = program.number(0);
+  std::vector<Id<LirNode>> kept;
+  for (int i = 1; i <= keptValues; i++) kept.push_back(program.hidden(i));
+  lirBranch(module, loop);
+  module.currentBlock = loop;
+  Id<LirNode> phis[3];
+  for (Id<LirNode>& phi : phis) {
+    phi = lirAppendPhi(module, int64Type, {}, {});
+    module.blocks[loop].nodes.push_back(phi);
+  }
+  Id<LirNode> next = program.binary(LirOpKind::Add, phis[2], program.number(1));
+  Id<LirBlock> latch = lirNewBlock(module);
+  Id<LirNode> more = lirIntCompare(module, LirCompareCode::SignedLess, next, program.hidden(4));
+  lirCondBranch(module, more, latch, exit);
+  module.currentBlock = latch;
+  lirBranch(module, loop);
+  Id<LirNode> incoming[3][2] = {{ten, phis[1]}, {three, phis[0]}, {zero, next}};
+  for (int i = 0; i < 3; i++) {
+    lirSetBlocks(module, phis[i], {entry, latch});
+    lirSetOperands(module, phis[i], {incoming[i][0], incoming[i][1]});
+  }
+  module.currentBlock = exit;
+  Id<LirNode> result = program.binary(LirOpKind::Subtract, phis[0], phis[1]);
+  for (Id<LirNode> value : kept) result = program.binary(LirOpKind::Add, result, value);
+  lirReturn(module, result);
+  return program.run();
+}
+
 }  // namespace
 
 TEST(VirtualMachine, ComputesLikeTheLanguage) {
@@ -155,44 +193,6 @@ TEST(VirtualMachine, RefusesFunctionsWithTooManyVariables) {
   EXPECT_EQ(program.errors,
             std::vector<std::string>{"main: the variables of the function take 17825792 bytes, the "
                                      "virtual machine has room for 16777216"});
-}
-
-/// a, b = b, a in a loop: its phis exchange their slots. Behind it the sum of values from before:
-/// with thousands of them, the frame has no slots for all.
-int64_t runExchange(int keptValues) {
-  Program program;
-  LowIrModule& module = program.module;
-  Id<LirBlock> entry = module.currentBlock;
-  Id<LirBlock> loop = lirNewBlock(module);
-  Id<LirBlock> exit = lirNewBlock(module);
-  Id<LirNode> ten = program.hidden(10);
-  Id<LirNode> three = program.hidden(3);
-  Id<LirNode> zero = program.number(0);
-  std::vector<Id<LirNode>> kept;
-  for (int i = 1; i <= keptValues; i++) kept.push_back(program.hidden(i));
-  lirBranch(module, loop);
-  module.currentBlock = loop;
-  Id<LirNode> phis[3];
-  for (Id<LirNode>& phi : phis) {
-    phi = lirAppendPhi(module, int64Type, {}, {});
-    module.blocks[loop].nodes.push_back(phi);
-  }
-  Id<LirNode> next = program.binary(LirOpKind::Add, phis[2], program.number(1));
-  Id<LirBlock> latch = lirNewBlock(module);
-  Id<LirNode> more = lirIntCompare(module, LirCompareCode::SignedLess, next, program.hidden(4));
-  lirCondBranch(module, more, latch, exit);
-  module.currentBlock = latch;
-  lirBranch(module, loop);
-  Id<LirNode> incoming[3][2] = {{ten, phis[1]}, {three, phis[0]}, {zero, next}};
-  for (int i = 0; i < 3; i++) {
-    lirSetBlocks(module, phis[i], {entry, latch});
-    lirSetOperands(module, phis[i], {incoming[i][0], incoming[i][1]});
-  }
-  module.currentBlock = exit;
-  Id<LirNode> result = program.binary(LirOpKind::Subtract, phis[0], phis[1]);
-  for (Id<LirNode> value : kept) result = program.binary(LirOpKind::Add, result, value);
-  lirReturn(module, result);
-  return program.run();
 }
 
 TEST(VirtualMachine, MovesPhisAllAtOnce) {
