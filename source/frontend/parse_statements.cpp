@@ -229,20 +229,7 @@ Id<SyntaxNode> parseMatch(ParserState& state, SourceLocation location) {
     return {};
   }
   state.node(statement).childA = value;
-  NodeList branches(state);
-  bool failed = false;
-  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-    if (Id<SyntaxNode> branch = parseCaseBranch(state)) {
-      branches.add(branch);
-    } else {
-      // Recovering here keeps the other branches from being taken for statements of their own.
-      recoverStatement(state);
-      failed = true;
-    }
-  }
-  acceptToken(state, TokenKind::Dedent);
-  setChildList(state.tree, statement, branches.nodes());
-  return failed ? Id<SyntaxNode>{} : statement;
+  return parseCaseBranches(state, statement, parseCaseBranch) ? statement : Id<SyntaxNode>{};
 }
 
 // --- Statements that begin with a word ---
@@ -349,9 +336,9 @@ bool isConditionalWord(const ParserState& state) {
   switch (next) {
     case TokenKind::Assign:
     case TokenKind::Dot:
+    case TokenKind::Comma: return false;
     case TokenKind::LeftBracket:
-    case TokenKind::Comma:
-    case TokenKind::LeftParen: return false;
+    case TokenKind::LeftParen: return hasOuterColon(state);
     default: return !isAugmentedAssignment(next);
   }
 }
