@@ -147,11 +147,11 @@ std::string_view importedName(const CheckerState& state, Id<Module> module) {
 std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text name) {
   CompilationContext& context = state.context;
   const Module& own = context.modules[importer];
-  for (Id<Module> id : context.modules.ids()) {
-    const Module& module = context.modules[id];
+  for (const Module& module : context.modules) {
     bool isBeside = directoryOf(module.path) == directoryOf(own.path) && !module.isStandard;
     if (isBeside && !module.isMain && module.names.contains(name)) {
-      return std::string(importedName(state, id));
+      std::string_view path = module.name.view();
+      return std::string(path.substr(path.rfind(memberSeparator) + 1));
     }
   }
   auto files = listVfsDirectory(context.vfs, libraryFilePrefix);
