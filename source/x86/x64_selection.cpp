@@ -32,6 +32,17 @@ bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) 
   return isImmediate(generator, a) || generator.locations[b].kind == LocationKind::Result;
 }
 
+/// How many of the lowest bytes "a & b" keeps, when it clears nothing but all above them; else 0.
+int keptBytes(const X64Generator& generator, const LirNode& node, Id<LirNode> b) {
+  if (node.kind != LirOpKind::And || generator.at(b).kind != LirOpKind::IntConstant) return 0;
+  switch (generator.at(b).immediate) {
+    case 0xff: return 1;
+    case 0xffff: return 2;
+    case 0xffffffff: return 4;
+    default: return 0;
+  }
+}
+
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -39,6 +50,11 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   Id<LirNode> b = node.b;
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
+  if (int bytes = keptBytes(generator, node, b)) {
+    int place = resultRegister(generator, id, rax);
+    emitExtendReg(emitter, place, integerIn(generator, a, place), bytes, false);
+    return storeResult(generator, id, place);
+  }
   int place = placeForSum(generator, id, a, b, scratch);
   X86Alu operation = X86Alu::Add;
   switch (node.kind) {
