@@ -354,6 +354,9 @@ void reportMissingExpression(ParserState& state) {
       (state.position > state.range.first && peekToken(state, -1) == TokenKind::SlashSlash)) {
     return reportParseError(state, "a comment begins with '#', not with '//'");
   }
+  if (atToken(state, TokenKind::ImportKeyword)) {
+    return reportParseError(state, "imports stand at the beginning of the file");
+  }
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");
   }

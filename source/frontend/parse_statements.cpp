@@ -356,8 +356,8 @@ Id<SyntaxNode> parseBlock(ParserState& state) {
   }
   Id<SyntaxNode> block = newNode(state, NodeKind::Block, location);
   if (!expectTokenWithMessage(state, TokenKind::Indent,
-                              "expected a block here, indented by 4 spaces; write 'pass' when "
-                              "there is nothing to do")) {
+                              "expected a block here, 4 spaces deeper; write 'pass' when there is "
+                              "nothing to do")) {
     return {};
   }
   NodeList statements(state);

@@ -86,10 +86,13 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   // two scratch registers may change before.
   Id<LirNode> taken = node.b;
   Id<LirNode> moved = node.c;
+  int result = resultRegister(generator, id, r11);
   bool movesWhenTrue = generator.locations[node.b].kind != LocationKind::Constant &&
                        generator.locations[node.c].kind == LocationKind::Constant;
+  if (isIn(generator, node.b, result) != isIn(generator, node.c, result)) {
+    movesWhenTrue = isIn(generator, node.c, result);  // the other one is in place
+  }
   if (movesWhenTrue) std::swap(taken, moved);
-  int result = resultRegister(generator, id, r11);
   bool isInPlace = isIn(generator, taken, result);
   bool isNeeded = isIn(generator, moved, result) || reads(generator, node.a, result);
   if (!isInPlace && isNeeded) result = r11;

@@ -21,6 +21,17 @@ bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) 
   return isImmediate(generator, a) || generator.locations[b].kind == LocationKind::Result;
 }
 
+/// How many of the lowest bytes "a & b" keeps, when it clears nothing but all above them; else 0.
+int keptBytes(const X64Generator& generator, const LirNode& node, Id<LirNode> b) {
+  if (node.kind != LirOpKind::And || generator.at(b).kind != LirOpKind::IntConstant) return 0;
+  switch (generator.at(b).immediate) {
+    case 0xff: return 1;
+    case 0xffff: return 2;
+    case 0xffffffff: return 4;
+    default: return 0;
+  }
+}
+
 /// Loads the value with all 64 bits in order.
 void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
   int size = sizeOf(generator.at(value).type);
@@ -87,6 +98,11 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   Id<LirNode> b = node.b;
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
+  if (int bytes = keptBytes(generator, node, b)) {
+    int place = resultRegister(generator, id, rax);
+    emitExtendReg(emitter, place, integerIn(generator, a, place), bytes, false);
+    return storeResult(generator, id, place);
+  }
   int place = placeForSum(generator, id, a, b, scratch);
   X86Alu operation = sumOperation(node.kind);
   // One instruction for the move and the sum.

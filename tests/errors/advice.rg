@@ -11,6 +11,10 @@ Node:
         return self.name < other.name
 
 Tools:
+    same(node=&Node) -> null(&Node):
+        copy = *node
+        return copy  # error: the returned value must be null(&Node), not Node # note: '&' in front of the value makes a reference to it
+
     make(x=int) -> outcome(Node):
         return success(Node()) if x == 1 else failure("no")
 
@@ -30,6 +34,10 @@ Main:
         word = "abc"
         print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text
         print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
+        print(list.slice(0, 1))  # error: [int] has no function 'slice' # note: a loop over range(start, end) goes over a part of a list
+        print(list.index_of(1), word.index_of("a"))  # error: [int] has no function 'index_of' # note: 'for position, element in list.indexed():' looks for an element # error: string has no function 'index_of' # note: write find(...)
+        print(args.trim())  # error: [string] has no function 'trim' # note: its functions are push, pop, insert, remove_at, get, clear, sort, reverse, copy
+        print(Files.read_text("x"))  # error: undeclared name 'Files' # note: write 'from files import Files' at the beginning of the file
         print(open("x"))  # error: undeclared name 'open' # note: 'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)
         print(char("a") + char("b"))  # error: the operator '+' does not take char and char # note: only strings are joined by '+'; to_text(character) makes one
         print("-" * 20)  # error: the operator '*' does not take string and int # note: 'from texts import Texts' gives Texts.repeat(text, count)
@@ -44,6 +52,9 @@ Main:
                 print(1)
             case Color.green:
                 print(2)
+        match pair:  # error: match takes whole numbers, char and string, not (int, string)
+            case (1, "a"):
+                print(3)
         for value in list:
             print(value)
         print(values)  # error: undeclared name 'values'
