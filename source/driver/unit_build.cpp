@@ -11,6 +11,7 @@
 #include "lir/lower/module_lowering.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
+#include "model/language_words.h"
 #include "support/paths.h"
 #include "support/product.h"
 
@@ -85,6 +86,14 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
   }
 }
 
+/// For the compiler that is being built.
+void keepLibraryUnit(UnitCompiler& compiler) {
+  UnitCache& cache = compiler.cache;
+  const std::vector<std::string>& names = cache.partition.names;
+  auto unit = int32_t(std::ranges::find(names, coreSymbolName) - names.begin());
+  addLibraryRecord(cache, unit, compiler.compile(unit, true), *compiler.build.libraryUnits);
+}
+
 /// False when the kept code is damaged.
 bool addUnit(UnitCompiler& compiler, int32_t unit) {
   UnitCache& cache = compiler.cache;
@@ -103,7 +112,8 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
   return true;
 }
 
-/// Nobody will use the units again: each gets only what the program needs of it.
+/// Nobody will use the units again: each gets only what the program needs of it. Those that came with
+/// the compiler are whole.
 void compileForThisProgram(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
   std::vector<CompiledUnit>& linked = compiler.job.units;
@@ -112,8 +122,13 @@ void compileForThisProgram(UnitCompiler& compiler) {
   std::vector<CompiledUnit> units(partition.names.size());
   std::vector<Set<std::string>> leftOut(units.size());
   auto compile = [&](size_t number) {
-    compiler.compile(int32_t(number), false);
-    leftOut[number] = compiler.leftOut;
+    const UnitCacheRecord* record = compiler.cache.find(partition.names[number]);
+    if (record == nullptr) {
+      compiler.compile(int32_t(number), false);
+      leftOut[number] = compiler.leftOut;
+    } else {
+      check(addCompiledUnit(compiler.job, record->objectCode, 0), "the compiler is undamaged");
+    }
     CompiledUnit& unit = units[number] = std::move(linked.back());
     linked.pop_back();
     for (size_t i = 0; i < unit.symbols.size(); i++) {
@@ -194,6 +209,10 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   job.wantsSymbolMap = !build.options.symbolMapPath.empty();
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
+  if (build.libraryUnits != nullptr) {
+    keepLibraryUnit(compiler);
+    return 0;
+  }
   const std::vector<std::string>& names = cache.partition.names;
   int32_t mainUnit = cache.partition.mainUnit;
   for (size_t unit = 0; unit < names.size(); unit++) {
