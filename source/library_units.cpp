@@ -1,5 +1,5 @@
-// library_units PATH: compiles the core library for this machine and writes the file of units that the
-// compiler carries.
+// library_units PATH: compiles the core library for this machine and writes the file of units that
+// the compiler carries.
 #include "driver/target_build.h"
 #include "platform/platform.h"
 #include "support/product.h"

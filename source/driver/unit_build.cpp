@@ -26,6 +26,21 @@ bool usesCachedTexts(const TargetBuild& build) {
                              [](const Module& module) { return module.isCached; });
 }
 
+/// Whether whole sources might give other errors. The declarations of the library are all that a
+/// program sees of it, but an error that lies there shows its line.
+bool mayChangeErrors(const TargetBuild& build) {
+  const DiagnosticStore& store = *build.diagnostics;
+  auto isInCachedText = [&](const Diagnostic& diagnostic) {
+    Id<SourceFile> file = fileOf(diagnostic.location);
+    return diagnostic.kind == DiagnosticKind::Error && file && file.index < store.files.size() &&
+           store.files[file].silenced;
+  };
+  return std::ranges::any_of(store.diagnostics, isInCachedText) ||
+         std::ranges::any_of(build.context->modules, [](const Module& module) {
+           return module.isCached && !module.isStandard;
+         });
+}
+
 bool isParallel(const CompilationContext& context) {
   return !context.parallelObjectRecords.empty() || !context.parallelCalls.empty() ||
          !context.parallelLoops.empty() || !context.sharedCellRecords.empty();
@@ -69,7 +84,7 @@ std::optional<std::string> copyDirectory() {
   return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
 }
 
-void copyUnit(const std::string& name, const Bytes& bytes) {
+void copyUnit(const std::string& name, std::span<const uint8_t> bytes) {
   std::optional<std::string> directory = copyDirectory();
   if (!directory) return;
   platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
@@ -103,6 +118,7 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
     if (!isObjectCodeSound(*record) || !addCompiledUnit(compiler.job, record->objectCode, 0)) {
       return false;
     }
+    copyUnit(name, record->objectCode);
     completeRecord(cache, unit);
     return true;
   }
@@ -112,8 +128,8 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
   return true;
 }
 
-/// Nobody will use the units again: each gets only what the program needs of it. Those that came with
-/// the compiler are whole.
+/// Nobody will use the units again: each gets only what the program needs of it. Those that came
+/// with the compiler are whole.
 void compileForThisProgram(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
   std::vector<CompiledUnit>& linked = compiler.job.units;
@@ -196,7 +212,7 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
 }
 
 bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
-  if (build.diagnostics->errorCount > 0) return usesCachedTexts(build) && askForWholeSources(build);
+  if (build.diagnostics->errorCount > 0) return mayChangeErrors(build) && askForWholeSources(build);
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();
 }
