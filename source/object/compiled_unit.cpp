@@ -8,7 +8,7 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view magic = "OBJ1";
+constexpr std::string_view magic = "OBJ2";
 
 // Every number is a varint of its zigzag form, so that small ones of either sign take one byte.
 // `transfer` names the fields of a struct once; the writer and the reader below offer it the same
@@ -105,6 +105,7 @@ void transfer(auto& stream, RowOf<UnitSymbol> auto& symbol) {
   stream.within(symbol.kind, LirSymbolKind::Function, LirSymbolKind::Library);
   stream.within(symbol.linkage, LirLinkage{}, LirLinkage::Internal);
   stream.number(symbol.external);
+  stream.flag(symbol.isLeftOut);
 }
 
 void transfer(auto& stream, RowOf<UnitExternal> auto& external) {
