@@ -11,6 +11,7 @@
 #include "lir/lower/module_lowering.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
+#include "model/language_words.h"
 #include "support/paths.h"
 #include "support/product.h"
 
@@ -23,6 +24,21 @@ constexpr std::string_view unitCopySuffix = ".unit";
 bool usesCachedTexts(const TargetBuild& build) {
   return std::ranges::any_of(build.context->modules,
                              [](const Module& module) { return module.isCached; });
+}
+
+/// Whether whole sources might give other errors. The declarations of the library are all that a
+/// program sees of it, but an error that lies there shows its line.
+bool mayChangeErrors(const TargetBuild& build) {
+  const DiagnosticStore& store = *build.diagnostics;
+  auto isInCachedText = [&](const Diagnostic& diagnostic) {
+    Id<SourceFile> file = fileOf(diagnostic.location);
+    return diagnostic.kind == DiagnosticKind::Error && file && file.index < store.files.size() &&
+           store.files[file].silenced;
+  };
+  return std::ranges::any_of(store.diagnostics, isInCachedText) ||
+         std::ranges::any_of(build.context->modules, [](const Module& module) {
+           return module.isCached && !module.isStandard;
+         });
 }
 
 bool isParallel(const CompilationContext& context) {
@@ -53,7 +69,7 @@ std::optional<std::string> copyDirectory() {
   return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
 }
 
-void copyUnit(const std::string& name, const Bytes& bytes) {
+void copyUnit(const std::string& name, std::span<const uint8_t> bytes) {
   std::optional<std::string> directory = copyDirectory();
   if (!directory) return;
   platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
@@ -70,16 +86,18 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
   }
 }
 
-/// Programs find functions by their names, and somebody wants to see whole units.
+/// Programs find functions by their names, and whoever looks at units wants to see whole ones.
 bool needsWholeUnits(const UnitCompiler& compiler) {
-  return compiler.build.context->hasNameTable || copyDirectory();
+  const TargetBuild& build = compiler.build;
+  return build.context->hasNameTable || build.libraryUnits != nullptr || copyDirectory();
 }
 
 /// The first build of a unit leaves out what the program does not need. Whoever changes a unit, or
 /// asks for more of it, will soon do so again: from then on it is complete.
 bool isCompiledWhole(const UnitCompiler& compiler, int32_t unit) {
-  const std::string& name = compiler.cache.partition.names[size_t(unit)];
-  return unit == compiler.cache.partition.mainUnit || compiler.cache.loaded.contains(name) ||
+  const UnitCache& cache = compiler.cache;
+  const UnitCacheRecord* old = cache.loaded.find(cache.partition.names[size_t(unit)]);
+  return unit == cache.partition.mainUnit || (old != nullptr && !old->file.empty()) ||
          needsWholeUnits(compiler);
 }
 
@@ -125,6 +143,7 @@ bool takeKeptUnit(UnitCompiler& compiler, int32_t unit, const UnitCacheRecord& r
   compiler.units[size_t(unit)] = std::move(compiler.job.units.back());
   compiler.job.units.pop_back();
   collectNeededNames(compiler, compiler.units[size_t(unit)]);
+  copyUnit(compiler.cache.partition.names[size_t(unit)], record.objectCode);
   completeRecord(compiler.cache, unit);
   return true;
 }
@@ -141,8 +160,6 @@ void makeUnits(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
   std::vector<std::string>& staleUnits = compiler.build.newStaleUnits;
   auto count = int32_t(partition.names.size());
-  compiler.units.resize(size_t(count));
-  compiler.isCompiled.resize(size_t(count));
   compileUnit(compiler, partition.mainUnit);
   // Units use those before them. Should one ask for more of a later one, that is compiled again.
   for (int32_t unit = count; unit-- > 0;) {
@@ -180,6 +197,15 @@ void keepCompiledUnits(UnitCompiler& compiler) {
     copyUnit(partition.names[size_t(unit)], bytes);
     storeCompiledUnit(compiler.cache, unit, bytes);
   }
+}
+
+/// For the compiler that is being built.
+void keepLibraryUnit(UnitCompiler& compiler) {
+  const std::vector<std::string>& names = compiler.cache.partition.names;
+  auto unit = int32_t(std::ranges::find(names, coreSymbolName) - names.begin());
+  compileUnit(compiler, unit);
+  addLibraryRecord(compiler.cache, unit, serializeCompiledUnit(compiler.units[size_t(unit)]),
+                   *compiler.build.libraryUnits);
 }
 
 /// The main unit is the last one.
@@ -228,7 +254,7 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
 }
 
 bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
-  if (build.diagnostics->errorCount > 0) return usesCachedTexts(build) && askForWholeSources(build);
+  if (build.diagnostics->errorCount > 0) return mayChangeErrors(build) && askForWholeSources(build);
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();
 }
@@ -242,6 +268,12 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
   const std::vector<std::string>& names = cache.partition.names;
+  compiler.units.resize(names.size());
+  compiler.isCompiled.resize(names.size());
+  if (build.libraryUnits != nullptr) {
+    keepLibraryUnit(compiler);
+    return 0;
+  }
   for (size_t unit = 0; unit < names.size(); unit++) {
     if (int32_t(unit) == cache.partition.mainUnit) continue;
     compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, names[unit])));

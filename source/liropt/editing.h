@@ -37,16 +37,6 @@ void forEachNode(LirOptimizer& optimizer, Visit visit) {
   }
 }
 
-/// Calls `visit` with each field of the node that names a value or none.
-template <typename Visit>
-void forEachOperand(LirOptimizer& optimizer, Id<LirNode> id, Visit visit) {
-  LirNode& node = nodeAt(optimizer, id);
-  visit(node.a);
-  visit(node.b);
-  visit(node.c);
-  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) visit(operand);
-}
-
 /// What stands for the value now. None stays none.
 inline Id<LirNode> resolveValue(const LirOptimizer& optimizer, Id<LirNode> value) {
   while (value && value.index < optimizer.replacement.size() && optimizer.replacement[value]) {
@@ -82,8 +72,10 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.
-void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
-                   Id<LirBlock> to);
+inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
+                          Id<LirBlock> to) {
+  lirReplaceTarget(optimizer.module, terminator, from, to);
+}
 /// A new block that holds nothing but a branch.
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);

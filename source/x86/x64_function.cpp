@@ -26,7 +26,7 @@ void emitOverflowingFunction(X64Generator& generator, const LirFunction& functio
     emitTestMemReg(emitter, {.base = rsp}, rax);
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
-  emitUd2(emitter);
+  emitTrap(emitter);
   emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
 }
 
@@ -51,7 +51,7 @@ void emitBlocks(X64Generator& generator) {
   emitBlocks(
       generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
       alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
-      [&emitter] { emitUd2(emitter); });
+      [&emitter] { emitTrap(emitter); });
 }
 
 /// Makes the jumps short and corrects what else depends on places in the code.
@@ -110,7 +110,8 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t start = emitter.position();
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
-  emitEarlyTest(generator);
+  generator.earlyReturn = {};
+  if (!generator.framesCalls) emitEarlyTest(generator, emitJccRel32);
   emitPrologue(generator);
   emitBlocks(generator);
   emitEarlyReturn(generator);

@@ -27,7 +27,7 @@ void emitOverflowingFunction(X86Generator& generator, const LirFunction& functio
     emitTestMemReg(emitter, {.base = esp}, eax);
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
-  emitUd2(emitter);
+  emitTrap(emitter);
   emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
 }
 
@@ -77,7 +77,7 @@ void emitBlocks(X86Generator& generator) {
   emitBlocks(
       generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
       [&](Id<LirNode> node) { selectInstruction(generator, node); },
-      [&emitter] { emitUd2(emitter); });
+      [&emitter] { emitTrap(emitter); });
 }
 
 }  // namespace

@@ -49,7 +49,6 @@ struct X86Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  int64_t earlyReturnJump = -1;  // its field
 };
 
 extern const MachineRules x86Rules;
@@ -106,8 +105,9 @@ void storePair(X86Generator& generator, Id<LirNode> value);
 void storeLow(X86Generator& generator, Id<LirNode> value, int reg);
 void emitAlu(X86Generator& generator, X86Alu operation, int reg, const X86Half& half);
 
-void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value);
-void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm);
+inline std::optional<X86Memory> floatInMemory(X86Generator& generator, Id<LirNode> value) {
+  return floatInSlotOrPool(generator, value);
+}
 /// From the top of the old float stack, through 8 bytes on the stack that are free then.
 void storeX87Result(X86Generator& generator, Id<LirNode> value);
 
@@ -116,15 +116,28 @@ X86Memory memoryOperand(X86Generator& generator, Id<LirNode> address, int scratc
 
 // --- Instructions ---
 
-void selectInstruction(X86Generator& generator, Id<LirNode> node);
-void selectConversion(X86Generator& generator, Id<LirNode> node);
+void selectLoad(X86Generator& generator, Id<LirNode> node);
+void selectStore(X86Generator& generator, const LirNode& node);
+void selectCopy(X86Generator& generator, const LirNode& node);
+void selectFill(X86Generator& generator, const LirNode& node);
+void selectSum(X86Generator& generator, Id<LirNode> node);
+void selectProduct(X86Generator& generator, Id<LirNode> node);
+void selectDivision(X86Generator& generator, Id<LirNode> node);
+void selectShift(X86Generator& generator, Id<LirNode> node);
+void selectUnary(X86Generator& generator, Id<LirNode> node);
+void selectTruncate(X86Generator& generator, Id<LirNode> node);
+void selectExtension(X86Generator& generator, Id<LirNode> node);
+void selectFloatToInteger(X86Generator& generator, Id<LirNode> node);
+void selectIntegerToFloat(X86Generator& generator, Id<LirNode> node);
+void selectBitCast(X86Generator& generator, Id<LirNode> node);
 /// The condition under which the truth value holds, in the flags.
 X86Condition emitCondition(X86Generator& generator, Id<LirNode> condition);
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare);
 void selectCompare(X86Generator& generator, Id<LirNode> node);
 void selectSwitch(X86Generator& generator, const LirNode& node);
 void selectSelect(X86Generator& generator, Id<LirNode> node);
-void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+/// Puts a constant, or the address of an object, into the place of a phi.
+void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value);
 void selectCall(X86Generator& generator, Id<LirNode> node);
 void selectReturn(X86Generator& generator, const LirNode& node);
 /// Pushes 4 bytes.
