@@ -22,7 +22,7 @@ struct UnitCacheRecord {
   std::vector<std::string> flowSummaries;
   bool hasFlowSummaries = false;
 
-  std::string file;  // as it was read
+  std::string file{};  // as it was read; empty when the compiler carries it
   std::span<const uint8_t> objectCode;
   uint64_t objectChecksum = 0;
 };
@@ -65,6 +65,8 @@ std::vector<std::string> findStaleUnits(UnitCache& cache);
 std::vector<std::string> findStaleTaskUsers(UnitCache& cache);
 /// Keeps a unit that was compiled.
 void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes);
+/// Keeps it in the file of the units that the compiler itself will carry.
+void addLibraryRecord(UnitCache& cache, int32_t unit, const Bytes& objectBytes, Bytes& file);
 /// Adds to a record what only a parallel program shows.
 void completeRecord(UnitCache& cache, int32_t unit);
 

@@ -11,6 +11,7 @@
 #include "lir/lower/module_lowering.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
+#include "model/language_words.h"
 #include "support/paths.h"
 #include "support/product.h"
 
@@ -23,6 +24,21 @@ constexpr std::string_view unitCopySuffix = ".unit";
 bool usesCachedTexts(const TargetBuild& build) {
   return std::ranges::any_of(build.context->modules,
                              [](const Module& module) { return module.isCached; });
+}
+
+/// Whether whole sources might give other errors. The declarations of the library are all that a
+/// program sees of it, but an error that lies there shows its line.
+bool mayChangeErrors(const TargetBuild& build) {
+  const DiagnosticStore& store = *build.diagnostics;
+  auto isInCachedText = [&](const Diagnostic& diagnostic) {
+    Id<SourceFile> file = fileOf(diagnostic.location);
+    return diagnostic.kind == DiagnosticKind::Error && file && file.index < store.files.size() &&
+           store.files[file].silenced;
+  };
+  return std::ranges::any_of(store.diagnostics, isInCachedText) ||
+         std::ranges::any_of(build.context->modules, [](const Module& module) {
+           return module.isCached && !module.isStandard;
+         });
 }
 
 bool isParallel(const CompilationContext& context) {
@@ -68,7 +84,7 @@ std::optional<std::string> copyDirectory() {
   return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
 }
 
-void copyUnit(const std::string& name, const Bytes& bytes) {
+void copyUnit(const std::string& name, std::span<const uint8_t> bytes) {
   std::optional<std::string> directory = copyDirectory();
   if (!directory) return;
   platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
@@ -85,6 +101,14 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
   }
 }
 
+/// For the compiler that is being built.
+void keepLibraryUnit(UnitCompiler& compiler) {
+  UnitCache& cache = compiler.cache;
+  const std::vector<std::string>& names = cache.partition.names;
+  auto unit = int32_t(std::ranges::find(names, coreSymbolName) - names.begin());
+  addLibraryRecord(cache, unit, compiler.compile(unit, true), *compiler.build.libraryUnits);
+}
+
 /// False when the kept code is damaged.
 bool addUnit(UnitCompiler& compiler, int32_t unit) {
   UnitCache& cache = compiler.cache;
@@ -94,6 +118,7 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
     if (!isObjectCodeSound(*record) || !addCompiledUnit(compiler.job, record->objectCode, 0)) {
       return false;
     }
+    copyUnit(name, record->objectCode);
     completeRecord(cache, unit);
     return true;
   }
@@ -103,7 +128,8 @@ bool addUnit(UnitCompiler& compiler, int32_t unit) {
   return true;
 }
 
-/// Nobody will use the units again: each gets only what the program needs of it.
+/// Nobody will use the units again: each gets only what the program needs of it. Those that came
+/// with the compiler are whole.
 void compileForThisProgram(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
   std::vector<CompiledUnit>& linked = compiler.job.units;
@@ -112,8 +138,13 @@ void compileForThisProgram(UnitCompiler& compiler) {
   std::vector<CompiledUnit> units(partition.names.size());
   std::vector<Set<std::string>> leftOut(units.size());
   auto compile = [&](size_t number) {
-    compiler.compile(int32_t(number), false);
-    leftOut[number] = compiler.leftOut;
+    const UnitCacheRecord* record = compiler.cache.find(partition.names[number]);
+    if (record == nullptr) {
+      compiler.compile(int32_t(number), false);
+      leftOut[number] = compiler.leftOut;
+    } else {
+      check(addCompiledUnit(compiler.job, record->objectCode, 0), "the compiler is undamaged");
+    }
     CompiledUnit& unit = units[number] = std::move(linked.back());
     linked.pop_back();
     for (size_t i = 0; i < unit.symbols.size(); i++) {
@@ -181,7 +212,7 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
 }
 
 bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
-  if (build.diagnostics->errorCount > 0) return usesCachedTexts(build) && askForWholeSources(build);
+  if (build.diagnostics->errorCount > 0) return mayChangeErrors(build) && askForWholeSources(build);
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();
 }
@@ -194,6 +225,10 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   job.wantsSymbolMap = !build.options.symbolMapPath.empty();
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
+  if (build.libraryUnits != nullptr) {
+    keepLibraryUnit(compiler);
+    return 0;
+  }
   const std::vector<std::string>& names = cache.partition.names;
   int32_t mainUnit = cache.partition.mainUnit;
   for (size_t unit = 0; unit < names.size(); unit++) {
