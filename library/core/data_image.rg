@@ -12,7 +12,7 @@ DataImage:
     variables = 72      # the last of the sections, which the region is part of
 
 # The state of unpacking: where bits come from and where bytes go, and three codes. A code is the
-# number of its words of each length, a table that tells for the next nine bits which word they begin
+# number of its words of each length, a table that tells for the next eight bits which word they begin
 # with, and what its words mean in their order. Longer words are looked for bit by bit. All that stands
 # behind the unpacked data, and is small, since each page that a program touches takes its time.
 Inflater:
@@ -26,14 +26,14 @@ Inflater:
     steps = 616         # the meanings of symbols from 256 on, and of those for distances
     distance_steps = 744
     symbol_code = 872
-    distance_code = 4328
-    length_code = 4328      # read before the code for distances is known
-    size = 6760
+    distance_code = 3304
+    length_code = 3304      # read before the code for distances is known
+    size = 4708
     starts = 128
     table = 256
-    table_bits = 9
-    table_mask = 511
-    symbols = 2304
+    table_bits = 8
+    table_mask = 255
+    symbols = 1280
     margin = 32         # behind the data, for words that reach beyond its end
 
 # A meaning is the number of bits that the word takes with those behind it that belong to it, the number
@@ -220,7 +220,7 @@ extend Runtime:
     # Bits arrive with the first one of a word lowest, so words are counted with their bits reversed.
     fill_table(code=int):
         table = code + Inflater.table
-        Memory.fill_memory(table, 0, 2048)
+        Memory.fill_memory(table, 0, 1024)
         symbol = code + Inflater.symbols
         word = 0
         size = 1

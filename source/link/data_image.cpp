@@ -16,8 +16,9 @@ namespace {
 // where they go; every pointer in them is an offset in a section, whose address the header has.
 
 constexpr int64_t smallestImage = 4096;
-// Unpacking touches every page of the image, while a program otherwise loads only those that it uses.
-// Up to here that takes no longer than starts differ from each other; what goes beyond stays as it is.
+// Unpacking touches every page of the image, while a program otherwise loads only those that it
+// uses. Up to here that takes no longer than starts differ from each other; what goes beyond stays
+// as it is.
 constexpr int64_t largestImage = 16384;
 constexpr int64_t headerSize = 80;
 constexpr uint64_t lengthFactor = 1000003;

@@ -175,7 +175,7 @@ struct RuntimeBlockLayout {
 struct DataImageLayout {
   static constexpr int64_t maskFactor = 77;
   static constexpr int64_t margin = 32;       // behind the data, which is written in whole words
-  static constexpr int64_t workSpace = 6760;  // behind the margin, at a full word
+  static constexpr int64_t workSpace = 4708;  // behind the margin, at a full word
 };
 
 /// The words of a fiber record that generated routines touch.
