@@ -297,15 +297,17 @@ extend Runtime:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            if borrowed != 0:
-                self.retain_value(Memory.load_i64(map + MapObject.key), key)
-            entry = self.add_entry(map, hash)
-            self.fill_entry(map, entry, key, default)
-        else:
-            if borrowed == 0:
-                self.release_value(Memory.load_i64(map + MapObject.key), key)
-            if self.needs_release(Memory.load_i64(map + MapObject.value)):
-                self.release_value(Memory.load_i64(map + MapObject.value), default)
+            return self.new_value(map, key, default, borrowed, hash)
+        if borrowed == 0:
+            self.release_value(Memory.load_i64(map + MapObject.key), key)
+        self.release_value(Memory.load_i64(map + MapObject.value), default)
+        return entry + self.value_offset(map)
+
+    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
+        if borrowed != 0:
+            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+        entry = self.add_entry(map, hash)
+        self.fill_entry(map, entry, key, default)
         return entry + self.value_offset(map)
 
     fail_key(map=int, key=int, location=int):

@@ -167,9 +167,7 @@ extend Runtime:
     rt_string_from_char(character=char) -> string:
         if int(character) >= 0x80:
             return self.long_character(character)
-        text = self.new_short_text(1)
-        Memory.store_16(text + TextObject.inline_text, int(character))
-        return Machine.text_at(text)
+        return Machine.text_at(self.new_short_text(1, int(character)))
 
     long_character(character=char) -> string:
         text = self.new_text(self.encoded_size(int(character)))

@@ -3,10 +3,16 @@
 extend Runtime:
     # Part of a text by byte offsets.
     part_of_text(text=int, start=int, end=int) -> int:
-        all = Memory.load_i64(text + TextObject.size)
-        if end - start < 8 and start + 8 <= all and all == Memory.load_i64(text + TextObject.count):
+        if end - start < 8 and Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
             return self.short_plain_part(text, start, end - start)
         return self.long_part(text, start, end - start)
+
+    # Up to seven ASCII characters from the eight bytes that begin with them; at the end of the text from
+    # its last eight, and from the first word of a text that has fewer.
+    short_plain_part(text=int, start=int, size=int) -> int:
+        first = max(min(start, Memory.load_i64(text + TextObject.size) - 8), 0)
+        bytes = Memory.load_i64(Memory.load_i64(text + TextObject.data) + first) >> (start - first) * 8
+        return self.new_short_text(size, bytes & ~(-1 << size * 8))
 
     long_part(text=int, start=int, size=int) -> int:
         part = self.new_text(size)
@@ -14,13 +20,6 @@ extend Runtime:
         if Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
             return self.close_text(part, size)
         return self.finish_text(part)
-
-    # Copies eight bytes, which both texts have room for.
-    short_plain_part(text=int, start=int, size=int) -> int:
-        part = self.new_short_text(size)
-        Memory.store_64(part + TextObject.inline_text, Memory.load_i64(Memory.load_i64(text + TextObject.data) + start))
-        Memory.store_8(part + TextObject.inline_text + size, 0)
-        return part
 
     rt_string_contains(text=string, part=string) -> bool:
         return self.find_bytes(text, part, 0) >= 0
@@ -33,13 +32,16 @@ extend Runtime:
         end = start + self.rt_string_byte_length(text)
         return self.find_byte(start, end, number) != end
 
-    # The first place of the byte, or `end`. Eight bytes at a time: where one is found, the highest
-    # bit of its byte is the lowest in `found`.
+    # Where one of the eight bytes is found, the highest bit of the first such is the lowest in the result.
+    find_in_word(bytes=int, byte=int) -> int:
+        differences = bytes ^ byte * 0x0101010101010101
+        return differences - 0x0101010101010101 & ~differences & -0x7f7f7f7f7f7f7f80
+
+    # The first place of the byte, or `end`.
     find_byte(start=int, end=int, byte=int) -> int:
         at = start
         while at + 8 <= end:
-            word = Memory.load_i64(at) ^ byte * 0x0101010101010101
-            found = word - 0x0101010101010101 & ~word & -0x7f7f7f7f7f7f7f80
+            found = self.find_in_word(Memory.load_i64(at), byte)
             if found != 0:
                 ones = (found ^ found - 1) & 0x0101010101010101
                 return at + (ones * 0x0101010101010101 >> 56 & 0xff) - 1
@@ -118,10 +120,25 @@ extend Runtime:
     rt_string_next_part(text=string, separator=string, place=int, location=int) -> string:
         if self.rt_string_byte_length(separator) != 1:
             return self.part_before_long(text, separator, place, location)
+        object = Machine.text_address(text)
+        size = Memory.load_i64(object + TextObject.size)
+        start = Memory.load_i64(place)
+        byte = Memory.load_u8(self.rt_string_data(separator))
+        if start + 8 <= size and size == Memory.load_i64(object + TextObject.count):
+            bytes = Memory.load_i64(Memory.load_i64(object + TextObject.data) + start)
+            found = self.find_in_word(bytes, byte)
+            if found != 0:
+                before = (found ^ found - 1) >> 8 & 0xffffffffffffff
+                length = (before & 0x0101010101010101) * 0x0101010101010101 >> 56
+                Memory.store_64(place, start + length + 1)
+                return Machine.text_at(self.new_short_text(length, bytes & before))
+        return self.part_before_byte(text, byte, place)
+
+    part_before_byte(text=string, byte=int, place=int) -> string:
         data = self.rt_string_data(text)
         start = Memory.load_i64(place)
         end = data + self.rt_string_byte_length(text)
-        at = self.find_byte(data + start, end, Memory.load_u8(self.rt_string_data(separator)))
+        at = self.find_byte(data + start, end, byte)
         Memory.store_64(place, at - data + 1 if at < end else -1)
         return Machine.text_at(self.part_of_text(Machine.text_address(text), start, at - data))
 

@@ -19,8 +19,9 @@ extend Runtime:
         Memory.store_64(text + TextObject.frozen, 0)
         return text
 
-    # For up to seven ASCII characters, which the caller stores with the zero behind them.
-    new_short_text(size=int) -> int:
+    # Up to seven ASCII characters with zeros behind them. Processors hand on what one store wrote to the
+    # load that soon follows, but not what several did.
+    new_short_text(size=int, bytes=int) -> int:
         text = self.take_block_of_class(TextObject.inline_text + 8 + 15 >> 4)
         Memory.store_64(text, 1)
         Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
@@ -29,6 +30,7 @@ extend Runtime:
         Memory.store_64(text + TextObject.hash, 0)
         Memory.store_64(text + TextObject.data, text + TextObject.inline_text)
         Memory.store_64(text + TextObject.frozen, 0)
+        Memory.store_64(text + TextObject.inline_text, bytes)
         return text
 
     # An empty string with room to grow.

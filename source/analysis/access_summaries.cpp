@@ -239,6 +239,18 @@ Id<Declaration> findLateImplementor(StoreState& state, Id<Declaration> interface
   return late;
 }
 
+/// Why objects of one record may not go into fields of another.
+std::string describeOrder(const CompilationContext& context, Id<Declaration> held,
+                          Id<Declaration> holder) {
+  const Declaration& source = context.declarations[held];
+  const Declaration& target = context.declarations[holder];
+  if (source.module == target.module) {
+    return joinTexts(source.name, ", which is not declared before ", target.name);
+  }
+  return joinTexts(source.name, ", and '", context.modules[target.module].name,
+                   "' does not import its module");
+}
+
 /// Nothing is known of the value but its type: every record with the interface must suit.
 std::vector<std::string> findInterfaceFaults(StoreState& state, const StoreCheck& check,
                                              Id<Declaration> record) {
@@ -255,10 +267,10 @@ std::vector<std::string> findInterfaceFaults(StoreState& state, const StoreCheck
     return {};
   }
   std::string start = joinTexts("it may be any ", context.declarations[interface].name, ", also ");
-  Text name = context.declarations[record].name;
-  if (late == record) return {joinTexts(start, name, " itself")};
-  return {
-      joinTexts(start, context.declarations[late].name, ", which is not declared before ", name)};
+  if (late == record) {
+    return {joinTexts(start, context.declarations[record].name, " itself")};
+  }
+  return {joinTexts(start, describeOrder(context, late, record))};
 }
 
 /// Why a value may not go into a field of the record; nothing when it may.
@@ -270,14 +282,14 @@ std::vector<std::string> findStoreFaults(StoreState& state, const StoreCheck& ch
   std::vector<std::string> faults;
   for (Id<Declaration> held : check.summary.held) {
     if (isDeclaredBefore(context, held, record)) continue;
-    faults.push_back(held == record ? joinTexts("it may be ", name, " itself")
-                                    : joinTexts("it may be ", context.declarations[held].name,
-                                                ", which is not declared before ", name));
+    faults.push_back(held == record
+                         ? joinTexts("it may be ", name, " itself")
+                         : joinTexts("it may be ", describeOrder(context, held, record)));
   }
   for (Id<Declaration> source : check.summary.fieldSources) {
     if (source == record || isDeclaredBefore(context, source, record)) continue;
-    faults.push_back(joinTexts("it comes from a field of ", context.declarations[source].name,
-                               ", which is not declared before ", name));
+    faults.push_back(
+        joinTexts("it comes from a field of ", describeOrder(context, source, record)));
   }
   return faults;
 }
@@ -315,17 +327,26 @@ void checkStore(StoreState& state, const StoreCheck& check,
             joinTexts(others, others == 1 ? " other record" : " other records",
                       " could get it in the same way"));
   }
+  auto isElsewhere = [&](Id<Declaration> held) {
+    return context.declarations[held].module != context.declarations[named].module;
+  };
   bool isOfUser = std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
     return !isSamePackage(context, context.declarations[held].module,
                           context.declarations[named].module);
   });
-  addHelp(diagnostics, error,
-          isOfUser
-              ? joinTexts("a package keeps no records of its users: give the value as an argument "
-                          "where it is needed, or let ",
-                          name, " emit an event")
-              : "declare the record of the value first, or keep all objects in a pool and link "
-                "them by weak references, as in children = [@Node]");
+  if (isOfUser) {
+    addHelp(diagnostics, error,
+            joinTexts("a package keeps no records of its users: give the value as an argument "
+                      "where it is needed, or let ",
+                      name, " emit an event"));
+  } else {
+    addHelp(diagnostics, error,
+            joinTexts(std::ranges::any_of(check.summary.held, isElsewhere)
+                          ? joinTexts("declare ", name, " in a module that uses the value's record")
+                          : "declare the record of the value first",
+                      ", or keep all objects in a pool and link them by weak references, as in "
+                      "children = [@Node]"));
+  }
   addNote(diagnostics, error,
           joinTexts("fields of interface types hold only records declared before ", name,
                     ", so that no objects keep each other alive"));

@@ -11,6 +11,8 @@ namespace {
 
 /// Every wait of the library passes through this function.
 constexpr std::string_view suspendingFunction = "Runtime.rt_fiber_suspend";
+/// Names them where a program is only checked, without the bodies of the library.
+constexpr std::string_view waitingServicesName = "WaitingServices";
 constexpr std::string_view awaitMarker = "await";
 
 void markItem(CallGraphState& state, int32_t item, SourceLocation location, std::string reason) {
@@ -31,9 +33,12 @@ int32_t itemOf(const CallGraphState& state, Id<NestedBody> body) {
 
 /// The library function behind a function of a "runtime" block.
 Id<Function> findRuntimeService(const CallGraphState& state, Id<Function> function) {
-  return state.libraryFunctions.valueOr(
-      findText(joinTexts(runtimeServicesName, '.', state.context.functions[function].externalName)),
-      {});
+  const Text& service = state.context.functions[function].externalName;
+  auto find = [&](std::string_view owner) {
+    return state.libraryFunctions.valueOr(findText(joinTexts(owner, '.', service)), {});
+  };
+  Id<Function> found = find(runtimeServicesName);
+  return found ? found : find(waitingServicesName);
 }
 
 void addForeignCall(CallGraphState& state, int32_t item, Id<Function> function,
@@ -158,10 +163,11 @@ void findLibraryFunctions(CallGraphState& state) {
     if (!function.owner) continue;
     const Declaration& owner = context.declarations[function.owner];
     if (!isStandardModule(context, owner.module)) continue;
-    state.libraryFunctions[Text(joinTexts(owner.name, '.', function.name))] = id;
-  }
-  if (Id<Function> wait = state.libraryFunctions.valueOr(findText(suspendingFunction), {})) {
-    markItem(state, wait.index, context.functions[wait].location, "a wait of the library");
+    Text name(joinTexts(owner.name, '.', function.name));
+    state.libraryFunctions[name] = id;
+    if (name == suspendingFunction || owner.name == waitingServicesName) {
+      markItem(state, id.index, function.location, "a wait of the library");
+    }
   }
 }
 

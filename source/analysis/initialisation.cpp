@@ -19,6 +19,9 @@ struct InitState {
   // The locals and fields that must get a value, with their position in the flow sets.
   Map<Id<Local>, size_t> locals{};
   Map<Id<Member>, size_t> fields{};
+  // Fields whose default makes an object, and those of them where init relies on it.
+  Set<Id<Member>> madeByDefault{};
+  Set<Id<Member>> neededDefaults{};
   bool isConstructor = false;
   bool isEarlyUseReported = false;
 };
@@ -55,10 +58,20 @@ void collectTrackedLocals(InitState& state, Id<SyntaxNode> block) {
   }
 }
 
-std::vector<Id<Member>> unassignedFields(const InitState& state, const InitFlowSet& set) {
+/// True when the field has its default there.
+bool hasDefaultValue(InitState& state, Id<Member> field) {
+  if (!state.madeByDefault.contains(field)) return false;
+  state.neededDefaults.add(field);
+  return true;
+}
+
+/// The fields without a value.
+std::vector<Id<Member>> unassignedFields(InitState& state, const InitFlowSet& set) {
   std::vector<Id<Member>> result;
   for (const auto& entry : state.fields) {
-    if (!set.assigned[entry.value]) result.push_back(entry.key);
+    if (!set.assigned[entry.value] && !hasDefaultValue(state, entry.key)) {
+      result.push_back(entry.key);
+    }
   }
   return result;
 }
@@ -146,7 +159,7 @@ void walkInitExpression(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
         return walkInitExpression(state, set, node.childA);
       }
       const size_t* slot = state.fields.find(info.member);
-      if (slot == nullptr || set.assigned[*slot]) return;
+      if (slot == nullptr || set.assigned[*slot] || hasDefaultValue(state, info.member)) return;
       set.assigned[*slot] = true;
       reportError(context.diagnostics, node.location,
                   joinTexts("the field '", node.text, "' is read before it has a value"));
@@ -333,21 +346,24 @@ void walkInitStatement(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
   }
 }
 
-/// A default that constructs an object in vain, because init always sets another one.
-void warnOverriddenDefault(const InitState& state, const Function& function) {
+bool constructsObject(const CompilationContext& context, const Member& field) {
+  return field.node && nodeKind(context, field.node) == NodeKind::CallExpr &&
+         nodeResolution(context, field.node) == NodeResolution::ConstructorCall;
+}
+
+/// A default that constructs an object in vain, because init always sets another one first.
+void warnOverriddenDefaults(const InitState& state, const Function& function) {
   const CompilationContext& context = state.context;
   for (Id<SyntaxNode> statement : childList(context.tree, function.bodyNode)) {
     if (nodeKind(context, statement) != NodeKind::AssignStmt) continue;
     Id<SyntaxNode> target = nodeChildA(context, statement);
     if (nodeKind(context, target) != NodeKind::MemberExpr ||
-        !isReceiver(state, nodeChildA(context, target)) || !context.nodeInfo[target].member) {
+        !isReceiver(state, nodeChildA(context, target))) {
       continue;
     }
-    const Member& field = context.members[context.nodeInfo[target].member];
-    if (field.isRequired || !field.node || nodeKind(context, field.node) != NodeKind::CallExpr ||
-        nodeResolution(context, field.node) != NodeResolution::ConstructorCall) {
-      continue;
-    }
+    Id<Member> id = context.nodeInfo[target].member;
+    if (!state.madeByDefault.contains(id) || state.neededDefaults.contains(id)) continue;
+    const Member& field = context.members[id];
     Text made = context.declarations[context.nodeInfo[field.node].declaration].name;
     Id<Diagnostic> warning = reportWarning(
         context.diagnostics, field.location,
@@ -372,10 +388,11 @@ void checkInitialisation(const CheckerState& checker, Id<Function> id) {
         (owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord);
     if (state.isConstructor) {
       for (Id<Member> field : owner.members) {
-        if (!context.members[field].isRequired) continue;
+        bool isRequired = context.members[field].isRequired;
+        if (!isRequired && !constructsObject(context, context.members[field])) continue;
+        if (!isRequired) state.madeByDefault.add(field);
         state.fields.add(field, size_t(state.locals.size() + state.fields.size()));
       }
-      warnOverriddenDefault(state, function);
     }
   }
   size_t size = size_t(state.locals.size() + state.fields.size());
@@ -385,6 +402,7 @@ void checkInitialisation(const CheckerState& checker, Id<Function> id) {
   if (state.isConstructor && !set.isTerminated) {
     reportUnassignedFields(state, set, function.location, "at the end of init");
   }
+  warnOverriddenDefaults(state, function);
 }
 
 }  // namespace rung

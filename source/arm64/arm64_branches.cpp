@@ -258,19 +258,10 @@ void emitJumpToBlock(Arm64Generator& generator, Id<LirBlock> target) {
   emitBranchFixup(generator, emitBranchPlaceholder(generator.emitter), target);
 }
 
-void selectCondBranch(Arm64Generator& generator, const LirNode& node) {
-  if (generator.earlyReturn.test == generator.currentBlock) {
-    return emitJumpToBlock(generator,
-                           generator.earlyReturn.returnsWhenTrue ? node.falseTarget : node.target);
-  }
-  if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
-    return emitJumpToBlock(generator, node.target);
-  }
-  BranchTest test = testOf(generator, node.a);
-  BranchOrder order = branchOrder(generator, node);
-  if (!order.jumpsWhenTrue) test = opposite(test);
-  emitConditionalJump(generator, test, order.jump);
-  emitJumpToBlock(generator, order.other);
+void emitJumpWhen(Arm64Generator& generator, Id<LirNode> condition, bool expected,
+                  Id<LirBlock> target) {
+  BranchTest test = testOf(generator, condition);
+  emitConditionalJump(generator, expected ? test : opposite(test), target);
 }
 
 void selectSelect(Arm64Generator& generator, Id<LirNode> id) {

@@ -157,8 +157,7 @@ void selectReturn(Arm64Generator& generator, const LirNode& node) {
                                        : emitLoad(emitter, integers++, place, 8);
     }
   } else if (node.a) {
-    isFloatNode(generator.at(node.a)) ? loadFloat(generator, 0, node.a)
-                                      : loadInteger(generator, x0, node.a);
+    loadReturnedValue(generator, node.a);
   }
   if (generator.epilogue < 0 || hasShortEpilogue(generator)) {
     generator.epilogue = emitter.position();

@@ -1,6 +1,5 @@
 #include "arm64/arm64_generator.h"
 #include "codegen/constant_division.h"
-#include "support/arithmetic.h"
 
 // Constants that take several instructions are made before the loops that use them. There they are
 // values like others: they get registers when there are enough, else slots.
@@ -109,17 +108,6 @@ std::optional<int> shiftForProduct(const LirNode& factor) {
   bool isOne =
       factor.kind == LirOpKind::IntConstant && factor.immediate > 2 && std::has_single_bit(power);
   return isOne ? std::optional(std::countr_zero(power)) : std::nullopt;
-}
-
-std::optional<int64_t> constantDivisor(const Arm64Generator& generator, const LirNode& node) {
-  const LirNode& second = generator.at(node.b);
-  if (second.kind != LirOpKind::IntConstant) return {};
-  int width = 8 * sizeOf(node.type);
-  bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
-  int64_t divisor = isSigned ? truncateSigned(second.immediate, width)
-                             : int64_t(truncateUnsigned(uint64_t(second.immediate), width));
-  bool isPossible = divisor >= 2 && (isSigned || width < 64);
-  return isPossible ? std::optional(divisor) : std::nullopt;
 }
 
 void keepConstants(Arm64Generator& generator) {

@@ -189,10 +189,11 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   int64_t start = emitter.position();
   int64_t resumeJump = hasStub ? emitGrowthStub(generator) : -1;
   defineHere(generator, id);
-  emitEarlyTest(generator);
+  generator.earlyReturn = {};
+  if (generator.hasFrame) emitEarlyTest(generator, emitCondBranchPlaceholder);
   emitPrologue(generator);
   emitBlocks(generator);
-  emitEarlyReturn(generator);
+  if (emitEarlyReturn(generator, patchBranch)) emitReturn(emitter);
 
   for (auto [position, target] : generator.branchFixups) {
     patchBranch(emitter, position, offsetOf(generator, target));

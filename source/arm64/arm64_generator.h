@@ -7,6 +7,7 @@
 #include "arm64/arm64_emitter.h"
 #include "codegen/early_return.h"
 #include "codegen/float_pool.h"
+#include "codegen/instruction_selection.h"
 #include "codegen/parallel_moves.h"
 #include "codegen/runtime_routines.h"
 #include "model/target.h"
@@ -75,7 +76,6 @@ struct Arm64Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  int64_t earlyReturnJump = -1;
   bool returnsByJump = false;  // the call before the return has become a jump
   Arm64Access lastAccess{};
 };
@@ -97,8 +97,6 @@ std::optional<int> shiftForProduct(const LirNode& factor);
 /// Makes constants that take several instructions before the loops that use them. Divisions by
 /// constants get the factor with which they multiply as operand c.
 void keepConstants(Arm64Generator& generator);
-/// The divisor of a division that is done by multiplication or shifts.
-std::optional<int64_t> constantDivisor(const Arm64Generator& generator, const LirNode& node);
 
 /// Lets sums take products and shifted values as operands, and loads extend signs.
 void foldArm64Operands(FunctionPlan& plan, Id<LirBlock> block);
@@ -117,9 +115,6 @@ int32_t stackBytesOf(std::span<const ArgumentPlace> places);
 /// Memory of the frame by its displacement, which counts from where the function found the stack.
 Arm64Memory frameMemory(const Arm64Generator& generator, int32_t displacement);
 bool needsStackCheck(const Arm64Generator& generator);
-/// At the start of the function, and behind its last block.
-void emitEarlyTest(Arm64Generator& generator);
-void emitEarlyReturn(Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(Arm64Generator& generator);
@@ -140,7 +135,6 @@ int integerOrZeroIn(Arm64Generator& generator, Id<LirNode> value, Arm64Scratch& 
 void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value);
 /// With all 64 bits in order.
 int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned);
-int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
 void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value);
 /// Whether all bits above the width of the integer are zero.
 bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value);
@@ -154,11 +148,30 @@ Arm64Memory memoryOperand(Arm64Generator& generator, Id<LirNode> address, int si
 
 // --- Instructions ---
 
-void selectInstruction(Arm64Generator& generator, Id<LirNode> node);
+void selectLoad(Arm64Generator& generator, Id<LirNode> node);
+void selectStore(Arm64Generator& generator, const LirNode& node);
+void selectCopy(Arm64Generator& generator, const LirNode& node);
+void selectFill(Arm64Generator& generator, const LirNode& node);
+void selectSum(Arm64Generator& generator, Id<LirNode> node);
+void selectProduct(Arm64Generator& generator, Id<LirNode> node);
+void selectDivision(Arm64Generator& generator, Id<LirNode> node);
+void selectShift(Arm64Generator& generator, Id<LirNode> node);
+void selectFloatOperation(Arm64Generator& generator, Id<LirNode> node);
+void selectUnary(Arm64Generator& generator, Id<LirNode> node);
+void selectFloatNegate(Arm64Generator& generator, Id<LirNode> node);
+void selectCompare(Arm64Generator& generator, Id<LirNode> node);
+void selectTruncate(Arm64Generator& generator, Id<LirNode> node);
+void selectExtension(Arm64Generator& generator, Id<LirNode> node);
+void selectFloatToInteger(Arm64Generator& generator, Id<LirNode> node);
+void selectIntegerToFloat(Arm64Generator& generator, Id<LirNode> node);
+void selectFloatConversion(Arm64Generator& generator, Id<LirNode> node);
+void selectBitCast(Arm64Generator& generator, Id<LirNode> node);
 /// Emits the compare and returns the condition under which it holds.
 Arm64Condition emitIntegerCompare(Arm64Generator& generator, const LirNode& compare);
 Arm64Condition emitFloatCompare(Arm64Generator& generator, const LirNode& compare);
-void selectCondBranch(Arm64Generator& generator, const LirNode& node);
+/// Jumps when the truth value is `expected`.
+void emitJumpWhen(Arm64Generator& generator, Id<LirNode> condition, bool expected,
+                  Id<LirBlock> target);
 void selectSelect(Arm64Generator& generator, Id<LirNode> node);
 void selectSwitch(Arm64Generator& generator, const LirNode& node);
 void selectIntrinsic(Arm64Generator& generator, Id<LirNode> node);

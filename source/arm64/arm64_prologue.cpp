@@ -211,32 +211,4 @@ void leaveCallFrame(Arm64Generator& generator) {
 
 // --- Returning before there is a frame ---
 
-void emitEarlyTest(Arm64Generator& generator) {
-  generator.earlyReturn = {};
-  if (!generator.hasFrame) return;
-  EarlyReturn found = findEarlyReturn(generator);
-  if (!found.test) return;
-  generator.earlyReturn = found;
-  const LirNode& branch = generator.at(generator.module.blocks[found.test].nodes.back());
-  emitBeforeFrame(generator, [&] {
-    Arm64Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
-    if (!found.returnsWhenTrue) condition = opposite(condition);
-    generator.earlyReturnJump = emitCondBranchPlaceholder(generator.emitter, condition);
-  });
-}
-
-void emitEarlyReturn(Arm64Generator& generator) {
-  if (!generator.earlyReturn.block) return;
-  Arm64Emitter& emitter = generator.emitter;
-  patchBranch(emitter, generator.earlyReturnJump, emitter.position());
-  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
-  Id<LirNode> value = generator.at(last).a;
-  emitBeforeFrame(generator, [&] {
-    if (!value) return;
-    isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value)
-                                     : loadInteger(generator, x0, value);
-  });
-  emitReturn(emitter);
-}
-
 }  // namespace rung

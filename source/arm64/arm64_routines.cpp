@@ -45,15 +45,6 @@ struct Routine {
   void ret() { emitReturn(emitter); }
 };
 
-/// Emits the routine at a multiple of 16 when the module wants it and has no code for it yet.
-template <typename Emit>
-void emitWhenMissing(Arm64Generator& generator, Id<LirFunction> function, Emit emit) {
-  auto pad = [&generator] {
-    while (generator.emitter.position() % 16 != 0) emitTrap(generator.emitter);
-  };
-  emitRoutine(generator, function, pad, [&] { emit(Routine{generator, generator.emitter}); });
-}
-
 // --- Fibers and threads ---
 
 constexpr int64_t fiberArea = 160;
@@ -387,7 +378,7 @@ void emitFill(Routine r) {
 
 void emitGrowthThunks(Arm64Generator& generator) {
   generator.growthThunks.forEach([&generator](Id<LirFunction> thunk, GrowthKey key) {
-    emitWhenMissing(generator, thunk, [&generator, key](Routine r) {
+    emitRoutine(generator, thunk, [&generator, key](Routine r) {
       emitMovImmediate(r.emitter, x16, key.frameBytes);
       emitMovImmediate(r.emitter, x17, key.argumentBytes);
       Id<LirFunction> growth = generator.module.growthRoutine;
@@ -401,7 +392,7 @@ void emitGrowthThunks(Arm64Generator& generator) {
 void emitRuntimeRoutines(Arm64Generator& generator) {
   const LowIrModule& module = generator.module;
   auto emit = [&generator](Id<LirFunction> routine, auto body) {
-    emitWhenMissing(generator, routine, body);
+    emitRoutine(generator, routine, body);
   };
   emit(module.fiberSwitchRoutine, emitFiberSwitch);
   emit(module.cloneStartRoutine, emitCloneStart);

@@ -3,16 +3,16 @@
 
 #include "arm64/arm64_generator.h"
 #include "codegen/constant_division.h"
-#include "support/arithmetic.h"
 
 namespace rung {
+
+// --- Integers ---
+
 namespace {
 
 bool isConstant(const Arm64Generator& generator, Id<LirNode> value) {
   return generator.at(value).kind == LirOpKind::IntConstant;
 }
-
-// --- Integers ---
 
 Arm64Operation operationOf(LirOpKind kind) {
   switch (kind) {
@@ -21,6 +21,14 @@ Arm64Operation operationOf(LirOpKind kind) {
     case LirOpKind::Or: return Arm64Operation::Or;
     case LirOpKind::Xor: return Arm64Operation::Xor;
     default: return Arm64Operation::Add;
+  }
+}
+
+Arm64Shift shiftOf(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::ShiftLeft: return Arm64Shift::Left;
+    case LirOpKind::LogicalShiftRight: return Arm64Shift::LogicalRight;
+    default: return Arm64Shift::ArithmeticRight;
   }
 }
 
@@ -50,11 +58,62 @@ void emitSumWithFolded(Arm64Generator& generator, Arm64Operation operation, int 
     return operation == Arm64Operation::Add ? emitMultiplyAdd(emitter, to, first, second, a)
                                             : emitMultiplySubtract(emitter, to, first, second, a);
   }
-  Arm64Shift shift = node.kind == LirOpKind::ShiftLeft           ? Arm64Shift::Left
-                     : node.kind == LirOpKind::LogicalShiftRight ? Arm64Shift::LogicalRight
-                                                                 : Arm64Shift::ArithmeticRight;
+  Arm64Shift shift = shiftOf(node.kind);
   emitShiftedOp(emitter, operation, to, a, first, shift, int(generator.at(node.b).immediate & 63));
 }
+
+/// Divides the number in `dividend` into x9. Changes x10. `factor` holds the factor, or -1.
+void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, int factor,
+                          bool isNeverNegative) {
+  if (std::has_single_bit(uint64_t(divisor))) {
+    int exponent = std::countr_zero(uint64_t(divisor));
+    if (!isNeverNegative) {
+      // Rounds towards zero: negative numbers first grow by divisor - 1.
+      emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x10, dividend, 63);
+      emitShiftedOp(emitter, Arm64Operation::Add, x10, dividend, x10, Arm64Shift::LogicalRight,
+                    64 - exponent);
+      dividend = x10;
+    }
+    return emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, dividend, exponent);
+  }
+  DivisionFactor numbers = divisionFactor(divisor);
+  if (factor < 0) emitMovImmediate(emitter, factor = x10, numbers.factor);
+  emitMultiplyHigh(emitter, x9, dividend, factor, true);
+  if (numbers.factor < 0) emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, dividend);
+  if (numbers.shift > 0) {
+    emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, x9, numbers.shift);
+  }
+  if (!isNeverNegative) {
+    emitShiftedOp(emitter, Arm64Operation::Add, x9, x9, dividend, Arm64Shift::LogicalRight, 63);
+  }
+}
+
+void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t divisor) {
+  Arm64Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isSigned = isSignedDivision(node.kind);
+  bool isNeverNegative = !isSigned || node.code == 1;
+  bool isPower = std::has_single_bit(uint64_t(divisor));
+  int place = placeOf(generator, id, x9);
+  int dividend = extendedIn(generator, node.a, x11, isSigned);
+  if (isRemainder(node.kind) && isPower && isNeverNegative) {
+    emitLogicalImmediate(emitter, Arm64Operation::And, place, dividend, divisor - 1, true);
+    return storeResult(generator, id, place);
+  }
+  int factor = node.c && !isPower ? integerIn(generator, node.c, x10) : -1;
+  emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
+  if (!isRemainder(node.kind)) return storeResult(generator, id, x9);
+  if (isPower) {
+    emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,
+                  std::countr_zero(uint64_t(divisor)));
+  } else {
+    emitMovImmediate(emitter, x10, divisor);
+    emitMultiplySubtract(emitter, place, x9, x10, dividend);
+  }
+  storeResult(generator, id, place);
+}
+
+}  // namespace
 
 void selectSum(Arm64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
@@ -98,9 +157,7 @@ void selectShift(Arm64Generator& generator, Id<LirNode> id) {
   Arm64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int size = sizeOf(node.type);
-  Arm64Shift shift = node.kind == LirOpKind::ShiftLeft           ? Arm64Shift::Left
-                     : node.kind == LirOpKind::LogicalShiftRight ? Arm64Shift::LogicalRight
-                                                                 : Arm64Shift::ArithmeticRight;
+  Arm64Shift shift = shiftOf(node.kind);
   int place = placeOf(generator, id, x9);
   bool isRight = shift != Arm64Shift::Left;
   if (isConstant(generator, node.b)) {
@@ -116,70 +173,17 @@ void selectShift(Arm64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
-/// Divides the number in `dividend` into x9. Changes x10. `factor` holds the factor, or -1.
-void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, int factor,
-                          bool isNeverNegative) {
-  if (std::has_single_bit(uint64_t(divisor))) {
-    int exponent = std::countr_zero(uint64_t(divisor));
-    if (!isNeverNegative) {
-      // Rounds towards zero: negative numbers first grow by divisor - 1.
-      emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x10, dividend, 63);
-      emitShiftedOp(emitter, Arm64Operation::Add, x10, dividend, x10, Arm64Shift::LogicalRight,
-                    64 - exponent);
-      dividend = x10;
-    }
-    return emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, dividend, exponent);
-  }
-  DivisionFactor numbers = divisionFactor(divisor);
-  if (factor < 0) emitMovImmediate(emitter, factor = x10, numbers.factor);
-  emitMultiplyHigh(emitter, x9, dividend, factor, true);
-  if (numbers.factor < 0) emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, dividend);
-  if (numbers.shift > 0) {
-    emitShiftImmediate(emitter, Arm64Shift::ArithmeticRight, x9, x9, numbers.shift);
-  }
-  if (!isNeverNegative) {
-    emitShiftedOp(emitter, Arm64Operation::Add, x9, x9, dividend, Arm64Shift::LogicalRight, 63);
-  }
-}
-
-void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t divisor,
-                            bool isSigned, bool isRemainder) {
-  Arm64Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  bool isNeverNegative = isSigned ? node.code == 1 : true;
-  bool isPower = std::has_single_bit(uint64_t(divisor));
-  int place = placeOf(generator, id, x9);
-  int dividend = extendedIn(generator, node.a, x11, isSigned);
-  if (isRemainder && isPower && isNeverNegative) {
-    emitLogicalImmediate(emitter, Arm64Operation::And, place, dividend, divisor - 1, true);
-    return storeResult(generator, id, place);
-  }
-  int factor = node.c && !isPower ? integerIn(generator, node.c, x10) : -1;
-  emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
-  if (!isRemainder) return storeResult(generator, id, x9);
-  if (isPower) {
-    emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,
-                  std::countr_zero(uint64_t(divisor)));
-  } else {
-    emitMovImmediate(emitter, x10, divisor);
-    emitMultiplySubtract(emitter, place, x9, x10, dividend);
-  }
-  storeResult(generator, id, place);
-}
-
 void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
   Arm64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
-  bool isRemainder =
-      node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
   if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
-    return selectConstantDivision(generator, id, *divisor, isSigned, isRemainder);
+    return selectConstantDivision(generator, id, *divisor);
   }
+  bool isSigned = isSignedDivision(node.kind);
   int a = extendedIn(generator, node.a, x9, isSigned);
   int b = extendedIn(generator, node.b, x10, isSigned);
   int place = placeOf(generator, id, x9);
-  if (isRemainder) {
+  if (isRemainder(node.kind)) {
     emitDivide(emitter, x11, a, b, isSigned, true);
     emitMultiplySubtract(emitter, place, x11, b, a);
   } else {
@@ -195,6 +199,20 @@ void selectUnary(Arm64Generator& generator, Id<LirNode> id) {
       node.kind == LirOpKind::Negate ? Arm64Operation::Subtract : Arm64Operation::OrNot;
   emitRegisterOp(generator.emitter, operation, place, xzr, integerIn(generator, node.a, x9));
   storeResult(generator, id, place);
+}
+
+void selectCompare(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  Arm64Condition condition = node.kind == LirOpKind::IntCompare
+                                 ? emitIntegerCompare(generator, node)
+                                 : emitFloatCompare(generator, node);
+  int place = placeOf(generator, id, x9);
+  emitCondSet(generator.emitter, place, condition);
+  storeResult(generator, id, place);
+}
+
+void selectTruncate(Arm64Generator& generator, Id<LirNode> id) {
+  storeResult(generator, id, integerIn(generator, generator.at(id).a, x9));
 }
 
 void selectExtension(Arm64Generator& generator, Id<LirNode> id) {
@@ -217,6 +235,22 @@ void selectFloatOperation(Arm64Generator& generator, Id<LirNode> id) {
   int b = floatIn(generator, node.b, 17);
   int place = placeOf(generator, id, 16);
   emitFloatOp(generator.emitter, operation, place, a, b, sizeOf(node.type));
+  storeResult(generator, id, place);
+}
+
+void selectFloatNegate(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = placeOf(generator, id, 16);
+  emitFloatUnary(generator.emitter, Arm64FloatUnary::Negate, place, floatIn(generator, node.a, 16),
+                 sizeOf(node.type));
+  storeResult(generator, id, place);
+}
+
+void selectFloatConversion(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = placeOf(generator, id, 16);
+  emitFloatConvert(generator.emitter, place, floatIn(generator, node.a, 16),
+                   node.kind == LirOpKind::FloatExtend ? 4 : 8);
   storeResult(generator, id, place);
 }
 
@@ -258,6 +292,8 @@ void selectBitCast(Arm64Generator& generator, Id<LirNode> id) {
 }
 
 // --- Memory ---
+
+namespace {
 
 /// Joins the access to the one before it, when both are neighbours.
 bool joinAccess(Arm64Generator& generator, const Arm64Access& access) {
@@ -304,30 +340,6 @@ void emitAccess(Arm64Generator& generator, bool isLoad, int reg, const Arm64Memo
   generator.lastAccess = access;
 }
 
-void selectLoad(Arm64Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  int size = sizeOf(node.type);
-  Arm64Scratch scratch;
-  Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
-  int place = placeOf(generator, id, isFloatNode(node) ? 16 : int(x9));
-  emitAccess(generator, true, place, memory, size, isFloatNode(node), generator.extendsSign[id]);
-  storeResult(generator, id, place);
-}
-
-void selectStore(Arm64Generator& generator, const LirNode& node) {
-  int size = sizeOf(node.type);
-  const LirNode& value = generator.at(node.a);
-  Arm64Scratch scratch;
-  bool isZeroFloat = value.kind == LirOpKind::FloatConstant && floatConstantBits(value) == 0;
-  bool isFloat = isFloatNode(node) && !isZeroFloat;
-  // The address comes last, because it may stand in x16.
-  int from = isZeroFloat ? int(xzr)
-             : isFloat   ? floatIn(generator, node.a, 16)
-                         : integerOrZeroIn(generator, node.a, scratch);
-  emitAccess(generator, false, from, memoryOperand(generator, node.b, size, scratch), size,
-             isFloat);
-}
-
 /// Calls `visit` with the offset and size of each piece of at most 32 bytes.
 template <typename Visit>
 void forEachPiece(int64_t count, Visit visit) {
@@ -353,6 +365,32 @@ void emitTwoVectors(Arm64Emitter& emitter, const Arm64Memory& memory, bool isSto
     isStore ? emitFloatStore(emitter, 16 + i, withOffset(memory, 16 * i), 16)
             : emitFloatLoad(emitter, 16 + i, withOffset(memory, 16 * i), 16);
   }
+}
+
+}  // namespace
+
+void selectLoad(Arm64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int size = sizeOf(node.type);
+  Arm64Scratch scratch;
+  Arm64Memory memory = memoryOperand(generator, node.a, size, scratch);
+  int place = placeOf(generator, id, isFloatNode(node) ? 16 : int(x9));
+  emitAccess(generator, true, place, memory, size, isFloatNode(node), generator.extendsSign[id]);
+  storeResult(generator, id, place);
+}
+
+void selectStore(Arm64Generator& generator, const LirNode& node) {
+  int size = sizeOf(node.type);
+  const LirNode& value = generator.at(node.a);
+  Arm64Scratch scratch;
+  bool isZeroFloat = value.kind == LirOpKind::FloatConstant && floatConstantBits(value) == 0;
+  bool isFloat = isFloatNode(node) && !isZeroFloat;
+  // The address comes last, because it may stand in x16.
+  int from = isZeroFloat ? int(xzr)
+             : isFloat   ? floatIn(generator, node.a, 16)
+                         : integerOrZeroIn(generator, node.a, scratch);
+  emitAccess(generator, false, from, memoryOperand(generator, node.b, size, scratch), size,
+             isFloat);
 }
 
 void selectCopy(Arm64Generator& generator, const LirNode& node) {
@@ -408,96 +446,9 @@ void selectFill(Arm64Generator& generator, const LirNode& node) {
   });
 }
 
-}  // namespace
-
 void emitBlockRoutineCall(Arm64Generator& generator, BlockRoutine routine) {
   Id<LirFunction> function = generator.blockRoutines.find(generator.module, routine);
   emitCallSymbol(generator.emitter, generator.module.functions[function].symbol);
-}
-
-void selectInstruction(Arm64Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  Arm64Emitter& emitter = generator.emitter;
-  LocationKind where = generator.locations[id].kind;
-  // Its users compute it.
-  if (hasValue(node) && (where == LocationKind::Address || where == LocationKind::Flags)) return;
-  if (hasValue(node) && where == LocationKind::None && !isCall(node.kind) &&
-      node.kind != LirOpKind::Intrinsic) {
-    return;
-  }
-  switch (node.kind) {
-    case LirOpKind::Parameter:
-    case LirOpKind::IntConstant:
-    case LirOpKind::FloatConstant:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::StackSlot:
-    case LirOpKind::Phi: return;
-    case LirOpKind::Load: return selectLoad(generator, id);
-    case LirOpKind::Store: return selectStore(generator, node);
-    case LirOpKind::Copy: return selectCopy(generator, node);
-    case LirOpKind::Fill: return selectFill(generator, node);
-    case LirOpKind::Offset:
-    case LirOpKind::Add:
-    case LirOpKind::Subtract:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor: return selectSum(generator, id);
-    case LirOpKind::Multiply: return selectProduct(generator, id);
-    case LirOpKind::SignedDivide:
-    case LirOpKind::UnsignedDivide:
-    case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
-    case LirOpKind::ShiftLeft:
-    case LirOpKind::LogicalShiftRight:
-    case LirOpKind::ArithmeticShiftRight: return selectShift(generator, id);
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatSubtract:
-    case LirOpKind::FloatMultiply:
-    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
-    case LirOpKind::Negate:
-    case LirOpKind::Not: return selectUnary(generator, id);
-    case LirOpKind::FloatNegate: {
-      int place = placeOf(generator, id, 16);
-      emitFloatUnary(emitter, Arm64FloatUnary::Negate, place, floatIn(generator, node.a, 16),
-                     sizeOf(node.type));
-      return storeResult(generator, id, place);
-    }
-    case LirOpKind::IntCompare:
-    case LirOpKind::FloatCompare: {
-      Arm64Condition condition = node.kind == LirOpKind::IntCompare
-                                     ? emitIntegerCompare(generator, node)
-                                     : emitFloatCompare(generator, node);
-      int place = placeOf(generator, id, x9);
-      emitCondSet(emitter, place, condition);
-      return storeResult(generator, id, place);
-    }
-    case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, x9));
-    case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend: return selectExtension(generator, id);
-    case LirOpKind::FloatToSigned:
-    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
-    case LirOpKind::SignedToFloat:
-    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
-    case LirOpKind::FloatExtend:
-    case LirOpKind::FloatTruncate: {
-      int place = placeOf(generator, id, 16);
-      emitFloatConvert(emitter, place, floatIn(generator, node.a, 16),
-                       node.kind == LirOpKind::FloatExtend ? 4 : 8);
-      return storeResult(generator, id, place);
-    }
-    case LirOpKind::BitCast: return selectBitCast(generator, id);
-    case LirOpKind::Select: return selectSelect(generator, id);
-    case LirOpKind::Call:
-    case LirOpKind::CallIndirect: return selectCall(generator, id);
-    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
-    case LirOpKind::Branch:
-      emitPhiMoves(generator, generator.currentBlock, node.target);
-      return emitJumpToBlock(generator, node.target);
-    case LirOpKind::ConditionalBranch: return selectCondBranch(generator, node);
-    case LirOpKind::Return: return selectReturn(generator, node);
-    case LirOpKind::Unreachable: return emitTrap(emitter);
-    case LirOpKind::Switch: return selectSwitch(generator, node);
-  }
 }
 
 }  // namespace rung

@@ -1,5 +1,4 @@
 #include "arm64/arm64_generator.h"
-#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
@@ -102,10 +101,7 @@ int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool i
   int size = sizeOf(generator.at(value).type);
   const LirNode& node = generator.at(value);
   if (node.kind == LirOpKind::IntConstant) {
-    int width = size * 8;
-    int64_t constant = isSigned ? truncateSigned(node.immediate, width)
-                                : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
-    emitMovImmediate(generator.emitter, scratch, constant);
+    emitMovImmediate(generator.emitter, scratch, integerConstant(generator, value, isSigned));
     return scratch;
   }
   int reg = integerIn(generator, value, scratch);
@@ -128,14 +124,6 @@ void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value) {
     case LocationKind::Constant: return loadFloatConstant(generator, reg, node);
     default: failCheck("the float has a place");
   }
-}
-
-int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch) {
-  ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return 0;
-  loadFloat(generator, scratch, value);
-  return scratch;
 }
 
 int placeOf(const Arm64Generator& generator, Id<LirNode> value, int scratch) {

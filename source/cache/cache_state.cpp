@@ -28,6 +28,7 @@ uint64_t compilerKeyOf() {
   return identity.empty() ? 0 : hashFnv1a(hashOffsetBasis, identity);
 }
 
+/// The target and the defines of a build.
 std::string keyTextOf(const TargetRecord& target) {
   std::vector<std::string> defines;
   for (const auto& [name, value] : target.defineValues) {
@@ -35,12 +36,8 @@ std::string keyTextOf(const TargetRecord& target) {
     defines.push_back(joinTexts(name, hasValue ? "=" : "", value));
   }
   std::sort(defines.begin(), defines.end());
-  std::string text = targetText(target.pair());
+  std::string text = targetKeyText(target);
   for (const std::string& define : defines) text += joinTexts(keySeparator, define);
-  if (target.usesThreads) text += "+extra";
-  if (target.usesWorkers) text += "+extra-web";
-  if (target.debugNames) text += "+debug-names";
-  if (isSwitchedOff("EXTRA_PASS")) text += "+no-extra";
   return text;
 }
 
@@ -126,6 +123,15 @@ uint64_t hashOfDependency(CacheState& state, const std::string& name) {
 }
 
 }  // namespace
+
+std::string targetKeyText(const TargetRecord& target) {
+  std::string text = targetText(target.pair());
+  if (target.usesThreads) text += "+extra";
+  if (target.usesWorkers) text += "+extra-web";
+  if (target.debugNames) text += "+debug-names";
+  if (isSwitchedOff("EXTRA_PASS")) text += "+no-extra";
+  return text;
+}
 
 CacheState newCacheState(CompilationContext& context, std::string_view projectDirectory,
                          bool isEnabled) {

@@ -12,6 +12,7 @@
 namespace rung {
 
 struct CompilationContext;
+struct TargetRecord;
 
 constexpr std::string_view unitFileSuffix = ".unt";
 
@@ -35,6 +36,9 @@ struct CacheState {
 /// somebody else could have written what lies in it.
 CacheState newCacheState(CompilationContext& context, std::string_view projectDirectory,
                          bool isEnabled);
+
+/// The target, and whatever else the code of the library depends on.
+std::string targetKeyText(const TargetRecord& target);
 
 /// Makes the directory, a part of the cache, when it is missing. False when it cannot be used.
 bool makeCacheDirectory(const CacheState& state, const std::string& directory);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "cache/library_units.h"
 #include "model/compilation_context.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "platform/identity.h"
 #include "platform/platform.h"
 
@@ -125,10 +127,10 @@ std::string unitPath(const CacheState& state, std::string_view unit) {
   return joinTexts(unitDirectory(state), '/', unit, unitFileSuffix);
 }
 
-/// The entry that holds for this build; its record is empty when there is none.
-UnitFileEntry findEntry(const CacheState& state, std::string_view file) {
+/// The entry with these keys; its record is empty when there is none.
+UnitFileEntry findEntry(std::string_view file, std::string_view keyText, uint64_t fullKey) {
   for (const UnitFileEntry& entry : readEntries(file)) {
-    if (entry.keyText == state.keyText && entry.fullKey == state.fullKey) return entry;
+    if (entry.keyText == keyText && entry.fullKey == fullKey) return entry;
   }
   return {};
 }
@@ -145,16 +147,32 @@ bool isSound(const UnitInterface::Source& source) {
   return true;
 }
 
-std::optional<UnitCacheRecord> readRecord(const CacheState& state, std::string file) {
-  UnitFileEntry entry = findEntry(state, file);
+std::optional<UnitCacheRecord> readRecord(const UnitFileEntry& entry) {
   if (entry.record.empty() || checksumOf(entry.record) != entry.recordChecksum) return {};
-  UnitCacheRecord record{.file = std::move(file),
-                         .objectCode = entry.objectCode,
-                         .objectChecksum = entry.objectChecksum};
+  UnitCacheRecord record{.objectCode = entry.objectCode, .objectChecksum = entry.objectChecksum};
   RecordReader reader{{.bytes = entry.record}};
   transferRecord(reader, record);
   if (reader.in.failed || !std::ranges::all_of(record.interface.sources, isSound)) return {};
   return record;
+}
+
+/// The old file with the record in front.
+Bytes unitFileWith(std::string_view keyText, uint64_t fullKey, UnitCacheRecord& record,
+                   std::span<const uint8_t> objectBytes, std::string_view old) {
+  RecordWriter writer;
+  transferRecord(writer, record);
+  std::vector<UnitFileEntry> entries{{keyText, fullKey, writer.out.bytes,
+                                      checksumOf(writer.out.bytes), objectBytes,
+                                      checksumOf(objectBytes)}};
+  for (const UnitFileEntry& entry : readEntries(old)) {
+    if (entry.keyText != keyText && entries.size() < maximumEntries) entries.push_back(entry);
+  }
+  ByteWriter file;
+  file.bytes.reserve(writer.out.bytes.size() + objectBytes.size() + old.size() + 1024);
+  file.writeRaw(bytesOf(unitFileMagic));
+  file.writeU64(entries.size());
+  for (const UnitFileEntry& entry : entries) appendEntry(file, entry);
+  return std::move(file.bytes);
 }
 
 void writeUnitFile(const CacheState& state, const std::string& unit, UnitCacheRecord& record,
@@ -162,21 +180,8 @@ void writeUnitFile(const CacheState& state, const std::string& unit, UnitCacheRe
   std::string directory = unitDirectory(state);
   if (!makeCacheDirectory(state, directory)) return;
   std::string path = unitPath(state, unit);
-  RecordWriter writer;
-  transferRecord(writer, record);
-  std::vector<UnitFileEntry> entries{{state.keyText, state.fullKey, writer.out.bytes,
-                                      checksumOf(writer.out.bytes), objectBytes,
-                                      checksumOf(objectBytes)}};
   std::string old = platform::readWholeFile(path).value_or("");
-  for (const UnitFileEntry& entry : readEntries(old)) {
-    if (entry.keyText != state.keyText && entries.size() < maximumEntries) entries.push_back(entry);
-  }
-  ByteWriter file;
-  file.bytes.reserve(writer.out.bytes.size() + objectBytes.size() + old.size() + 1024);
-  file.writeRaw(bytesOf(unitFileMagic));
-  file.writeU64(entries.size());
-  for (const UnitFileEntry& entry : entries) appendEntry(file, entry);
-  writeCacheFile(path, file.bytes);
+  writeCacheFile(path, unitFileWith(state.keyText, state.fullKey, record, objectBytes, old));
 }
 
 // --- Validity ---
@@ -229,6 +234,21 @@ bool isRecordFunction(const CompilationContext& context, const Function& functio
   return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
 }
 
+const std::vector<Id<Function>>& functionsOf(UnitCache& cache, size_t unit) {
+  if (cache.functionsOfUnits.empty()) {
+    const CompilationContext& context = cache.state.context;
+    cache.functionsOfUnits.resize(cache.partition.names.size());
+    for (Id<Function> id : context.functions.ids()) {
+      Id<Declaration> owner = context.functions[id].owner;
+      if (!owner) continue;
+      Id<Module> module = context.declarations[owner].module;
+      int32_t number = cache.partition.unitOfModule[size_t(module.index)];
+      cache.functionsOfUnits[size_t(number)].push_back(id);
+    }
+  }
+  return cache.functionsOfUnits[unit];
+}
+
 const UnitInterface& interfaceOf(UnitCache& cache, const std::string& unit) {
   if (const UnitCacheRecord* record = cache.find(unit)) return record->interface;
   if (!cache.interfaces.contains(unit)) {
@@ -236,7 +256,8 @@ const UnitInterface& interfaceOf(UnitCache& cache, const std::string& unit) {
     UnitInterface made;
     if (found != cache.partition.names.end()) {
       size_t number = size_t(found - cache.partition.names.begin());
-      made = describeUnit(cache.state.context, cache.partition.modules[number]);
+      made = describeUnit(cache.state.context, cache.partition.modules[number],
+                          functionsOf(cache, number));
     }
     cache.interfaces.add(unit, std::move(made));
   }
@@ -279,10 +300,74 @@ std::vector<std::string> listOf(const Set<std::string>& names) {
   return list;
 }
 
+void readProjectUnits(UnitCache& cache) {
+  const CacheState& state = cache.state;
+  if (state.compilerKey == 0) return;
+  std::string directory = unitDirectory(state);
+  if (!platform::isOwnDirectory(directory)) return;
+  for (const std::string& name : platform::listDirectory(directory).value_or(platform::Words())) {
+    if (!name.ends_with(unitFileSuffix)) continue;
+    std::string file = platform::readWholeFile(joinTexts(directory, '/', name)).value_or("");
+    std::optional<UnitCacheRecord> record =
+        readRecord(findEntry(file, state.keyText, state.fullKey));
+    if (!record) continue;
+    record->file = std::move(file);
+    cache.loaded.add(name.substr(0, name.size() - unitFileSuffix.size()), std::move(*record));
+  }
+}
+
+/// A project has a core library of its own where the one of this program did not fit.
+void addLibraryUnit(UnitCache& cache) {
+  const CompilationContext& context = cache.state.context;
+  std::string name(coreSymbolName);
+  if (!context.vfs.builtinRoot.empty() || cache.loaded.contains(name)) return;
+  std::optional<UnitCacheRecord> record =
+      readRecord(findEntry({libraryUnits, libraryUnitsSize}, targetKeyText(context.target), 0));
+  if (record) cache.loaded.add(std::move(name), std::move(*record));
+}
+
 bool hasDiagnostics(const CompilationContext& context, const Set<Id<SourceFile>>& files) {
   return std::ranges::any_of(context.diagnostics.diagnostics, [&](const Diagnostic& diagnostic) {
     return files.contains(fileOf(diagnostic.location));
   });
+}
+
+/// None when the next build has to compile the unit again.
+std::optional<UnitCacheRecord> describeCompiledUnit(UnitCache& cache, int32_t unit) {
+  const CompilationContext& context = cache.state.context;
+  Set<Id<SourceFile>> files;
+  for (Id<Module> module : cache.partition.modules[size_t(unit)]) {
+    for (Id<SourceFile> file : context.modules[module].files) files.add(file);
+  }
+  // It has to show them again.
+  if (hasDiagnostics(context, files)) return {};
+  for (Id<Module> module : cache.partition.modules[size_t(unit)]) {
+    if (context.records.dependentModules.contains(module)) return {};
+  }
+  const std::string& name = cache.partition.names[size_t(unit)];
+  UnitCacheRecord record{.dependencies = collectDependencies(cache.state, files),
+                         .interface = interfaceOf(cache, name),
+                         .flowSummaries = flowSummariesOf(cache, unit),
+                         .hasFlowSummaries = !context.records.unitSettingTexts.empty()};
+  for (const std::string& used : usedUnits(cache, unit)) {
+    const UnitInterface& interface = interfaceOf(cache, used);
+    record.dependencies.push_back({joinTexts(unitDependencyPrefix, used), interface.hash});
+    record.dependencies.push_back(
+        {joinTexts(tasksDependencyPrefix, used), hashOfTasks(context, interface)});
+  }
+  for (Id<SourceFile> file : files) {
+    Text path = findText(context.diagnostics.files[file].path);
+    if (const Set<Text>* names = context.target.definesRead.find(path)) {
+      for (Text define : *names) record.definesRead.push_back(define.string());
+    }
+  }
+  for (UnitInterface::FunctionFacts& row : record.interface.functions) {
+    if (context.functions[row.function].runsTasks) row.flags |= runsTasksFlag;
+  }
+  for (UnitInterface::Source& source : record.interface.sources) {
+    source.path = storedPath(cache.state, source.path);
+  }
+  return record;
 }
 
 }  // namespace
@@ -293,16 +378,8 @@ const UnitCacheRecord* UnitCache::find(const std::string& unit) const {
 
 Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts) {
   Map<std::string, SourceOverride> texts;
-  if (cache.state.compilerKey == 0) return texts;
-  std::string directory = unitDirectory(cache.state);
-  if (!platform::isOwnDirectory(directory)) return texts;
-  for (const std::string& entry : platform::listDirectory(directory).value_or(platform::Words())) {
-    if (!entry.ends_with(unitFileSuffix)) continue;
-    std::string file = platform::readWholeFile(joinTexts(directory, '/', entry)).value_or("");
-    std::optional<UnitCacheRecord> record = readRecord(cache.state, std::move(file));
-    std::string unit = entry.substr(0, entry.size() - unitFileSuffix.size());
-    if (record) cache.loaded.add(unit, std::move(*record));
-  }
+  readProjectUnits(cache);
+  addLibraryUnit(cache);
   std::vector<const Dependency*> dependencies;
   for (const auto& [unit, record] : cache.loaded) {
     for (const Dependency& dependency : record.dependencies) dependencies.push_back(&dependency);
@@ -325,7 +402,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
 }
 
 bool isObjectCodeSound(const UnitCacheRecord& record) {
-  return checksumOf(record.objectCode) == record.objectChecksum;
+  bool isFromCompiler = record.file.empty();
+  return isFromCompiler || checksumOf(record.objectCode) == record.objectChecksum;
 }
 
 void applyCachedUnitRecords(UnitCache& cache) {
@@ -406,41 +484,17 @@ std::vector<std::string> findStaleTaskUsers(UnitCache& cache) {
 }
 
 void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes) {
-  const CompilationContext& context = cache.state.context;
   if (cache.state.compilerKey == 0) return;
-  Set<Id<SourceFile>> files;
-  for (Id<Module> module : cache.partition.modules[size_t(unit)]) {
-    for (Id<SourceFile> file : context.modules[module].files) files.add(file);
-  }
-  // The next build has to show it again.
-  if (hasDiagnostics(context, files)) return;
-  for (Id<Module> module : cache.partition.modules[size_t(unit)]) {
-    if (context.records.dependentModules.contains(module)) return;
-  }
-  const std::string& name = cache.partition.names[size_t(unit)];
-  UnitCacheRecord record{.dependencies = collectDependencies(cache.state, files),
-                         .interface = interfaceOf(cache, name),
-                         .flowSummaries = flowSummariesOf(cache, unit),
-                         .hasFlowSummaries = !context.records.unitSettingTexts.empty()};
-  for (const std::string& used : usedUnits(cache, unit)) {
-    const UnitInterface& interface = interfaceOf(cache, used);
-    record.dependencies.push_back({joinTexts(unitDependencyPrefix, used), interface.hash});
-    record.dependencies.push_back(
-        {joinTexts(tasksDependencyPrefix, used), hashOfTasks(context, interface)});
-  }
-  for (Id<SourceFile> file : files) {
-    Text path = findText(context.diagnostics.files[file].path);
-    if (const Set<Text>* names = context.target.definesRead.find(path)) {
-      for (Text define : *names) record.definesRead.push_back(define.string());
-    }
-  }
-  for (UnitInterface::FunctionFacts& row : record.interface.functions) {
-    if (context.functions[row.function].runsTasks) row.flags |= runsTasksFlag;
-  }
-  for (UnitInterface::Source& source : record.interface.sources) {
-    source.path = storedPath(cache.state, source.path);
-  }
-  writeUnitFile(cache.state, name, record, objectBytes);
+  std::optional<UnitCacheRecord> record = describeCompiledUnit(cache, unit);
+  if (!record) return;
+  writeUnitFile(cache.state, cache.partition.names[size_t(unit)], *record, objectBytes);
+}
+
+void addLibraryRecord(UnitCache& cache, int32_t unit, const Bytes& objectBytes, Bytes& file) {
+  std::optional<UnitCacheRecord> record = describeCompiledUnit(cache, unit);
+  check(record.has_value(), "nobody finds fault with the library");
+  file = unitFileWith(targetKeyText(cache.state.context.target), 0, *record, objectBytes,
+                      textOf(file));
 }
 
 void completeRecord(UnitCache& cache, int32_t unit) {

@@ -22,7 +22,7 @@ struct UnitCacheRecord {
   std::vector<std::string> flowSummaries;
   bool hasFlowSummaries = false;
 
-  std::string file;  // as it was read
+  std::string file{};  // as it was read; empty when the compiler carries it
   std::span<const uint8_t> objectCode;
   uint64_t objectChecksum = 0;
 };
@@ -46,7 +46,8 @@ struct UnitCache {
   Map<std::string, Validity> validity{};
   std::vector<UnitCondition> interfaceConditions{};
   std::vector<UnitCondition> taskConditions{};
-  UnitPartition partition{};                     // once the program is loaded
+  UnitPartition partition{};                                  // once the program is loaded
+  std::vector<std::vector<Id<Function>>> functionsOfUnits{};  // when the first one is described
   Map<std::string, UnitInterface> interfaces{};  // of units that are compiled in this pass
 
   const UnitCacheRecord* find(const std::string& unit) const;  // none when it must be compiled
@@ -65,6 +66,8 @@ std::vector<std::string> findStaleUnits(UnitCache& cache);
 std::vector<std::string> findStaleTaskUsers(UnitCache& cache);
 /// Keeps a unit that was compiled.
 void storeCompiledUnit(UnitCache& cache, int32_t unit, const Bytes& objectBytes);
+/// Keeps it in the file of the units that the compiler itself will carry.
+void addLibraryRecord(UnitCache& cache, int32_t unit, const Bytes& objectBytes, Bytes& file);
 /// Adds to a record what only a parallel program shows.
 void completeRecord(UnitCache& cache, int32_t unit);
 

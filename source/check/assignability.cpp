@@ -25,6 +25,16 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
                          record.kind == DeclarationKind::ReferenceRecord);
 }
 
+/// Whether a reference to the record could stand where the type is expected.
+bool takesReferenceTo(CompilationContext& context, Id<Type> expected, Id<Type> record) {
+  TypeKind kind = typeKindOf(context, expected);
+  Id<Type> reference = expected;
+  if (kind == TypeKind::Nullable || kind == TypeKind::Weak)
+    reference = context.types[expected].first;
+  return isValueRecordReference(context, reference) &&
+         declaredStructTypeOf(context, reference) == record;
+}
+
 /// An interface that two records name.
 Id<Declaration> findSharedInterface(const CompilationContext& context, Id<Type> a, Id<Type> b) {
   if (!isRecordType(context, a) || !isRecordType(context, b)) return {};
@@ -81,8 +91,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
     addCheckNote(state, error, outcomeNote);
-  } else if (isValueRecordReference(context, expected) &&
-             declaredStructTypeOf(context, expected) == actual) {
+  } else if (takesReferenceTo(context, expected, actual)) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
   } else if (isValueRecordReference(context, actual) &&
              declaredStructTypeOf(context, actual) == expected) {

@@ -72,7 +72,10 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
                  joinTexts("patterns do not convert; write 'match ", name, "(...):'"));
     return;
   }
-  if (!requireAssignable(state, pattern, subject, "the pattern") || isInvalid(state, type)) return;
+  if (!requireAssignable(state, pattern, subject, "the pattern") || isInvalid(state, type) ||
+      isInvalid(state, subject)) {
+    return;
+  }
   if (!foldConstant(state.context, pattern))
     reportCheckError(state, row.location, "the pattern must be a constant");
 }

@@ -66,10 +66,15 @@ bool requireWritableReceiver(CheckerState& state, Id<SyntaxNode> call, Id<Syntax
   return false;
 }
 
+/// Whether a list can hold a text in UTF-8 or UTF-16.
+bool holdsText(const CheckerState& state, Id<Type> list) {
+  Id<Type> element = rowOf(state, list).first;
+  return hasKind(state, element, TypeKind::U8) || hasKind(state, element, TypeKind::U16);
+}
+
 Id<Type> checkDecode(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiver) {
-  Id<Type> element = rowOf(state, receiver).first;
   SourceLocation location = nodeOf(state, call).location;
-  if (!hasKind(state, element, TypeKind::U8) && !hasKind(state, element, TypeKind::U16)) {
+  if (!holdsText(state, receiver)) {
     Id<Diagnostic> error = reportCheckError(
         state, location, joinTexts("'decode' cannot read ", typeName(state.context, receiver)));
     addCheckNote(state, error, "it reads the bytes of [u8] and the UTF-16 units of [u16]");
@@ -199,49 +204,70 @@ struct MethodAdvice {
   std::string_view word;
   std::string_view method;  // what is written here, or advice when no type has such a function
 };
+constexpr std::string_view aboutNewLists = "a loop fills a new list with push(...)";
+constexpr std::string_view aboutPositions =
+    "'for position, element in list.indexed():' looks for an element";
 constexpr MethodAdvice methodAdvice[] = {
     {"add", "push"},
     {"append", "push"},
+    {"char_at", "a character is read by its position: text[0]"},
     {"charAt", "a character is read by its position: text[0]"},
     {"contains", "write 'in': \"part\" in text"},
+    {"contains_key", "write 'key in map'"},
     {"containsKey", "write 'key in map'"},
     {"count", "write length(value)"},
     {"delete", "remove_at"},
     {"delete", "remove"},
+    {"empty", "write length(value) == 0"},
     {"endswith", "ends_with"},
     {"endsWith", "ends_with"},
     {"enumerate", "'for position, element in list.indexed():' goes over both"},
     {"erase", "remove_at"},
     {"erase", "remove"},
+    {"extend", "push(...) adds one element; a loop adds those of another list"},
+    {"filter", aboutNewLists},
+    {"find", aboutPositions},
+    {"first", "write list[0]"},
     {"format", "f\"{value}\" puts a value into a text"},
     {"has", "write 'in': value in list, key in map"},
     {"includes", "write 'in': value in list"},
     {"index", "find"},
+    {"index", aboutPositions},
     {"index_of", "find"},
+    {"index_of", aboutPositions},
     {"indexOf", "find"},
-    {"isEmpty", "write length(value) == 0"},
     {"is_empty", "write length(value) == 0"},
+    {"isEmpty", "write length(value) == 0"},
     {"items", "'for key, value in map.entries():' goes over both"},
     {"join", "the text between the parts comes first: \", \".join(list)"},
+    {"last", "write list[length(list) - 1]"},
     {"len", "write length(value)"},
+    {"lines", "write split(\"\\n\")"},
     {"lowercase", "lower"},
+    {"map", aboutNewLists},
     {"push_back", "push"},
+    {"put", "write map[key] = value"},
     {"remove", "remove_at"},
     {"removeAt", "remove_at"},
+    {"repeat", "'from texts import Texts' gives Texts.repeat(text, count)"},
+    {"set", "write map[key] = value"},
     {"size", "write length(value)"},
+    {"slice", "a loop over range(start, end) goes over a part of a list"},
+    {"sort_by", "records are sorted by their function less_than(other) -> bool"},
     {"startswith", "starts_with"},
     {"startsWith", "starts_with"},
     {"strip", "trim"},
     {"substr", "slice"},
     {"substring", "slice"},
+    {"sum", "add the elements up in a loop"},
+    {"to_lower", "lower"},
+    {"to_string", "write to_text(value)"},
+    {"to_upper", "upper"},
     {"toLower", "lower"},
     {"toLowerCase", "lower"},
-    {"to_lower", "lower"},
     {"toString", "write to_text(value)"},
-    {"to_string", "write to_text(value)"},
     {"toUpper", "upper"},
     {"toUpperCase", "upper"},
-    {"to_upper", "upper"},
     {"uppercase", "upper"},
 };
 
@@ -292,7 +318,8 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
   std::vector<Text> known;
   for (const auto& [key, method] : names.methods) {
     bool isRefused = method == Builtin::ListContains || method == Builtin::ArrayContains ||
-                     method == Builtin::MapHasKey;
+                     method == Builtin::MapHasKey ||
+                     (method == Builtin::ListDecode && !holdsText(state, receiver));
     if (!hasKind(state, receiver, key.first) || isRefused) continue;
     known.push_back(key.second);
   }

@@ -44,11 +44,14 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
   if (!id) {
     const Module& row = context.modules[target];
     Id<Diagnostic> error = reportCheckError(
-        state, location, joinTexts("the module ", row.name, " has no '", import.text, "'"));
+        state, location,
+        joinTexts("the module ", importedName(state, target), " has no '", import.text, "'"));
     if (context.tree.nodes[row.rootNode].intValue == 1) {
       addCheckNote(state, error,
                    "its first line, a 'when', switches the module off here; put the import into a "
                    "'when', too");
+    } else if (std::string other = findModuleWith(state, module, import.text); !other.empty()) {
+      addCheckNote(state, error, joinTexts("the module ", other, " has it"));
     } else {
       addSimilarNameNote(state, error, import.text, row.declarations,
                          [&](Id<Declaration> other) { return context.declarations[other].name; });

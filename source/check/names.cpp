@@ -7,6 +7,7 @@
 #include "check/scopes.h"
 #include "frontend/word_advice.h"
 #include "model/language_words.h"
+#include "support/paths.h"
 #include "support/product.h"
 #include "support/spelling.h"
 
@@ -94,6 +95,12 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
     addCheckNote(state, error, joinTexts("set the field in 'init' to work it out from ", name));
     return true;
   }
+  if (std::string module = findModuleWith(state, position.module, name); !module.empty()) {
+    addCheckNote(
+        state, error,
+        joinTexts("write 'from ", module, " import ", name, "' at the beginning of the file"));
+    return true;
+  }
   std::string similar = findSimilarVariable(state, name);
   std::string advice(similar.empty() ? adviceForForeignWord(name) : "");
   if (similar.empty() && advice.empty()) similar = findSimilarName(state, name);
@@ -130,6 +137,35 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
 }
 
 }  // namespace
+
+std::string_view importedName(const CheckerState& state, Id<Module> module) {
+  std::string_view name = state.context.modules[module].name.view();
+  if (name.starts_with(libraryPrefix)) name.remove_prefix(libraryPrefix.size());
+  return name;
+}
+
+std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text name) {
+  CompilationContext& context = state.context;
+  const Module& own = context.modules[importer];
+  for (const Module& module : context.modules) {
+    bool isBeside = directoryOf(module.path) == directoryOf(own.path) && !module.isStandard;
+    if (isBeside && !module.isMain && module.names.contains(name)) {
+      std::string_view path = module.name.view();
+      return std::string(path.substr(path.rfind(memberSeparator) + 1));
+    }
+  }
+  auto files = listVfsDirectory(context.vfs, libraryFilePrefix);
+  if (!files) return {};
+  for (std::string_view file : *files) {
+    std::optional<std::string> text = readVfsFile(context.vfs, joinTexts(libraryFilePrefix, file));
+    if (!text) continue;
+    for (char end : {':', '('}) {
+      if (text->find(joinTexts('\n', name, end)) == std::string::npos) continue;
+      return std::string(file.substr(0, file.size() - sourceSuffix.size()));
+    }
+  }
+  return {};
+}
 
 void reportUndeclaredName(CheckerState& state, SourceLocation location, Text name, bool isCalled) {
   const FileNames* file = namesOfFile(state, state.position.file);
@@ -219,6 +255,11 @@ std::string adviceForModuleMember(const CheckerState& state, Text alias, Text na
                    declaration.kind == DeclarationKind::PublicBlock;
     if (isBlock || isInPackageScope(context, id)) continue;
     if (findMethodByName(context, id, name)) {
+      if (!declaration.constructor) {
+        return joinTexts("'", name, "' is a function of its ", declaration.name, ": write 'from ",
+                         importedName(state, module), " import ", declaration.name, "' and ",
+                         declaration.name, ".", name, "(...)");
+      }
       return joinTexts("'", name, "' is a function of its ", declaration.name, ": write ", alias,
                        memberSeparator, declaration.name, "(...).", name, "(...)");
     }

@@ -28,6 +28,12 @@ enum class NameScope : uint8_t {
 /// The type of a name that stands for a value. Only locals are values.
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node);
 
+/// The name of the module as programs write it.
+std::string_view importedName(const CheckerState& state, Id<Module> module);
+/// The module that `importer` would import the record from: one of the library, or one beside it
+/// that the program has already. Empty when there is none.
+std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text name);
+
 /// Reports a name that nothing visible has, and what may have been meant.
 void reportUndeclaredName(CheckerState& state, SourceLocation location, Text name, bool isCalled);
 

@@ -1,8 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+
+#include "codegen/function_plan.h"
 
 namespace rung {
+
+/// The divisor of a division that is done by multiplication or shifts.
+std::optional<int64_t> constantDivisor(const FunctionPlan& plan, const LirNode& division);
 
 /// Numbers that divide by multiplication: q = (n * factor >> 64) >> shift, plus 1 for negative n.
 struct DivisionFactor {

@@ -13,6 +13,7 @@ struct EarlyReturn {
   Id<LirBlock> block{};
   bool returnsWhenTrue = false;
   bool isOnlyWay = false;  // to the block, which then needs no code of its own
+  int64_t jump = -1;       // from the test: what `emitEarlyTest` got for it
 };
 
 EarlyReturn findEarlyReturn(const FunctionPlan& plan);
@@ -34,6 +35,34 @@ void emitBeforeFrame(FunctionPlan& plan, Emit emit) {
   }
   emit();
   for (auto [id, location] : old) plan.locations[id] = location;
+}
+
+/// At the start of the function. `emitJumpIf` is given a condition that the machine can test.
+template <typename Generator, typename EmitJumpIf>
+void emitEarlyTest(Generator& generator, EmitJumpIf emitJumpIf) {
+  EarlyReturn& early = generator.earlyReturn;
+  early = findEarlyReturn(generator);
+  if (!early.test) return;
+  const LirNode& branch = generator.at(generator.module.blocks[early.test].nodes.back());
+  emitBeforeFrame(generator, [&] {
+    auto condition = emitIntegerCompare(generator, generator.at(branch.a));
+    if (!early.returnsWhenTrue) condition = opposite(condition);
+    early.jump = emitJumpIf(generator.emitter, condition);
+  });
+}
+
+/// Behind the last block: where the jump of the test leads, up to the return itself. False when
+/// there is no such test. `patchJump` lets the jump lead to a place in the code.
+template <typename Generator, typename PatchJump>
+bool emitEarlyReturn(Generator& generator, PatchJump patchJump) {
+  const EarlyReturn& early = generator.earlyReturn;
+  if (!early.block) return false;
+  patchJump(generator.emitter, early.jump, generator.emitter.position());
+  Id<LirNode> value = generator.at(generator.module.blocks[early.block].nodes.back()).a;
+  emitBeforeFrame(generator, [&] {
+    if (value) loadReturnedValue(generator, value);
+  });
+  return true;
 }
 
 }  // namespace rung

@@ -57,15 +57,17 @@ void defineHere(FunctionPlan& plan, Id<LirFunction> routine);
 /// Enters the routine, which ends here, into the list of functions.
 void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start);
 
-/// Emits a missing routine. `pad` takes the code to a place where routines can begin.
-template <typename Pad, typename Emit>
-void emitRoutine(FunctionPlan& plan, Id<LirFunction> routine, Pad pad, Emit emit) {
-  if (!isMissing(plan, routine)) return;
-  pad();
-  defineHere(plan, routine);
-  auto start = int64_t(plan.object.code.size());
-  emit();
-  endRoutine(plan, routine, start);
+/// Emits the routine at a multiple of 16 when the module wants it and has no code for it yet.
+/// `emit` takes what the back end writes its routines with, which begins with these two.
+template <typename Generator, typename Emit>
+void emitRoutine(Generator& generator, Id<LirFunction> routine, Emit emit) {
+  if (!isMissing(generator, routine)) return;
+  auto& emitter = generator.emitter;
+  while (emitter.position() % 16 != 0) emitPadding(emitter);
+  defineHere(generator, routine);
+  int64_t start = emitter.position();
+  emit({generator, emitter});
+  endRoutine(generator, routine, start);
 }
 
 }  // namespace rung

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "analysis/call_graph.h"
 #include "check/checker_state.h"
 #include "lir/runtime_functions.h"
 #include "lir/runtime_layout.h"
@@ -51,7 +52,7 @@ struct LoadedLibrary {
   DiagnosticStore diagnostics;
   CompilationContext context{diagnostics};
 
-  explicit LoadedLibrary(const TargetRecord& target) {
+  explicit LoadedLibrary(const TargetRecord& target, bool hasBodies = true) {
     std::string folder =
         platform::createPrivateDirectory(platform::temporaryDirectory(), "contract-test-");
     std::string path = folder + "/main.rg";
@@ -61,7 +62,7 @@ struct LoadedLibrary {
     context.target.useVirtualMachine = target.useVirtualMachine;
     context.target.usesThreads = target.usesThreads;
     context.target.usesWorkers = target.usesWorkers;
-    LoaderState loader{.context = context, .codeGenerationMode = true};
+    LoaderState loader{.context = context, .codeGenerationMode = hasBodies};
     if (loadProgram(loader, path)) {
       CheckerState checker(context);
       checkProgram(checker);
@@ -199,6 +200,9 @@ constexpr SharedConstant sharedConstants[] = {
     {"ThreadBlock", "thread_place", RuntimeBlockLayout::threadPointerPlace},
     {"ThreadBlock", "foreign_threads", RuntimeBlockLayout::libraryOwnsThreadPointer},
     {"ThreadBlock", "temporary", RuntimeBlockLayout::temporaryBlock},
+    {"Inflater", "mask_factor", DataImageLayout::maskFactor},
+    {"Inflater", "margin", DataImageLayout::margin},
+    {"Inflater", "size", DataImageLayout::workSpace},
     {"Fiber", "saved_stack", FiberLayout::stackPointer},
     {"Fiber", "saved_limit", FiberLayout::stackLimit},
     {"Fiber", "saved_segment", FiberLayout::segment},
@@ -299,6 +303,27 @@ TEST(LibraryContract, DeclaresIntrinsicsAndHostFunctions) {
       EXPECT_TRUE(declared.contains(Text(row.name))) << row.name;
     }
   }
+}
+
+TEST(LibraryContract, CheckingKnowsTheServicesThatWait) {
+  auto waitingServices = [](std::string_view owner, bool hasBodies) {
+    LoadedLibrary library({.platform = Platform::Linux, .architecture = Architecture::X64},
+                          hasBodies);
+    checkCallGraphProperty(library.context);
+    std::vector<std::string> names;
+    library.visitCore([&](const Declaration& declaration) {
+      if (declaration.name != owner) return;
+      for (Id<Function> id : declaration.functions) {
+        const Function& function = library.context.functions[id];
+        if (function.maySuspend) names.push_back(function.name.string());
+      }
+    });
+    std::ranges::sort(names);
+    return names;
+  };
+  std::vector<std::string> names = waitingServices("RuntimeServices", true);
+  EXPECT_FALSE(names.empty());
+  EXPECT_EQ(names, waitingServices("WaitingServices", false));
 }
 
 }  // namespace rung

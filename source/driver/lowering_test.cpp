@@ -26,7 +26,7 @@ TEST_P(LoweringTest, GivesWellFormedIr) {
     ASSERT_EQ(verifyIr(test.context, test.program), "");
     FlowState flow(test.program, test.context);
     computeFlowSummaries(flow);
-    reportFlowEffects(flow);
+    reportFlowEffects(flow, flow);
     EXPECT_EQ(test.firstError(), "");
     optimizeIr(test.context, test.program);
     ASSERT_EQ(verifyIr(test.context, test.program), "");

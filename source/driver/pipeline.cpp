@@ -207,6 +207,21 @@ void lowerToMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
+/// What the units of a program keep about their functions must hold for records that other units get
+/// later. Errors count only those of today.
+void reportEffects(CompilationContext& context, IrProgram& program) {
+  FlowState lasting(program, context);
+  lasting.expectsOtherRecords = context.separateCompilation;
+  computeFlowSummaries(lasting);
+  storeFlowSummaries(lasting);
+  if (!lasting.expectsOtherRecords || !lasting.hasOpenCalls) {
+    return reportFlowEffects(lasting, lasting);
+  }
+  FlowState present(program, context);
+  computeFlowSummaries(present);
+  reportFlowEffects(present, lasting);
+}
+
 void checkMidLevelIr(TargetBuild& build, IrProgram& program) {
   CompilationContext& context = *build.context;
   AnalysisState analysis(program, context);
@@ -216,10 +231,7 @@ void checkMidLevelIr(TargetBuild& build, IrProgram& program) {
   bool isParallel = !program.taskLoops.empty() || !program.pendingCalls.empty() ||
                     !context.sharedCellRecords.empty();
   if (build.diagnostics->errorCount > 0 || !isParallel) return;
-  FlowState flow(program, context);
-  computeFlowSummaries(flow);
-  storeFlowSummaries(flow);
-  reportFlowEffects(flow);
+  reportEffects(context, program);
   markPhase(build.timer, "effects");
 }
 
@@ -341,7 +353,7 @@ int64_t runPipeline(TargetBuild& build) {
     lowerToMidLevelIr(build, program);
     checkMidLevelIr(build, program);
   }
-  if (units && needsWholeSources(build, *units)) return 1;
+  if (units && needsWholeSources(build, program, *units)) return 1;
   printDiagnosticsSummary(build);
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;

@@ -38,6 +38,7 @@ struct TargetBuild {
   std::string baseName;             // of the input file
   Bytes libraryBytes;               // the shared library for an Android package
   bool hidesWarnings = false;       // another build of the same sources has shown them
+  Bytes* libraryUnits = nullptr;    // receives the core library instead of building a program
 
   // What a pass asks of the next one.
   std::vector<std::string> staleUnits;     // found by any earlier pass

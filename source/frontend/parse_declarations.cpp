@@ -712,14 +712,14 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
     advance(state);
   }
   TokenKind next = peekToken(state, 1);
-  bool isNamed =
-      atNameToken(state, true) && (next == TokenKind::LeftParen || next == TokenKind::Assign);
-  if (!isNamed && atToken(state, TokenKind::WhenKeyword)) {
+  if (opensConditional(state)) {
     Id<SyntaxNode> conditional =
         parseCompileTimeConditional(state, ConditionalContext::DeclarationMembers, declaration);
     if (conditional) list.add(conditional);
     return;
   }
+  bool isNamed =
+      atNameToken(state, true) && (next == TokenKind::LeftParen || next == TokenKind::Assign);
   if (atToken(state, TokenKind::InitKeyword) || atToken(state, TokenKind::DestroyKeyword) ||
       (isNamed && next == TokenKind::LeftParen)) {
     return parseMethod(state, declaration, list);
@@ -737,7 +737,8 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
 void parseForeignBlockItem(ParserState& state, NodeList& list) {
   TokenKind kind = currentKind(state);
   TokenKind next = peekToken(state, 1);
-  if (next == TokenKind::LeftParen && atNameToken(state, true)) kind = TokenKind::Name;
+  bool isNamed = next == TokenKind::LeftParen && atNameToken(state, true);
+  if (isNamed && !opensConditional(state)) kind = TokenKind::Name;
   switch (kind) {
     case TokenKind::Name:
     case TokenKind::InitKeyword:

@@ -109,25 +109,16 @@ Id<SyntaxNode> parseCompileTimeBranches(ParserState& state, SourceLocation locat
                                         Id<SyntaxNode> declaration) {
   Id<SyntaxNode> conditional = newNode(state, NodeKind::CompileTimeMatch, location);
   state.node(conditional).childA = value;
-  NodeList branches(state);
-  bool failed = false;
-  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
-    Id<SyntaxNode> branch = newNode(state, NodeKind::CaseBranch, currentLocation(state));
-    if (!acceptToken(state, TokenKind::CaseKeyword)) {
-      reportParseError(state, joinTexts("expected 'case', but found ", describeToken(state)));
-    } else if (parseCasePatterns(state, branch)) {
-      state.node(branch).childB = parseBody(state, context, declaration);
+  auto parseBranch = [context, declaration](ParserState& at) {
+    Id<SyntaxNode> branch = newNode(at, NodeKind::CaseBranch, currentLocation(at));
+    if (!acceptToken(at, TokenKind::CaseKeyword)) {
+      reportParseError(at, joinTexts("expected 'case', but found ", describeToken(at)));
+    } else if (parseCasePatterns(at, branch)) {
+      at.node(branch).childB = parseBody(at, context, declaration);
     }
-    if (state.node(branch).childB) {
-      branches.add(branch);
-    } else {
-      recoverStatement(state);
-      failed = true;
-    }
-  }
-  acceptToken(state, TokenKind::Dedent);
-  setChildList(state.tree, conditional, branches.nodes());
-  return failed ? Id<SyntaxNode>{} : conditional;
+    return at.node(branch).childB ? branch : Id<SyntaxNode>{};
+  };
+  return parseCaseBranches(state, conditional, parseBranch) ? conditional : Id<SyntaxNode>{};
 }
 
 }  // namespace
@@ -178,6 +169,16 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration) {
     return {};
   }
   return expectEndOfStatement(state) ? import : Id<SyntaxNode>{};
+}
+
+bool opensConditional(const ParserState& state) {
+  if (!atToken(state, TokenKind::WhenKeyword)) return false;
+  TokenKind next = peekToken(state, 1);
+  if (next != TokenKind::LeftParen) return next != TokenKind::Assign;
+  // A parameter is written "name=".
+  TokenKind first = peekToken(state, 2);
+  return first == TokenKind::LeftParen || first == TokenKind::NotKeyword ||
+         (first == TokenKind::Name && peekToken(state, 3) == TokenKind::Dot);
 }
 
 bool rejectConditional(ParserState& state) {

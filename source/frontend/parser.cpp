@@ -131,13 +131,14 @@ bool isKeywordAsName(const ParserState& state) {
   }
 }
 
-/// Whether "//" stands before the current token in its line.
-bool isBehindSlashes(const ParserState& state) {
+/// Whether "//" or "/*" stands before the current token in its line.
+bool isInForeignComment(const ParserState& state) {
   int64_t line = lineOf(currentLocation(state));
   for (int32_t at = state.position - 1; at >= state.range.first; at--) {
     const Token& token = state.tokens.tokens[{at}];
     if (lineOf(token.location) != line) return false;
     if (token.kind == TokenKind::SlashSlash) return true;
+    if (areJoined(state, at, TokenKind::Slash, TokenKind::Star)) return true;
   }
   return false;
 }
@@ -175,7 +176,7 @@ bool expectEndOfStatement(ParserState& state) {
   }
   reportParseError(state, joinTexts("found ", describeToken(state),
                                     " where the statement should end with its line",
-                                    isBehindSlashes(state) ? "; a comment begins with '#'" : ""));
+                                    isInForeignComment(state) ? "; a comment begins with '#'" : ""));
   return false;
 }
 
@@ -234,29 +235,34 @@ bool Nesting::isAllowed() {
   return false;
 }
 
-namespace {
-
-/// "when CONDITION" on the first line, without a colon: switches the whole file. None when the line
-/// is a compile-time conditional.
-Id<SyntaxNode> parseModuleCondition(ParserState& state) {
+bool hasOuterColon(const ParserState& state) {
   int64_t depth = 0;
   for (int32_t ahead = 1;; ahead++) {
     switch (peekToken(state, ahead)) {
       case TokenKind::LeftParen:
       case TokenKind::LeftBracket:
-      case TokenKind::LeftBrace: depth++; continue;
+      case TokenKind::LeftBrace: depth++; break;
       case TokenKind::RightParen:
       case TokenKind::RightBracket:
-      case TokenKind::RightBrace: depth--; continue;
-      case TokenKind::EndOfInput: return {};
+      case TokenKind::RightBrace: depth--; break;
       case TokenKind::Colon:
-        if (depth == 0) return {};
-        continue;
-      case TokenKind::Newline: break;
-      default: continue;
+        if (depth == 0) return true;
+        break;
+      case TokenKind::Newline:
+        if (depth == 0) return false;
+        break;
+      case TokenKind::EndOfInput: return false;
+      default: break;
     }
-    if (depth == 0) break;
   }
+}
+
+namespace {
+
+/// "when CONDITION" on the first line, without a colon: switches the whole file. None when the line
+/// is a compile-time conditional.
+Id<SyntaxNode> parseModuleCondition(ParserState& state) {
+  if (hasOuterColon(state)) return {};
   advance(state);
   Id<SyntaxNode> condition = parseExpression(state);
   return condition && expectEndOfStatement(state) ? condition : Id<SyntaxNode>{};

@@ -120,6 +120,9 @@ bool expectColon(ParserState& state);
 /// The colon, the end of the line and the indentation that begin a body.
 bool expectBlockStart(ParserState& state, std::string_view message);
 
+/// Whether a colon outside of brackets stands in the line, behind the current token.
+bool hasOuterColon(const ParserState& state);
+
 // --- Nodes ---
 
 inline Id<SyntaxNode> newNode(ParserState& state, NodeKind kind, SourceLocation location) {
@@ -187,6 +190,24 @@ Id<SyntaxNode> parseStatement(ParserState& state);
 Id<SyntaxNode> parseAssignmentOrExpressionStatement(ParserState& state, SourceLocation location);
 /// The patterns behind "case".
 bool parseCasePatterns(ParserState& state, Id<SyntaxNode> branch);
+/// The branches of an indented block, up to its end. False when one of them is broken.
+template <typename ParseBranch>
+bool parseCaseBranches(ParserState& state, Id<SyntaxNode> match, ParseBranch parseBranch) {
+  NodeList branches(state);
+  bool failed = false;
+  while (!atToken(state, TokenKind::Dedent) && !atToken(state, TokenKind::EndOfInput)) {
+    if (Id<SyntaxNode> branch = parseBranch(state)) {
+      branches.add(branch);
+    } else {
+      // Recovering here keeps the other branches from being taken for statements of their own.
+      recoverStatement(state);
+      failed = true;
+    }
+  }
+  acceptToken(state, TokenKind::Dedent);
+  setChildList(state.tree, match, branches.nodes());
+  return !failed;
+}
 
 // --- Declarations ---
 
@@ -203,6 +224,8 @@ Id<SyntaxNode> parseImport(ParserState& state, bool seenDeclaration);
 /// Names joined by full stops; the empty text when one is missing.
 Text parseDottedName(ParserState& state);
 
+/// Whether a "when" among members begins a conditional, and is not the name of a member.
+bool opensConditional(const ParserState& state);
 /// Reports a "when" among lines that cannot depend on one. False when there is none.
 bool rejectConditional(ParserState& state);
 

@@ -135,8 +135,8 @@ Id<Type> elementType(const FlowState& state, const TaskLoop& loop) {
   return state.context.types[nodeType(state.context, source)].first;
 }
 
-/// An element that the call may change. True when it does.
-bool checkElement(FlowState& state, LoopReport& report, size_t position, int bit) {
+/// An element that the call may change.
+void checkElement(FlowState& state, LoopReport& report, size_t position, int bit) {
   const FlowSummary& summary = state.summaries[report.target];
   Text name = nameOf(state, report.target);
   ParallelSource source = ParallelSource(report.loop.source);
@@ -158,7 +158,7 @@ bool checkElement(FlowState& state, LoopReport& report, size_t position, int bit
               "several calls may then change the same value at once");
     }
   }
-  if (source != ParallelSource::Chunks && source != ParallelSource::Groups) return isModified;
+  if (source != ParallelSource::Chunks && source != ParallelSource::Groups) return;
   if ((summary.structureChanged & identityBit(position)) != 0) {
     Id<Diagnostic> error =
         reportLoopError(state, report,
@@ -172,20 +172,17 @@ bool checkElement(FlowState& state, LoopReport& report, size_t position, int bit
         joinTexts(name, " keeps its part of the list: ", parameterText(state, report, position)));
     addNote(state.context.diagnostics, error, "the part ends with the call; store a copy");
   }
-  return isModified;
 }
 
-/// True when the call may change elements.
-bool checkArguments(FlowState& state, LoopReport& report) {
+void checkArguments(FlowState& state, LoopReport& report) {
   const FlowSummary& summary = state.summaries[report.target];
-  bool changesElements = false;
   for (size_t i = 0; i < report.loop.arguments.size(); i++) {
     bool isShallow = (summary.modified & identityBit(i)) != 0;
     bool isDeep = (summary.modified & reachBit(i)) != 0;
     int bit = int(isShallow ? 2 * i : 2 * i + 1);
     TaskArgument argument = report.loop.arguments[i];
     if (argument == TaskArgument::Element) {
-      changesElements |= checkElement(state, report, i, bit);
+      checkElement(state, report, i, bit);
       continue;
     }
     if (!isShallow && !isDeep) continue;
@@ -201,7 +198,17 @@ bool checkArguments(FlowState& state, LoopReport& report) {
             isElement ? "call the function on the element itself: x.change()"
                       : "all calls of a parallel loop share this value");
   }
-  return changesElements;
+}
+
+bool mayChangeElements(const FlowSummary& summary, const TaskLoop& loop) {
+  if (summary.isOpaque) return true;
+  for (size_t i = 0; i < loop.arguments.size(); i++) {
+    if (loop.arguments[i] == TaskArgument::Element &&
+        (summary.modified & (identityBit(i) | reachBit(i))) != 0) {
+      return true;
+    }
+  }
+  return false;
 }
 
 void checkFlags(FlowState& state, LoopReport& report) {
@@ -258,7 +265,7 @@ void checkContractArgumentAliases(FlowState& state, const LoopReport& report) {
   }
 }
 
-void reportFlowFindings(FlowState& state, const TaskLoop& loop) {
+void reportFlowFindings(FlowState& state, const FlowState& lasting, const TaskLoop& loop) {
   Id<SyntaxNode> call = nodeChildB(state.context, loop.node);
   LoopReport report{.loop = loop,
                     .call = call,
@@ -275,10 +282,10 @@ void reportFlowFindings(FlowState& state, const TaskLoop& loop) {
                       " parameters, or without a body, are not followed"));
     return;
   }
-  bool changesElements = checkArguments(state, report);
+  checkArguments(state, report);
   checkFlags(state, report);
   checkContractArgumentAliases(state, report);
-  if (report.hasErrors || changesElements) return;
+  if (report.hasErrors || mayChangeElements(lasting.summaries[report.target], loop)) return;
   for (Id<IrNode> mark : loop.writeMarks) state.program.nodes[mark].integer = 0;
 }
 
@@ -366,9 +373,9 @@ void reportFlaggedOriginFindings(FlowState& state) {
 
 }  // namespace
 
-void reportFlowEffects(FlowState& state) {
+void reportFlowEffects(FlowState& state, const FlowState& lasting) {
   for (const TaskLoop& loop : state.program.taskLoops) {
-    if (loop.call) reportFlowFindings(state, loop);
+    if (loop.call) reportFlowFindings(state, lasting, loop);
   }
   reportStartedCallFindings(state);
   reportFlaggedOriginFindings(state);

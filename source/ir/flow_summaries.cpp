@@ -309,7 +309,8 @@ void transferSlotCall(FlowState& state, Id<IrNode> id) {
     applyCallSummary(state, id, function, operands, node.destination);
     isResolved = true;
   }
-  if (!isResolved || state.context.separateCompilation) {
+  state.hasOpenCalls = true;
+  if (!isResolved || state.expectsOtherRecords) {
     transferUnresolvedCall(state, id, {}, 0, operands, node.destination);
   }
 }

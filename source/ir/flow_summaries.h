@@ -70,6 +70,8 @@ struct FlowState {
 
   IrProgram& program;
   CompilationContext& context;
+  bool expectsOtherRecords = false;  // calls of interfaces may reach records that do not exist yet
+  bool hasOpenCalls = false;         // there are such calls
   SideColumn<IrFunction, FlowSummary> summaries{};
   SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers{};
   SideColumn<IrFunction, bool> isQueued{};

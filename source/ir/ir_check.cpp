@@ -293,26 +293,32 @@ bool isOfOtherUnit(const IrCheckState& state, Id<IrFunction> caller, Id<IrFuncti
          !isStandardModule(analysis.context, to);
 }
 
-void findCallsOfOtherUnits(IrCheckState& state) {
-  const AnalysisState& analysis = state.analysis;
-  state.leavesUnit.growTo(analysis.functionCallees.size(), false);
-  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(analysis.functionCallees.size(), {});
+/// Marks what calls a marked function, and its callers in turn.
+void markCallers(const AnalysisState& analysis, SideColumn<IrFunction, bool>& marked) {
+  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(marked.size(), {});
   std::vector<Id<IrFunction>> pending;
-  for (Id<IrFunction> id : analysis.program.functions.ids()) {
-    for (Id<IrFunction> callee : analysis.functionCallees[id]) {
-      callers[callee].push_back(id);
-      if (isOfOtherUnit(state, id, callee) && !std::exchange(state.leavesUnit[id], true)) {
-        pending.push_back(id);
-      }
-    }
+  for (Id<IrFunction> id : analysis.functionCallees.ids()) {
+    for (Id<IrFunction> callee : analysis.functionCallees[id]) callers[callee].push_back(id);
+    if (marked[id]) pending.push_back(id);
   }
   while (!pending.empty()) {
     Id<IrFunction> callee = pending.back();
     pending.pop_back();
     for (Id<IrFunction> caller : callers[callee]) {
-      if (!std::exchange(state.leavesUnit[caller], true)) pending.push_back(caller);
+      if (!std::exchange(marked[caller], true)) pending.push_back(caller);
     }
   }
+}
+
+void findCallsOfOtherUnits(IrCheckState& state) {
+  const AnalysisState& analysis = state.analysis;
+  state.leavesUnit.growTo(analysis.functionCallees.size(), false);
+  for (Id<IrFunction> id : analysis.program.functions.ids()) {
+    state.leavesUnit[id] = std::ranges::any_of(
+        analysis.functionCallees[id],
+        [&](Id<IrFunction> callee) { return isOfOtherUnit(state, id, callee); });
+  }
+  markCallers(analysis, state.leavesUnit);
 }
 
 /// Whether other units decide if the code may change a container: those that it calls, and those
@@ -444,25 +450,11 @@ void checkBlock(IrCheckState& state, int32_t block) {
 
 void findBodylessCalls(IrCheckState& state) {
   const AnalysisState& analysis = state.analysis;
-  int32_t count = analysis.functionCallees.size();
-  state.reachesBodyless.growTo(count, false);
-  SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(count, {});
-  std::vector<Id<IrFunction>> pending;
-  for (Id<IrFunction> id : analysis.functionCallees.ids()) {
-    for (Id<IrFunction> callee : analysis.functionCallees[id]) callers[callee].push_back(id);
-  }
+  state.reachesBodyless.growTo(analysis.functionCallees.size(), false);
   for (Id<IrFunction> id : analysis.program.functions.ids()) {
-    if (!analysis.program.functions[id].blocks.empty()) continue;
-    state.reachesBodyless[id] = true;
-    pending.push_back(id);
+    state.reachesBodyless[id] = analysis.program.functions[id].blocks.empty();
   }
-  while (!pending.empty()) {
-    Id<IrFunction> callee = pending.back();
-    pending.pop_back();
-    for (Id<IrFunction> caller : callers[callee]) {
-      if (!std::exchange(state.reachesBodyless[caller], true)) pending.push_back(caller);
-    }
-  }
+  markCallers(analysis, state.reachesBodyless);
 }
 
 }  // namespace

@@ -39,19 +39,12 @@ constexpr CoffField arm64Fields[] = {
     {5, Arm64Adr21},        {6, Arm64AddLow12},     {7, Arm64AccessLow12}, {14, Absolute64, 8},
     {15, Arm64Immediate19}, {16, Arm64Immediate14}, {17, PcRelative32}};
 
-/// The text up to its end or to a zero.
-std::string_view textFrom(std::string_view table, size_t offset) {
-  if (offset >= table.size()) return {};
-  std::string_view text = table.substr(offset);
-  return text.substr(0, text.find('\0'));
-}
-
 std::string_view sectionName(const CoffInput& object, std::span<const uint8_t> header) {
-  std::string_view name = textFrom(textOf(header.first(8)), 0);
+  std::string_view name = cStringAt(textOf(header.first(8)), 0);
   if (!name.starts_with('/')) return name;
   size_t place = 0;
   std::from_chars(name.data() + 1, name.data() + name.size(), place);
-  return textFrom(object.strings, place);
+  return cStringAt(object.strings, place);
 }
 
 enum class MemberKind : uint8_t { Object, WideObject, Import, Other };
@@ -65,13 +58,38 @@ MemberKind kindOf(std::span<const uint8_t> member) {
   return isWide ? MemberKind::WideObject : MemberKind::Other;
 }
 
-/// False when the file ends too early.
+/// These three are false when the file ends too early.
+bool takePart(std::span<const uint8_t> file, uint64_t offset, uint64_t size,
+              std::span<const uint8_t>& part) {
+  if (offset > file.size() || size > file.size() - offset) return false;
+  part = file.subspan(offset, size);
+  return true;
+}
+
+bool readSection(std::span<const uint8_t> file, size_t at, CoffInput& object) {
+  std::span<const uint8_t> record;
+  if (!takePart(file, at, sizeof(CoffSectionHeader), record)) return false;
+  CoffInputSection section{.header = readRecord<CoffSectionHeader>(record, 0),
+                           .name = sectionName(object, record)};
+  const CoffSectionHeader& row = section.header;
+  bool isZeroFilled = (row.characteristics & CoffUninitializedData) != 0 || row.rawData == 0;
+  if (!isZeroFilled && !takePart(file, row.rawData, row.rawDataSize, section.bytes)) return false;
+  uint64_t count = row.relocationCount;
+  uint64_t relocations = row.relocations;
+  if ((row.characteristics & CoffMoreRelocations) != 0 && count == manyRelocations) {
+    count = readRecord<CoffRelocation>(file, relocations).offset;
+    if (count-- == 0) return false;
+    relocations += sizeof(CoffRelocation);
+  }
+  if (count > 0 &&
+      !takePart(file, relocations, count * sizeof(CoffRelocation), section.relocations)) {
+    return false;
+  }
+  object.sections.push_back(section);
+  return true;
+}
+
 bool readObject(std::span<const uint8_t> file, CoffInput& object) {
-  auto part = [&](uint64_t offset, uint64_t size, std::span<const uint8_t>& result) {
-    if (offset > file.size() || size > file.size() - offset) return false;
-    result = file.subspan(offset, size);
-    return true;
-  };
   CoffWideFileHeader header;
   size_t at = sizeof(CoffWideFileHeader);
   if (kindOf(file) == MemberKind::WideObject) {
@@ -85,32 +103,15 @@ bool readObject(std::span<const uint8_t> file, CoffInput& object) {
     at = sizeof(CoffFileHeader) + narrow.optionalHeaderSize;
   }
   uint64_t symbolBytes = uint64_t(header.symbolCount) * object.symbolSize;
-  if (!part(header.symbolTable, symbolBytes, object.symbols)) return false;
-  uint64_t strings = header.symbolTable + symbolBytes;
-  std::span<const uint8_t> names;
-  if (symbolBytes > 0 && !part(strings, readRecord<uint32_t>(file, strings), names)) return false;
-  object.strings = textOf(names);
-
+  if (!takePart(file, header.symbolTable, symbolBytes, object.symbols)) return false;
+  if (symbolBytes > 0) {
+    uint64_t strings = header.symbolTable + symbolBytes;
+    std::span<const uint8_t> names;
+    if (!takePart(file, strings, readRecord<uint32_t>(file, strings), names)) return false;
+    object.strings = textOf(names);
+  }
   for (uint32_t i = 0; i < header.sectionCount; i++, at += sizeof(CoffSectionHeader)) {
-    CoffInputSection section;
-    std::span<const uint8_t> record;
-    if (!part(at, sizeof(CoffSectionHeader), record)) return false;
-    section.header = readRecord<CoffSectionHeader>(record, 0);
-    section.name = sectionName(object, record);
-    const CoffSectionHeader& row = section.header;
-    bool isZeroFilled = (row.characteristics & CoffUninitializedData) != 0 || row.rawData == 0;
-    if (!isZeroFilled && !part(row.rawData, row.rawDataSize, section.bytes)) return false;
-    uint64_t count = row.relocationCount;
-    uint64_t relocations = row.relocations;
-    if ((row.characteristics & CoffMoreRelocations) != 0 && count == manyRelocations) {
-      count = readRecord<CoffRelocation>(file, relocations).offset;
-      if (count-- == 0) return false;
-      relocations += sizeof(CoffRelocation);
-    }
-    if (count > 0 && !part(relocations, count * sizeof(CoffRelocation), section.relocations)) {
-      return false;
-    }
-    object.sections.push_back(section);
+    if (!readSection(file, at, object)) return false;
   }
   return true;
 }
@@ -137,7 +138,7 @@ bool isObject(std::span<const uint8_t> member, Architecture architecture) {
 std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool onlyValues) {
   std::vector<std::string_view> names;
   if (kindOf(member) == MemberKind::Import) {
-    if (!onlyValues) names.push_back(textFrom(textOf(member), sizeof(ShortImport)));
+    if (!onlyValues) names.push_back(cStringAt(textOf(member), sizeof(ShortImport)));
     return names;
   }
   CoffInput object;
@@ -379,9 +380,9 @@ int64_t alignmentOf(const CoffInputSection& section) {
 std::string_view symbolText(const CoffInput& object, int64_t index) {
   std::span<const uint8_t> record = object.recordAt(index);
   if (readRecord<uint32_t>(record, 0) == 0) {
-    return textFrom(object.strings, readRecord<uint32_t>(record, 4));
+    return cStringAt(object.strings, readRecord<uint32_t>(record, 4));
   }
-  return textFrom(textOf(record.first(8)), 0);
+  return cStringAt(textOf(record.first(8)), 0);
 }
 
 void loadObject(CoffLinker& linker, Id<LibraryMember> member) {

@@ -84,7 +84,7 @@ std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool
     bool isDefined = symbol.binding() != 0 && symbol.section != undefinedSection;
     bool hasValue = symbol.type() == ElfSymbolType::Variable && symbol.binding() != weakBinding &&
                     symbol.section != uint16_t(commonSection);
-    if (isDefined && (hasValue || !onlyValues)) names.push_back(elfText(strings, symbol.name));
+    if (isDefined && (hasValue || !onlyValues)) names.push_back(cStringAt(strings, symbol.name));
   }
   return names;
 }
@@ -95,7 +95,7 @@ std::string_view textAt(const LoadedObject& object, uint32_t section, int64_t of
     ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, i);
     bool isNamed = symbol.type() != ElfSymbolType::Section && symbol.name != 0;
     if (isNamed && symbol.value == offset && sectionOf(object, symbol, i) == section) {
-      return elfText(object.strings, symbol.name);
+      return cStringAt(object.strings, symbol.name);
     }
   }
   return object.file.nameOf(object.file.sections[section]);
@@ -223,7 +223,7 @@ bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_
         (hasPlace && uint64_t(symbol.value) > object.file.sections[section].size)) {
       return false;
     }
-    std::string_view text = elfText(object.strings, symbol.name);
+    std::string_view text = cStringAt(object.strings, symbol.name);
     if (symbol.binding() == 0 || text.empty()) continue;
     if (text.ends_with(handlerSuffix)) linker.needsFrames = true;
     bool isWeak = symbol.binding() == weakBinding;
@@ -289,7 +289,7 @@ std::string_view symbolText(const LoadedObject& object, int64_t index) {
   uint32_t section = sectionOf(object, symbol, index);
   bool isSection = symbol.type() == ElfSymbolType::Section && section < object.file.sections.size();
   return isSection ? object.file.nameOf(object.file.sections[section])
-                   : elfText(object.strings, symbol.name);
+                   : cStringAt(object.strings, symbol.name);
 }
 
 void loadObject(ElfLinker& linker, Id<LibraryMember> member) {

@@ -70,7 +70,7 @@ ElfInputSymbol readSymbol(std::span<const uint8_t> table, int64_t index) {
 }  // namespace
 
 std::string_view ElfInput::nameOf(const ElfInputSection& section) const {
-  return elfText(sectionNames, section.name);
+  return cStringAt(sectionNames, section.name);
 }
 
 const ElfInputSection* ElfInput::find(uint32_t type) const {
@@ -104,12 +104,6 @@ bool readElfSections(std::span<const uint8_t> file, ElfWidth width, ElfInput& in
   return readSections<SectionHeader32>(file, readRecord<uint32_t>(file, 32),
                                        readRecord<uint16_t>(file, 48),
                                        readRecord<uint16_t>(file, 50), input);
-}
-
-std::string_view elfText(std::string_view table, uint64_t offset) {
-  if (offset >= table.size()) return {};
-  table.remove_prefix(offset);
-  return table.substr(0, table.find('\0'));
 }
 
 }  // namespace rung

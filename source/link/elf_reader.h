@@ -63,7 +63,4 @@ bool isElfFile(std::span<const uint8_t> file, ElfFileType type, const ElfMachine
 /// False when the file cannot have the sections that it names.
 bool readElfSections(std::span<const uint8_t> file, ElfWidth width, ElfInput& input);
 
-/// The text that starts there in a table of texts.
-std::string_view elfText(std::string_view table, uint64_t offset);
-
 }  // namespace rung

@@ -91,7 +91,7 @@ std::vector<std::string_view> readVersionNames(const ElfInput& file) {
     auto name = readRecord<uint32_t>(section->bytes, place + version.names);
     size_t number = version.number & ~hiddenVersion;
     if (number >= names.size()) names.resize(number + 1);
-    names[number] = elfText(texts, name);
+    names[number] = cStringAt(texts, name);
     if (version.next == 0) return names;
     place += version.next;
   }
@@ -116,7 +116,7 @@ void readSymbols(SystemLibrary& library, const ElfInput& file) {
       continue;
     }
     uint16_t version = numbers == nullptr ? 0 : readRecord<uint16_t>(numbers->bytes, size_t(i) * 2);
-    std::string_view name = elfText(texts, symbol.name);
+    std::string_view name = cStringAt(texts, symbol.name);
     if ((version & hiddenVersion) != 0) {
       older.push_back({name, symbol.value});
     } else {

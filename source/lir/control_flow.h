@@ -30,6 +30,31 @@ struct DominatorTree {
 
 DominatorTree computeDominators(const BlockEdges& successors, const BlockEdges& predecessors);
 
+/// Enters each block that can be reached behind its nearest dominator. `leave` gets what `enter`
+/// gave for a block when all that it dominates are done.
+template <typename Enter, typename Leave>
+void walkDominators(const DominatorTree& tree, Enter enter, Leave leave) {
+  struct Visit {
+    int block = 0;
+    size_t nextChild = 0;
+    decltype(enter(0)) entered{};
+  };
+  BlockEdges children = tree.children();
+  std::vector<Visit> stack;
+  stack.push_back({0, 0, enter(0)});
+  while (!stack.empty()) {
+    Visit& visit = stack.back();
+    const std::vector<int>& dominated = children[size_t(visit.block)];
+    if (visit.nextChild < dominated.size()) {
+      int block = dominated[visit.nextChild++];
+      stack.push_back({block, 0, enter(block)});
+    } else {
+      leave(visit.entered);
+      stack.pop_back();
+    }
+  }
+}
+
 /// The blocks of a loop: its header, and all from which control comes back to it.
 struct NaturalLoop {
   int header = 0;

@@ -317,6 +317,14 @@ void lirSetBlocks(LowIrModule& module, Id<LirNode> node, LirList<Id<LirBlock>> b
   module.nodes[node].blocks = module.blockPool.add(blocks);
 }
 
+void lirReplaceTarget(LowIrModule& module, Id<LirNode> terminator, Id<LirBlock> from,
+                      Id<LirBlock> to) {
+  LirNode& node = module.nodes[terminator];
+  if (node.target == from) node.target = to;
+  if (node.falseTarget == from) node.falseTarget = to;
+  std::ranges::replace(lirBlocks(module, node), from, to);  // the cases of a switch
+}
+
 void lirSetCallConvention(LowIrModule& module, Id<LirNode> call, LirCallConvention convention) {
   module.nodes[call].code = int32_t(convention);
 }

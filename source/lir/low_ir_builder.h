@@ -108,10 +108,22 @@ void lirUnreachable(LowIrModule& module);
 Id<LirNode> lirAppendPhi(LowIrModule& module, LirValueType type, LirList<Id<LirBlock>> blocks,
                          LirValues values);
 
+/// Puts `replace(value)` in the place of each value that the node uses.
+template <typename Replace>
+void lirReplaceUsedValues(LowIrModule& module, Id<LirNode> id, Replace replace) {
+  LirNode& node = module.nodes[id];
+  for (Id<LirNode>* value : {&node.a, &node.b, &node.c}) {
+    if (*value) *value = replace(*value);
+  }
+  for (Id<LirNode>& value : module.operandPool[node.operands]) value = replace(value);
+}
 /// Gives the node new operands.
 void lirSetOperands(LowIrModule& module, Id<LirNode> node, LirValues operands);
 /// Gives a phi its blocks, a switch its cases.
 void lirSetBlocks(LowIrModule& module, Id<LirNode> node, LirList<Id<LirBlock>> blocks);
+/// Lets a terminator lead to another block wherever it leads to `from`.
+void lirReplaceTarget(LowIrModule& module, Id<LirNode> terminator, Id<LirBlock> from,
+                      Id<LirBlock> to);
 void lirSetCallConvention(LowIrModule& module, Id<LirNode> call, LirCallConvention convention);
 void lirSetCallSignature(LowIrModule& module, Id<LirNode> call, Id<LirSignature> signature);
 

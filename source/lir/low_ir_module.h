@@ -352,6 +352,15 @@ constexpr bool isTerminator(LirOpKind kind) {
 constexpr bool isCall(LirOpKind kind) {
   return kind == LirOpKind::Call || kind == LirOpKind::CallIndirect;
 }
+constexpr bool isDivision(LirOpKind kind) {
+  return kind >= LirOpKind::SignedDivide && kind <= LirOpKind::UnsignedRemainder;
+}
+constexpr bool isSignedDivision(LirOpKind kind) {
+  return kind == LirOpKind::SignedDivide || kind == LirOpKind::SignedRemainder;
+}
+constexpr bool isRemainder(LirOpKind kind) {
+  return kind == LirOpKind::SignedRemainder || kind == LirOpKind::UnsignedRemainder;
+}
 /// Whether the operation gives the same when its operands change places.
 constexpr bool isCommutative(LirOpKind kind) {
   switch (kind) {

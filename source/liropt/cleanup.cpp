@@ -5,10 +5,6 @@ namespace {
 
 constexpr int maximumRounds = 10;
 
-bool isDivision(LirOpKind kind) {
-  return kind >= LirOpKind::SignedDivide && kind <= LirOpKind::UnsignedRemainder;
-}
-
 /// A symbol address of a string constant; none for other values.
 Id<LirSymbol> stringConstant(const LirOptimizer& optimizer, Id<LirNode> value) {
   const LirNode& node = nodeAt(optimizer, value);
@@ -80,9 +76,8 @@ bool simplifyOnce(LirOptimizer& optimizer) {
 }  // namespace
 
 void resolveOperands(LirOptimizer& optimizer, Id<LirNode> id) {
-  forEachOperand(optimizer, id, [&optimizer](Id<LirNode>& operand) {
-    operand = resolveValue(optimizer, operand);
-  });
+  lirReplaceUsedValues(optimizer.module, id,
+                       [&optimizer](Id<LirNode> value) { return resolveValue(optimizer, value); });
 }
 
 void applyReplacements(LirOptimizer& optimizer) {

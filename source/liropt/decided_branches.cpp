@@ -82,22 +82,18 @@ int resultOf(const Relations& known, const Test& test) {
 bool decideBranches(LirOptimizer& optimizer) {
   using Known = Map<std::pair<Id<LirNode>, Id<LirNode>>, Relations>;
   struct Visit {
-    int block = 0;
-    size_t nextChild = 0;
     std::pair<Id<LirNode>, Id<LirNode>> learnt{};  // on the way into the block
     Relations before{};
   };
   buildBlockGraph(optimizer);
   const BlockGraph& graph = optimizer.graph;
-  std::vector<std::vector<int>> children = computeDominators(optimizer).children();
   Known known;
-  std::vector<Visit> stack;
   bool changed = false;
   auto branchOf = [&](int block) {
     return terminatorOf(optimizer, graph.blocks[size_t(block)], LirOpKind::ConditionalBranch);
   };
   auto enter = [&](int block) {
-    Visit visit{.block = block};
+    Visit visit;
     const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
     Id<LirNode> before = predecessors.size() == 1 ? branchOf(predecessors[0]) : Id<LirNode>{};
     // A branch whose two ways lead to the same block says nothing.
@@ -119,18 +115,11 @@ bool decideBranches(LirOptimizer& optimizer) {
         changed = true;
       }
     }
-    stack.push_back(visit);
+    return visit;
   };
-  enter(0);
-  while (!stack.empty()) {
-    Visit& visit = stack.back();
-    if (visit.nextChild < children[size_t(visit.block)].size()) {
-      enter(children[size_t(visit.block)][visit.nextChild++]);
-      continue;
-    }
+  walkDominators(computeDominators(optimizer), enter, [&known](const Visit& visit) {
     if (visit.learnt.first) known[visit.learnt] = visit.before;
-    stack.pop_back();
-  }
+  });
   placeNewConstants(optimizer);
   return changed;
 }

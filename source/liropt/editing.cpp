@@ -98,19 +98,6 @@ bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return !lirBlockPhis(optimizer.module, block).empty();
 }
 
-void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
-                   Id<LirBlock> to) {
-  LirNode& node = nodeAt(optimizer, terminator);
-  if (node.target == from) node.target = to;
-  if (node.falseTarget == from) node.falseTarget = to;
-  if (node.kind != LirOpKind::Switch) return;
-  std::span<const Id<LirBlock>> old = lirBlocks(optimizer.module, node);
-  if (std::find(old.begin(), old.end(), from) == old.end()) return;
-  std::vector<Id<LirBlock>> cases(old.begin(), old.end());
-  std::replace(cases.begin(), cases.end(), from, to);
-  lirSetBlocks(optimizer.module, terminator, cases);
-}
-
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target) {
   Id<LirNode> branch = lirAppendNode(optimizer.module, LirOpKind::Branch, LirValueType::None);
   nodeAt(optimizer, branch).target = target;
@@ -208,16 +195,18 @@ Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {
 }
 
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values) {
-  forEachOperand(optimizer, node,
-                 [&values](Id<LirNode>& operand) { operand = mapped(values, operand); });
+  lirReplaceUsedValues(optimizer.module, node,
+                       [&values](Id<LirNode> value) { return mapped(values, value); });
 }
 
-SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
+Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-  auto place = std::find(nodes.begin(), nodes.end(), call);
-  SplitBlock split{{nodes.begin(), place}, newBlock(optimizer, {place + 1, nodes.end()})};
-  replaceSuccessorPhiBlocks(optimizer, block, split.rest);
-  return split;
+  // Blocks with many calls are split from their end.
+  auto behind = std::find(nodes.rbegin(), nodes.rend(), call).base();
+  Id<LirBlock> rest = newBlock(optimizer, {behind, nodes.end()});
+  nodes.erase(behind - 1, nodes.end());
+  replaceSuccessorPhiBlocks(optimizer, block, rest);
+  return rest;
 }
 
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,

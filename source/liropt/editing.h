@@ -37,16 +37,6 @@ void forEachNode(LirOptimizer& optimizer, Visit visit) {
   }
 }
 
-/// Calls `visit` with each field of the node that names a value or none.
-template <typename Visit>
-void forEachOperand(LirOptimizer& optimizer, Id<LirNode> id, Visit visit) {
-  LirNode& node = nodeAt(optimizer, id);
-  visit(node.a);
-  visit(node.b);
-  visit(node.c);
-  for (Id<LirNode>& operand : lirOperands(optimizer.module, node)) visit(operand);
-}
-
 /// What stands for the value now. None stays none.
 inline Id<LirNode> resolveValue(const LirOptimizer& optimizer, Id<LirNode> value) {
   while (value && value.index < optimizer.replacement.size() && optimizer.replacement[value]) {
@@ -82,8 +72,10 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.
-void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
-                   Id<LirBlock> to);
+inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
+                          Id<LirBlock> to) {
+  lirReplaceTarget(optimizer.module, terminator, from, to);
+}
 /// A new block that holds nothing but a branch.
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
@@ -124,13 +116,9 @@ inline Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
 }
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values);
 
-struct SplitBlock {
-  std::vector<Id<LirNode>> before;
-  Id<LirBlock> rest{};  // what stood behind the call
-};
-/// Moves what stands behind the call to a new block. The old one keeps its nodes; `before` is for
-/// those that shall stay there.
-SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call);
+/// Moves what stands behind the call to a new block, which is returned, and takes the call out. The
+/// old block needs a new end.
+Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call);
 
 /// Appends nodes before the terminator of the block.
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,

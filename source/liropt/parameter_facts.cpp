@@ -14,19 +14,9 @@ struct ParameterState {
 
   /// Marks the value with the parameter whose address it is, or lies a distance behind.
   int32_t markOf(Id<LirNode> value) {
-    path.clear();
-    while (optimizer.mark[value] < firstMark) {
-      const LirNode& node = nodeAt(optimizer, value);
-      Id<LirNode> argument = returnedArgument(optimizer, value);
-      if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
-        optimizer.mark[value] = firstMark;
-      } else {
-        path.push_back(value);
-        value = argument ? argument : node.a;
-      }
-    }
-    for (Id<LirNode> node : path) optimizer.mark[node] = optimizer.mark[value];
-    return optimizer.mark[value];
+    Id<LirNode> base = findMarkedBase(optimizer, value, firstMark, path);
+    for (Id<LirNode> node : path) optimizer.mark[node] = optimizer.mark[base];
+    return optimizer.mark[base];
   }
 };
 
@@ -180,6 +170,22 @@ Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call) {
   Id<LirFunction> callee = calleeFunction(optimizer, call);
   int index = callee ? optimizer.facts[callee].returnedParameter : -1;
   return index < 0 ? Id<LirNode>{} : lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
+Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t firstMark,
+                           std::vector<Id<LirNode>>& path) {
+  path.clear();
+  while (optimizer.mark[address] < firstMark) {
+    const LirNode& node = nodeAt(optimizer, address);
+    Id<LirNode> argument = returnedArgument(optimizer, address);
+    if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
+      optimizer.mark[address] = firstMark;
+    } else {
+      path.push_back(address);
+      address = argument ? argument : node.a;
+    }
+  }
+  return address;
 }
 
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index) {

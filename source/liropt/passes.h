@@ -54,6 +54,11 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 bool optimizeSlotMemory(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
+/// Follows an address that lies a distance behind another one, or comes back from a call, to a node
+/// with a mark of at least `firstMark`; one that leads no further gets this mark. `path` then lists
+/// the nodes before it.
+Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t firstMark,
+                           std::vector<Id<LirNode>>& path);
 /// Of an argument of a direct call.
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.

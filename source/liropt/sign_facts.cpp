@@ -441,9 +441,8 @@ bool applySignFacts(LirOptimizer& optimizer) {
     for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
       optimizer.mark[id] = state.firstMark + block;
       const LirNode& node = nodeAt(optimizer, id);
-      bool isDivision =
-          node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
-      if (isDivision && node.code == 0 && state.isNumber(node.b) && state.number(node.b) > 0) {
+      if (isSignedDivision(node.kind) && node.code == 0 && state.isNumber(node.b) &&
+          state.number(node.b) > 0) {
         divisions.push_back(id);
       }
       if (node.kind == LirOpKind::ConditionalBranch && compareOf(state, node.a).a) {

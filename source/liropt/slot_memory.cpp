@@ -36,18 +36,7 @@ struct SlotState {
 
   const SlotPlace& placeOf(Id<LirNode> value) {
     if (!value) return places[0];
-    path.clear();
-    Id<LirNode> base = value;
-    while (optimizer.mark[base] < firstMark) {
-      const LirNode& node = nodeAt(optimizer, base);
-      Id<LirNode> argument = returnedArgument(optimizer, base);
-      if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) {
-        optimizer.mark[base] = firstMark;
-      } else {
-        path.push_back(base);
-        base = argument ? argument : node.a;
-      }
-    }
+    Id<LirNode> base = findMarkedBase(optimizer, value, firstMark, path);
     for (; !path.empty(); path.pop_back()) {
       int32_t known = optimizer.mark[base];
       base = path.back();

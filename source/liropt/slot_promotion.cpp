@@ -206,27 +206,14 @@ void renameBlock(PromotionState& state, int block, std::vector<size_t>& changed)
 }
 
 void renameValues(PromotionState& state, const DominatorTree& tree) {
-  struct Visit {
-    int block = 0;
-    size_t nextChild = 0;
+  auto rename = [&state](int block) {
     std::vector<size_t> changed;
+    renameBlock(state, block, changed);
+    return changed;
   };
-  std::vector<std::vector<int>> children = tree.children();
-  std::vector<Visit> stack;
-  auto enter = [&](int block) {
-    stack.push_back({.block = block});
-    renameBlock(state, block, stack.back().changed);
-  };
-  enter(0);
-  while (!stack.empty()) {
-    Visit& visit = stack.back();
-    if (visit.nextChild < children[size_t(visit.block)].size()) {
-      enter(children[size_t(visit.block)][visit.nextChild++]);
-      continue;
-    }
-    for (size_t slot : visit.changed) state.slots[slot].values.pop_back();
-    stack.pop_back();
-  }
+  walkDominators(tree, rename, [&state](const std::vector<size_t>& changed) {
+    for (size_t slot : changed) state.slots[slot].values.pop_back();
+  });
 }
 
 }  // namespace

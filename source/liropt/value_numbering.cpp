@@ -95,7 +95,7 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
 
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
   LirOpKind kind = nodeAt(optimizer, id).kind;
-  if (kind >= LirOpKind::SignedDivide && kind <= LirOpKind::UnsignedRemainder) {
+  if (isDivision(kind)) {
     return !isNodeRequired(optimizer, id);
   }
   return (kind >= LirOpKind::IntConstant && kind <= LirOpKind::SymbolAddress) ||
@@ -103,35 +103,19 @@ bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
 }
 
 bool numberValues(LirOptimizer& optimizer) {
-  struct Visit {
-    int block = 0;
-    size_t nextChild = 0;
-    std::vector<uint64_t> added;
-  };
   buildBlockGraph(optimizer);
-  DominatorTree tree = computeDominators(optimizer);
-  std::vector<std::vector<int>> children = tree.children();
   ValueTable table;
-  std::vector<Visit> stack;
   Set<int64_t> constants;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     if (isIntConstant(optimizer, node)) constants.add(nodeAt(optimizer, node).immediate);
   });
-  auto enter = [&](int block) {
-    stack.push_back({block, 0,
-                     numberBlockValues(optimizer, optimizer.graph.blocks[size_t(block)], table,
-                                       constants.size() <= maximumSharedConstants)});
+  auto number = [&](int block) {
+    return numberBlockValues(optimizer, optimizer.graph.blocks[size_t(block)], table,
+                             constants.size() <= maximumSharedConstants);
   };
-  enter(0);
-  while (!stack.empty()) {
-    Visit& visit = stack.back();
-    if (visit.nextChild < children[size_t(visit.block)].size()) {
-      enter(children[size_t(visit.block)][visit.nextChild++]);
-      continue;
-    }
-    for (uint64_t key : visit.added) table[key].pop_back();
-    stack.pop_back();
-  }
+  walkDominators(computeDominators(optimizer), number, [&](const std::vector<uint64_t>& added) {
+    for (uint64_t key : added) table[key].pop_back();
+  });
   return removeReplacedNodes(optimizer);
 }
 

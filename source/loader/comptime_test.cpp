@@ -167,6 +167,23 @@ Main:
   EXPECT_EQ(switchedOff.messages(), "");
 }
 
+TEST(Comptime, TellsConditionsFromNamesByWhatFollows) {
+  LoadedFile file;
+  file.load(R"(
+Main:
+    when (comptime.is_web or comptime.is_linux) and comptime.is_unix:
+        x = 1
+    when(at=int):
+        when (comptime.is_web or comptime.is_linux) and comptime.is_unix:
+            print(1)
+        when(2)
+        when = [3]
+        when[0] = 4
+)");
+  EXPECT_EQ(file.messages(), "");
+  EXPECT_EQ(file.describeList(file.root), "Main(x=1 when((print(1) when(2) () ())))");
+}
+
 TEST(Comptime, ReportsEachFaultOnce) {
   const struct {
     const char* source;

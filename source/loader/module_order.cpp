@@ -13,7 +13,6 @@ namespace {
 constexpr std::string_view chainSeparator = " -> ";
 constexpr char versionSeparator = '@';
 constexpr char uniquifyingSeparator = '_';
-constexpr std::string_view coreSymbolPrefix = "rt";
 constexpr std::string_view librarySymbolPrefix = "std_";
 constexpr std::string_view ownUnitName = "main";  // of the unit that the program's own modules are
 
@@ -122,7 +121,7 @@ std::string qualifiedImportName(const CompilationContext& context, Id<SearchRoot
 std::string packageSymbol(std::string_view name) {
   std::string symbol = sanitizeIdentifier(name);
   bool isTaken = symbol != name || name.starts_with(librarySymbolPrefix) ||
-                 name == coreSymbolPrefix || name == ownUnitName;
+                 name == coreSymbolName || name == ownUnitName;
   return isTaken ? identifierWithHash(name) : symbol;
 }
 
@@ -134,7 +133,7 @@ bool isOwnModule(const CompilationContext& context, Id<Module> id) {
 std::string moduleSymbol(const CompilationContext& context, Id<Module> id) {
   const Module& module = context.modules[id];
   if (isLibraryModule(context, id)) {
-    return joinTexts(coreSymbolPrefix,
+    return joinTexts(coreSymbolName,
                      sanitizeIdentifier(module.name.view().substr(coreModuleName.size())));
   }
   if (!module.searchRoot || isOwnModule(context, id)) return sanitizeIdentifier(module.name);

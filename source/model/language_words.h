@@ -58,6 +58,7 @@ inline constexpr std::string_view runtimeServicesName = "RuntimeServices";
 inline constexpr std::string_view entryName = "Main";
 inline constexpr std::string_view entryParameterName = "args";
 inline constexpr std::string_view coreModuleName = "core";
+inline constexpr std::string_view coreSymbolName = "rt";  // what its symbols and its unit are named after
 inline constexpr std::string_view corePrefix = "core.";
 inline constexpr std::string_view libraryPrefix = "std.";
 inline constexpr std::string_view systemPackageName = "system";

@@ -22,6 +22,12 @@ void appendCString(Bytes& bytes, std::string_view text) {
   bytes.push_back(0);
 }
 
+std::string_view cStringAt(std::string_view bytes, uint64_t offset) {
+  if (offset >= bytes.size()) return {};
+  bytes.remove_prefix(offset);
+  return bytes.substr(0, bytes.find('\0'));
+}
+
 void ByteWriter::writeSignedLeb(int64_t value) {
   for (;;) {
     auto low = uint8_t(value & 0x7f);

@@ -73,6 +73,9 @@ inline std::string_view textOf(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+/// The text from the offset up to a zero byte or the end; empty behind the end.
+std::string_view cStringAt(std::string_view bytes, uint64_t offset);
+
 /// Appends to a growing list of bytes, least significant byte first.
 struct ByteWriter {
   Bytes bytes;

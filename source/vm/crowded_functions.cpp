@@ -130,14 +130,8 @@ void rewriteBlock(MemoryState& state, Id<LirBlock> block) {
           state.store(state.fetch(input.value, position), input.home);
         }
       }
-      for (Id<LirNode>* operand : {&node.a, &node.b, &node.c}) {
-        if (*operand) *operand = state.fetch(*operand, position);
-      }
-      std::vector<Id<LirNode>> operands;
-      for (int32_t i = 0; i < node.operands.count; i++) {
-        operands.push_back(state.fetch(lirOperand(module, node, i), position));
-      }
-      if (!operands.empty()) lirSetOperands(module, id, operands);
+      lirReplaceUsedValues(module, id,
+                           [&](Id<LirNode> value) { return state.fetch(value, position); });
     }
     state.nodes.push_back(id);
     if (const int64_t* home = state.homes.find(id)) state.store(id, *home);

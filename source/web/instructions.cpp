@@ -309,8 +309,7 @@ void emitArithmetic(FunctionEmitter& state, const LirNode& node) {
     case LirOpKind::SignedRemainder:
     case LirOpKind::UnsignedDivide:
     case LirOpKind::UnsignedRemainder: {
-      bool isSigned =
-          node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
+      bool isSigned = isSignedDivision(node.kind);
       emitExtended(state, node.a, isSigned);
       emitExtended(state, node.b, isSigned);
       break;

@@ -107,45 +107,54 @@ bool canMove(const LowIrModule& module, const FunctionGraph& graph, const Natura
   return true;
 }
 
+/// A way out of a loop.
+struct LoopExit {
+  int from = 0;  // position of the block
+  Id<LirBlock> target{};
+};
+
+/// A loop on its way into a function of its own.
+struct MovedLoop {
+  const NaturalLoop& loop;
+  Id<LirBlock> header{};
+  Id<LirBlock> before{};            // through which control comes to the header
+  std::vector<Id<LirNode>> phis{};  // of the header
+  std::vector<Id<LirNode>> firstValues{};
+  Set<Id<LirNode>> results{};  // values of the loop that are read elsewhere
+  std::vector<LoopExit> exits{};
+  Id<LirFunction> inner{};
+  Id<LirNode> innerFrame{};
+  std::vector<Id<LirNode>> cells{};  // what the block of the frame holds: phis, results, the others
+};
+
+/// The loops of one function, and where everything stood before they moved.
 struct LoopMover {
   LowIrModule& module;
   const Id<LirFunction> outer;
   const FunctionGraph& graph;
-  const NaturalLoop& loop;
-  Id<LirBlock> header = graph.blocks[size_t(loop.header)];
+  std::vector<MovedLoop> loops{};
+  std::vector<int> loopOf{};  // by the position of a block: the number of its loop or -1
+  Map<Id<LirBlock>, int> positions{};
+  Map<Id<LirNode>, int> homes{};           // positions of the blocks that make the values
+  Map<Id<LirNode>, Id<LirNode>> loaded{};  // results of the loops, in the outer function
 
-  Id<LirFunction> inner{};
-  Id<LirNode> innerFrame{};
-  Map<Id<LirBlock>, int> inside{};   // positions of the loop's blocks
-  Map<Id<LirNode>, int> homes{};     // positions of the blocks that make the loop's values
-  Set<Id<LirNode>> outside{};        // all other values of the function
-  std::vector<Id<LirNode>> cells{};  // the values in the block of the frame
-
-  Id<LirNode> cell(Id<LirNode> frame, size_t number) {
-    return lirAddOffset(module, frame, int64_t(number) * 8);
+  bool isInside(Id<LirBlock> block, int loop) const {
+    const int* position = positions.find(block);
+    return position != nullptr && loopOf[size_t(*position)] == loop;
   }
-  size_t addCell(Id<LirNode> value) {
-    cells.push_back(value);
-    return cells.size() - 1;
+  /// The number of the loop that makes the value; -1 for others of the function, -2 for new values.
+  int makerOf(Id<LirNode> value) const {
+    const int* home = homes.find(value);
+    return home == nullptr ? -2 : loopOf[size_t(*home)];
   }
 };
 
-template <typename Replace>
-void replaceOperands(LowIrModule& module, Id<LirNode> id, Replace replace) {
-  LirNode& node = module.nodes[id];
-  for (Id<LirNode>* operand : {&node.a, &node.b, &node.c}) {
-    if (*operand) *operand = replace(*operand);
-  }
-  for (Id<LirNode>& operand : lirOperands(module, node)) operand = replace(operand);
+Id<LirNode> cellAddress(LowIrModule& module, Id<LirNode> frame, size_t number) {
+  return lirAddOffset(module, frame, int64_t(number) * 8);
 }
 
-void replaceTarget(LirNode& end, Id<LirBlock> before, Id<LirBlock> after) {
-  if (end.target == before) end.target = after;
-  if (end.falseTarget == before) end.falseTarget = after;
-}
-
-LirNode& endOf(LowIrModule& module, Id<LirBlock> block) {
-  return module.nodes[module.blocks[block].nodes.back()];
+Id<LirNode> endOf(const LowIrModule& module, Id<LirBlock> block) {
+  return module.blocks[block].nodes.back();
 }
 
 /// What a phi gets from several blocks: the value of the only one, or a new phi in the current
@@ -162,105 +171,72 @@ Id<LirNode> joinIncoming(LowIrModule& module, Id<LirNode> phi,
   return joined;
 }
 
-/// Opens a new block through which control comes from `blocks` to the header.
-Id<LirBlock> newWayToHeader(LoopMover& state, const std::vector<Id<LirBlock>>& blocks,
-                            std::vector<Id<LirNode>>& values) {
+/// Opens a new block through which control comes to the header from the blocks before it that are
+/// in the loop, or from the others. Gives what the phis get there.
+std::vector<Id<LirNode>> openWayToHeader(LoopMover& state, int number, bool fromLoop) {
   LowIrModule& module = state.module;
-  Id<LirBlock> way = lirNewBlock(module);
-  module.currentBlock = way;
-  for (Id<LirNode> phi : lirBlockPhis(module, state.header)) {
-    values.push_back(joinIncoming(module, phi, blocks));
+  const MovedLoop& loop = state.loops[size_t(number)];
+  std::vector<Id<LirBlock>> blocks;
+  for (int before : state.graph.predecessors[size_t(loop.loop.header)]) {
+    bool isInLoop = state.loopOf[size_t(before)] == number;
+    if (isInLoop == fromLoop) blocks.push_back(state.graph.blocks[size_t(before)]);
   }
-  for (Id<LirBlock> block : blocks) replaceTarget(endOf(module, block), state.header, way);
-  return way;
+  module.currentBlock = lirNewBlock(module);
+  std::vector<Id<LirNode>> values;
+  for (Id<LirNode> phi : loop.phis) values.push_back(joinIncoming(module, phi, blocks));
+  for (Id<LirBlock> block : blocks) {
+    lirReplaceTarget(module, endOf(module, block), loop.header, module.currentBlock);
+  }
+  return values;
 }
 
-/// Makes the values from outside available in the new function.
-void fetchOutsideValues(LoopMover& state, Id<LirBlock> entry) {
-  LowIrModule& module = state.module;
-  Map<Id<LirNode>, Id<LirNode>> copies;
-  module.currentBlock = entry;
-  auto copyOf = [&](Id<LirNode> value) {
-    if (!state.outside.contains(value)) return value;
-    if (const Id<LirNode>* known = copies.find(value)) return *known;
-    const LirNode row = module.nodes[value];
-    Id<LirNode> copy{};
-    if (isConstant(row.kind)) {
-      copy = lirNewNode(module, row.kind, row.type);
-      module.nodes[copy] = row;
-    } else {
-      copy = lirLoad(module, row.type, state.cell(state.innerFrame, state.addCell(value)));
-    }
-    copies.add(value, copy);
-    return copy;
-  };
-  for (Id<LirBlock> block : module.functions[state.inner].blocks) {
-    if (block == entry) continue;
-    for (Id<LirNode> id : module.blocks[block].nodes) replaceOperands(module, id, copyOf);
-  }
-}
-
-/// A way out of the loop.
-struct LoopExit {
-  int from = 0;  // position of the block
-  Id<LirBlock> target{};
-};
-
-/// Gives the block that calls the new function.
-Id<LirBlock> moveLoop(LoopMover& state, int number) {
+/// Chooses the loops that stand in no other one, and gives each of them one way in.
+void chooseLoops(LoopMover& state) {
   LowIrModule& module = state.module;
   const FunctionGraph& graph = state.graph;
-  for (int position : state.loop.blocks) {
-    Id<LirBlock> block = graph.blocks[size_t(position)];
-    state.inside.add(block, position);
-    for (Id<LirNode> id : module.blocks[block].nodes) state.homes.add(id, position);
+  std::vector<int> depth(graph.blocks.size());
+  for (const NaturalLoop& loop : graph.loops) {
+    for (int block : loop.blocks) depth[size_t(block)]++;
   }
-  for (Id<LirBlock> block : graph.blocks) {
-    if (state.inside.find(block)) continue;
-    for (Id<LirNode> id : module.blocks[block].nodes) state.outside.add(id);
+  state.loopOf.assign(graph.blocks.size(), -1);
+  for (const NaturalLoop& loop : graph.loops) {
+    if (depth[size_t(loop.header)] > 1 || !canMove(module, graph, loop)) continue;
+    Id<LirBlock> header = graph.blocks[size_t(loop.header)];
+    std::span<const Id<LirNode>> phis = lirBlockPhis(module, header);
+    for (int block : loop.blocks) state.loopOf[size_t(block)] = int(state.loops.size());
+    state.loops.push_back({.loop = loop, .header = header, .phis = {phis.begin(), phis.end()}});
   }
-  std::vector<Id<LirBlock>> entries, latches;
-  for (int before : graph.predecessors[size_t(state.loop.header)]) {
-    Id<LirBlock> block = graph.blocks[size_t(before)];
-    (state.inside.find(block) ? latches : entries).push_back(block);
+  module.currentFunction = state.outer;
+  for (size_t i = 0; i < state.loops.size(); i++) {
+    state.loops[i].firstValues = openWayToHeader(state, int(i), false);
+    state.loops[i].before = module.currentBlock;
   }
-  std::vector<LoopExit> exits;
-  for (int position : state.loop.blocks) {
-    for (int next : graph.successors[size_t(position)]) {
-      Id<LirBlock> target = graph.blocks[size_t(next)];
-      if (!state.inside.find(target)) exits.push_back({position, target});
+}
+
+/// Notes where all values are made, and which ones of a loop are read outside.
+void findResults(LoopMover& state) {
+  const LowIrModule& module = state.module;
+  const FunctionGraph& graph = state.graph;
+  for (size_t i = 0; i < graph.blocks.size(); i++) {
+    state.positions.add(graph.blocks[i], int(i));
+    for (Id<LirNode> id : module.blocks[graph.blocks[i]].nodes) state.homes.add(id, int(i));
+  }
+  for (size_t i = 0; i < graph.blocks.size(); i++) {
+    for (Id<LirNode> id : module.blocks[graph.blocks[i]].nodes) {
+      for (Id<LirNode> value : lirUsedValues(module, module.nodes[id])) {
+        int maker = state.makerOf(value);
+        if (maker >= 0 && maker != state.loopOf[i]) state.loops[size_t(maker)].results.add(value);
+      }
     }
   }
-  auto phiSpan = lirBlockPhis(module, state.header);
-  const std::vector<Id<LirNode>> phis(phiSpan.begin(), phiSpan.end());
+}
 
-  // Before the loop.
-  module.currentFunction = state.outer;
-  std::vector<Id<LirNode>> firstValues;
-  Id<LirBlock> before = newWayToHeader(state, entries, firstValues);
-
-  // The new function. It goes on from the first values, or from those of the last round.
-  const LirFunction& old = module.functions[state.outer];
-  Text name(joinTexts(old.linkName, loopSuffix, number));
-  Text text = old.text;
-  state.inner = lirNewFunction(module, name, {Pointer, Int64}, Int64, text);
-  lirSetFunction(module, state.inner);
-  Id<LirBlock> entry = module.currentBlock;
-  state.innerFrame = lirParam(module, 0, Pointer);
-  Id<LirNode> limit = lirParam(module, 1, Int64);
-  std::vector<Id<LirNode>> startValues;
-  for (Id<LirNode> phi : phis) {
-    Id<LirNode> place = state.cell(state.innerFrame, state.addCell(phi));
-    startValues.push_back(lirLoad(module, module.nodes[phi].type, place));
-  }
-  std::vector<Id<LirBlock>>& innerBlocks = module.functions[state.inner].blocks;
-  for (int position : state.loop.blocks) innerBlocks.push_back(graph.blocks[size_t(position)]);
-  std::erase_if(module.functions[state.outer].blocks,
-                [&](Id<LirBlock> block) { return state.inside.find(block) != nullptr; });
-
-  // Behind each round.
-  std::vector<Id<LirNode>> nextValues;
-  newWayToHeader(state, latches, nextValues);
+/// Ends each round: the next one begins, or the function comes back with the values for it.
+void countRounds(LoopMover& state, int number, Id<LirBlock> entry,
+                 const std::vector<Id<LirNode>>& startValues, Id<LirNode> limit) {
+  LowIrModule& module = state.module;
+  MovedLoop& loop = state.loops[size_t(number)];
+  std::vector<Id<LirNode>> nextValues = openWayToHeader(state, number, true);
   Id<LirNode> left = lirAppendPhi(module, Int64, {}, {});
   Id<LirNode> leftNext =
       lirNewNode(module, LirOpKind::Subtract, Int64, left, lirIntConst(module, Int64, 1));
@@ -269,54 +245,121 @@ Id<LirBlock> moveLoop(LoopMover& state, int number) {
   Id<LirBlock> pause = lirNewBlock(module), next = lirNewBlock(module);
   lirCondBranch(module, isLast, pause, next);
   module.currentBlock = next;
-  lirBranch(module, state.header);
-  for (size_t i = 0; i < phis.size(); i++) {
-    lirSetBlocks(module, phis[i], {entry, next});
-    lirSetOperands(module, phis[i], {startValues[i], nextValues[i]});
+  lirBranch(module, loop.header);
+  auto setIncoming = [&](Id<LirNode> phi, Id<LirNode> first, Id<LirNode> later) {
+    lirSetBlocks(module, phi, {entry, next});
+    lirSetOperands(module, phi, {first, later});
+  };
+  for (size_t i = 0; i < loop.phis.size(); i++) {
+    setIncoming(loop.phis[i], startValues[i], nextValues[i]);
   }
-  lirSetBlocks(module, left, {entry, next});
-  lirSetOperands(module, left, {limit, leftNext});
-  std::vector<Id<LirNode>>& headerNodes = module.blocks[state.header].nodes;
+  setIncoming(left, limit, leftNext);
+  std::vector<Id<LirNode>>& headerNodes = module.blocks[loop.header].nodes;
   headerNodes.insert(headerNodes.begin(), left);
   module.currentBlock = pause;
-  for (size_t i = 0; i < phis.size(); i++) {
-    lirStore(module, module.nodes[phis[i]].type, nextValues[i], state.cell(state.innerFrame, i));
+  for (size_t i = 0; i < loop.phis.size(); i++) {
+    lirStore(module, module.nodes[loop.phis[i]].type, nextValues[i],
+             cellAddress(module, loop.innerFrame, i));
   }
   lirReturn(module, lirIntConst(module, Int64, 0));
+}
 
-  // Values of the loop that are read behind it.
-  Map<Id<LirNode>, size_t> results;
-  for (Id<LirBlock> block : module.functions[state.outer].blocks) {
-    for (Id<LirNode> id : module.blocks[block].nodes) {
-      for (Id<LirNode> used : lirUsedValues(module, module.nodes[id])) {
-        if (used && state.homes.find(used) && !results.find(used)) {
-          results.add(used, state.addCell(used));
-        }
-      }
-    }
-  }
-  for (size_t i = 0; i < exits.size(); i++) {
-    Id<LirBlock> from = graph.blocks[size_t(exits[i].from)];
+/// Each way out stores the results that are known there, and says its number.
+void leaveThroughExits(LoopMover& state, MovedLoop& loop) {
+  LowIrModule& module = state.module;
+  const FunctionGraph& graph = state.graph;
+  size_t firstResult = loop.cells.size();
+  for (Id<LirNode> value : loop.results) loop.cells.push_back(value);
+  for (size_t i = 0; i < loop.exits.size(); i++) {
+    auto [from, target] = loop.exits[i];
     module.currentBlock = lirNewBlock(module);
-    replaceTarget(endOf(module, from), exits[i].target, module.currentBlock);
-    for (const auto& [value, cell] : results) {
-      if (!graph.tree.dominates(*state.homes.find(value), exits[i].from)) continue;
-      lirStore(module, module.nodes[value].type, value, state.cell(state.innerFrame, cell));
+    lirReplaceTarget(module, endOf(module, graph.blocks[size_t(from)]), target,
+                     module.currentBlock);
+    size_t cell = firstResult;
+    for (Id<LirNode> value : loop.results) {
+      Id<LirNode> place = cellAddress(module, loop.innerFrame, cell++);
+      if (!graph.tree.dominates(*state.homes.find(value), from)) continue;
+      lirStore(module, module.nodes[value].type, value, place);
     }
     lirReturn(module, lirIntConst(module, Int64, int64_t(i) + 1));
   }
-  fetchOutsideValues(state, entry);
-  module.currentBlock = entry;
-  lirBranch(module, state.header);
+}
 
-  // The calls.
-  module.currentFunction = state.outer;
-  Id<LirNode> frame = lirNewStackSlot(module, int64_t(state.cells.size()) * 8, 8);
-  module.currentBlock = before;
-  for (size_t i = 0; i < state.cells.size(); i++) {
-    Id<LirNode> value = i < phis.size() ? firstValues[i] : state.cells[i];
-    if (i >= phis.size() && state.homes.find(value)) continue;  // a result
-    lirStore(module, module.nodes[value].type, value, state.cell(frame, i));
+/// Makes the values from outside available in the new function.
+void fetchOutsideValues(LoopMover& state, int number, Id<LirBlock> entry) {
+  LowIrModule& module = state.module;
+  MovedLoop& loop = state.loops[size_t(number)];
+  Map<Id<LirNode>, Id<LirNode>> copies;
+  module.currentBlock = entry;
+  auto copyOf = [&](Id<LirNode> value) {
+    int maker = state.makerOf(value);
+    if (maker == number || maker < -1) return value;
+    if (const Id<LirNode>* known = copies.find(value)) return *known;
+    const LirNode row = module.nodes[value];
+    Id<LirNode> copy{};
+    if (isConstant(row.kind)) {
+      copy = lirNewNode(module, row.kind, row.type);
+      module.nodes[copy] = row;
+    } else {
+      copy = lirLoad(module, row.type, cellAddress(module, loop.innerFrame, loop.cells.size()));
+      loop.cells.push_back(value);
+    }
+    copies.add(value, copy);
+    return copy;
+  };
+  for (Id<LirBlock> block : module.functions[loop.inner].blocks) {
+    if (block == entry) continue;
+    for (Id<LirNode> id : module.blocks[block].nodes) lirReplaceUsedValues(module, id, copyOf);
+  }
+}
+
+/// The new function goes on from the first values, or from those of the last round.
+void makeLoopFunction(LoopMover& state, int number) {
+  LowIrModule& module = state.module;
+  const FunctionGraph& graph = state.graph;
+  MovedLoop& loop = state.loops[size_t(number)];
+  for (int position : loop.loop.blocks) {
+    const LirNode& end = module.nodes[endOf(module, graph.blocks[size_t(position)])];
+    for (Id<LirBlock> target : {end.target, end.falseTarget}) {
+      if (target && !state.isInside(target, number)) loop.exits.push_back({position, target});
+      if (end.target == end.falseTarget) break;
+    }
+  }
+  const LirFunction& old = module.functions[state.outer];
+  loop.inner = lirNewFunction(module, Text(joinTexts(old.linkName, loopSuffix, number + 1)),
+                              {Pointer, Int64}, Int64, old.text);
+  lirSetFunction(module, loop.inner);
+  Id<LirBlock> entry = module.currentBlock;
+  loop.innerFrame = lirParam(module, 0, Pointer);
+  Id<LirNode> limit = lirParam(module, 1, Int64);
+  std::vector<Id<LirNode>> startValues;
+  for (Id<LirNode> phi : loop.phis) {
+    Id<LirNode> place = cellAddress(module, loop.innerFrame, loop.cells.size());
+    startValues.push_back(lirLoad(module, module.nodes[phi].type, place));
+    loop.cells.push_back(phi);
+  }
+  for (int position : loop.loop.blocks) {
+    module.functions[loop.inner].blocks.push_back(graph.blocks[size_t(position)]);
+  }
+  countRounds(state, number, entry, startValues, limit);
+  leaveThroughExits(state, loop);
+  fetchOutsideValues(state, number, entry);
+  module.currentBlock = entry;
+  lirBranch(module, loop.header);
+}
+
+/// Calls the new function until the loop has ended, with twice the rounds each time. Gives the
+/// number of the way out.
+Id<LirNode> callUntilDone(LoopMover& state, int number) {
+  LowIrModule& module = state.module;
+  const MovedLoop& loop = state.loops[size_t(number)];
+  Id<LirNode> frame = lirNewStackSlot(module, int64_t(loop.cells.size()) * 8, 8);
+  module.currentBlock = loop.before;
+  for (size_t i = 0; i < loop.cells.size(); i++) {
+    bool isFirst = i < loop.phis.size();
+    if (!isFirst && state.makerOf(loop.cells[i]) == number) continue;  // a result
+    Id<LirNode> value = isFirst ? loop.firstValues[i] : loop.cells[i];
+    lirStore(module, module.nodes[value].type, value, cellAddress(module, frame, i));
   }
   Id<LirNode> one = lirIntConst(module, Int64, 1);
   Id<LirBlock> round = lirNewBlock(module), more = lirNewBlock(module);
@@ -325,30 +368,33 @@ Id<LirBlock> moveLoop(LoopMover& state, int number) {
   module.currentBlock = round;
   Id<LirNode> length = lirAppendPhi(module, Int64, {}, {});
   module.blocks[round].nodes.push_back(length);
-  Id<LirNode> exit = lirCallFunction(module, state.inner, {frame, length});
+  Id<LirNode> exit = lirCallFunction(module, loop.inner, {frame, length});
   Id<LirNode> goesOn =
       lirIntCompare(module, LirCompareCode::Equal, exit, lirIntConst(module, Int64, 0));
   lirCondBranch(module, goesOn, more, behind);
   module.currentBlock = more;
   Id<LirNode> longer = lirNewNode(module, LirOpKind::Add, Int64, length, length);
   lirBranch(module, round);
-  lirSetBlocks(module, length, {before, more});
+  lirSetBlocks(module, length, {loop.before, more});
   lirSetOperands(module, length, {one, longer});
-
   module.currentBlock = behind;
-  Map<Id<LirNode>, Id<LirNode>> replacements;
-  for (const auto& [value, cell] : results) {
-    replacements.add(value, lirLoad(module, module.nodes[value].type, state.cell(frame, cell)));
+  size_t cell = loop.phis.size();
+  for (Id<LirNode> value : loop.results) {
+    Id<LirNode> place = cellAddress(module, frame, cell++);
+    state.loaded.add(value, lirLoad(module, module.nodes[value].type, place));
   }
-  for (Id<LirBlock> block : module.functions[state.outer].blocks) {
-    for (Id<LirNode> id : module.blocks[block].nodes) {
-      replaceOperands(module, id,
-                      [&](Id<LirNode> value) { return replacements.valueOr(value, value); });
-    }
-  }
-  for (size_t i = 0; i < exits.size(); i++) {
+  return exit;
+}
+
+/// Takes the place of the loop in the outer function.
+void callLoopFunction(LoopMover& state, int number) {
+  LowIrModule& module = state.module;
+  const MovedLoop& loop = state.loops[size_t(number)];
+  module.currentFunction = state.outer;
+  Id<LirNode> exit = callUntilDone(state, number);
+  for (size_t i = 0; i < loop.exits.size(); i++) {
     Id<LirBlock> way = lirNewBlock(module);
-    if (i + 1 < exits.size()) {
+    if (i + 1 < loop.exits.size()) {
       Id<LirBlock> others = lirNewBlock(module);
       Id<LirNode> isThis = lirIntCompare(module, LirCompareCode::Equal, exit,
                                          lirIntConst(module, Int64, int64_t(i) + 1));
@@ -358,29 +404,36 @@ Id<LirBlock> moveLoop(LoopMover& state, int number) {
       lirBranch(module, way);
     }
     Id<LirBlock> last = std::exchange(module.currentBlock, way);
-    lirBranch(module, exits[i].target);
+    lirBranch(module, loop.exits[i].target);
     module.currentBlock = last;
-    Id<LirBlock> from = graph.blocks[size_t(exits[i].from)];
-    for (Id<LirNode> phi : lirBlockPhis(module, exits[i].target)) {
+    Id<LirBlock> from = state.graph.blocks[size_t(loop.exits[i].from)];
+    for (Id<LirNode> phi : lirBlockPhis(module, loop.exits[i].target)) {
       std::ranges::replace(lirBlocks(module, module.nodes[phi]), from, way);
     }
   }
-  return round;
 }
 
-/// The first loop that stands in no other one and can move; -1 when there is none.
-int findOutermostLoop(const LowIrModule& module, const FunctionGraph& graph,
-                      const Set<Id<LirBlock>>& done) {
-  for (size_t i = 0; i < graph.loops.size(); i++) {
-    int header = graph.loops[i].header;
-    bool isInner = std::ranges::any_of(graph.loops, [&](const NaturalLoop& other) {
-      return other.header != header &&
-             std::ranges::find(other.blocks, header) != other.blocks.end();
-    });
-    bool isNew = !done.contains(graph.blocks[size_t(header)]);
-    if (!isInner && isNew && canMove(module, graph, graph.loops[i])) return int(i);
+void moveLoops(LowIrModule& module, Id<LirFunction> function) {
+  FunctionGraph graph(module, function);
+  LoopMover state{module, function, graph};
+  chooseLoops(state);
+  if (state.loops.empty()) return;
+  findResults(state);
+  std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  std::erase_if(blocks, [&](Id<LirBlock> block) {
+    const int* position = state.positions.find(block);
+    return position != nullptr && state.loopOf[size_t(*position)] >= 0;
+  });
+  for (int i = 0; i < int(state.loops.size()); i++) {
+    makeLoopFunction(state, i);
+    callLoopFunction(state, i);
   }
-  return -1;
+  for (Id<LirBlock> block : blocks) {
+    for (Id<LirNode> id : module.blocks[block].nodes) {
+      lirReplaceUsedValues(module, id,
+                           [&](Id<LirNode> value) { return state.loaded.valueOr(value, value); });
+    }
+  }
 }
 
 }  // namespace
@@ -389,14 +442,8 @@ void separateLongLoops(LowIrModule& module) {
   for (Id<LirFunction> function : findSingleRuns(module)) {
     // Those of the library are short. The program's `init` may have been copied into the entry.
     Text name = module.functions[function].linkName;
-    if (name.view().starts_with(runtimePrefix) && name != programEntryName) continue;
-    Set<Id<LirBlock>> done;  // headers of the loops that call
-    for (int number = 1;; number++) {
-      FunctionGraph graph(module, function);
-      int loop = findOutermostLoop(module, graph, done);
-      if (loop < 0) break;
-      LoopMover state{module, function, graph, graph.loops[size_t(loop)]};
-      done.add(moveLoop(state, number));
+    if (!name.view().starts_with(runtimePrefix) || name == programEntryName) {
+      moveLoops(module, function);
     }
   }
 }

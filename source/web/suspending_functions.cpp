@@ -468,15 +468,6 @@ Id<LirNode> readValue(Rewriter& state, Id<LirNode> value, Id<LirBlock> block) {
   }
 }
 
-template <typename Replace>
-void replaceOperands(LowIrModule& module, Id<LirNode> id, Replace replace) {
-  LirNode& node = module.nodes[id];
-  for (Id<LirNode>* operand : {&node.a, &node.b, &node.c}) {
-    if (*operand) *operand = replace(*operand);
-  }
-  for (Id<LirNode>& operand : lirOperands(module, node)) operand = replace(operand);
-}
-
 /// New phis that always have one value give way to it.
 void removeTrivialPhis(Rewriter& state) {
   LowIrModule& module = state.module;
@@ -505,7 +496,7 @@ void removeTrivialPhis(Rewriter& state) {
   for (Id<LirBlock> block : state.function.blocks) {
     std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
     std::erase_if(nodes, [&](Id<LirNode> id) { return replacements.find(id) != nullptr; });
-    for (Id<LirNode> id : nodes) replaceOperands(module, id, resolve);
+    for (Id<LirNode> id : nodes) lirReplaceUsedValues(module, id, resolve);
   }
 }
 
@@ -538,7 +529,7 @@ void repairUses(Rewriter& state) {
           lirOperands(module, module.nodes[id])[size_t(i)] = other;
         }
       } else {
-        replaceOperands(module, id, [&](Id<LirNode> value) {
+        lirReplaceUsedValues(module, id, [&](Id<LirNode> value) {
           return saved.contains(value) ? readValue(state, value, block) : value;
         });
       }

@@ -2,15 +2,67 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 
-#include "codegen/function_plan.h"
+#include "codegen/instruction_selection.h"
+#include "codegen/phi_moves.h"
 #include "x86/emitter.h"
 
 // Instructions that both back ends select in the same way. `Generator` is the state of either; its
 // header declares the functions for values that are called here.
 namespace rung {
 
+// --- Operations ---
+
+inline X86Alu sumOperation(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Subtract: return X86Alu::Subtract;
+    case LirOpKind::And: return X86Alu::And;
+    case LirOpKind::Or: return X86Alu::Or;
+    case LirOpKind::Xor: return X86Alu::Xor;
+    default: return X86Alu::Add;
+  }
+}
+
+inline X86Shift shiftOperation(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::ShiftLeft: return X86Shift::Left;
+    case LirOpKind::LogicalShiftRight: return X86Shift::LogicalRight;
+    default: return X86Shift::ArithmeticRight;
+  }
+}
+
+inline X86Sse floatOperation(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::FloatAdd: return X86Sse::Add;
+    case LirOpKind::FloatSubtract: return X86Sse::Subtract;
+    case LirOpKind::FloatMultiply: return X86Sse::Multiply;
+    default: return X86Sse::Divide;
+  }
+}
+
+/// Whether the move of a to `place` would destroy b. Exchanges the operands when that helps.
+inline bool destroysSecond(const FunctionPlan& plan, LirOpKind kind, Id<LirNode>& a, Id<LirNode>& b,
+                           int place) {
+  if (!isIn(plan, b, place) || isIn(plan, a, place)) return false;
+  if (!isCommutative(kind)) return true;
+  std::swap(a, b);
+  return false;
+}
+
 // --- Memory ---
+
+/// A slot or object in the frame.
+inline X86Memory frameSlot(int32_t displacement) {
+  return {.base = rbp, .displacement = displacement};
+}
+
+/// Blocks up to this size are copied and filled without a routine.
+constexpr int64_t unrolledBytes = 64;
+constexpr int64_t unrolledBytesInLoop = 128;
+inline int64_t largestUnrolledBlock(const FunctionPlan& plan) {
+  return plan.loopDepth[plan.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
+}
 
 /// Calls `visit` with the offset and size of each piece of at most `largest` bytes.
 template <typename Visit>
@@ -27,16 +79,14 @@ inline X86Memory withOffset(X86Memory memory, int32_t offset) {
   return memory;
 }
 
-// --- Floats ---
+/// Changes rax or xmm0.
+void emitUnrolledFill(X86Emitter& emitter, const X86Memory& to, int64_t byte, int64_t count);
 
-inline X86Sse floatOperation(LirOpKind kind) {
-  switch (kind) {
-    case LirOpKind::FloatAdd: return X86Sse::Add;
-    case LirOpKind::FloatSubtract: return X86Sse::Subtract;
-    case LirOpKind::FloatMultiply: return X86Sse::Multiply;
-    default: return X86Sse::Divide;
-  }
-}
+/// Makes room on the stack, page by page: the system puts memory there when one is touched.
+/// Changes `scratch`.
+void emitFrameAllocation(X86Emitter& emitter, int32_t size, int scratch);
+
+// --- Floats ---
 
 template <typename Generator>
 X86Memory floatConstant(Generator& generator, uint64_t bits) {
@@ -44,14 +94,86 @@ X86Memory floatConstant(Generator& generator, uint64_t bits) {
   return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
 }
 
-/// The register that holds the value; `scratch`, after it was loaded there, when it has none.
+/// Bytes of its slot that belong to the float: of slots for arguments with 32 bits not always all.
+inline int floatSlotBytes(const X86Emitter& emitter, const LirNode& value) {
+  return emitter.is64 ? 8 : sizeOf(value.type);
+}
+
 template <typename Generator>
-int floatIn(Generator& generator, Id<LirNode> value, int scratch) {
+void loadFloat(Generator& generator, int xmm, Id<LirNode> value) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(value);
   ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return 0;
-  loadFloat(generator, scratch, value);
-  return scratch;
+  switch (location.kind) {
+    case LocationKind::Register: return emitMovaps(emitter, xmm, location.data);
+    case LocationKind::Result: return emitMovaps(emitter, xmm, 0);
+    case LocationKind::Slot:
+      return emitSseLoad(emitter, xmm, frameSlot(location.data), floatSlotBytes(emitter, node));
+    case LocationKind::Constant:
+      if (node.immediate == 0) return emitXorps(emitter, xmm, xmm);
+      return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
+                         sizeOf(node.type));
+    default: failCheck("the float has a place");
+  }
+}
+
+template <typename Generator>
+void storeFloat(Generator& generator, Id<LirNode> value, int xmm) {
+  X86Emitter& emitter = generator.emitter;
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) return emitMovaps(emitter, location.data, xmm);
+  if (location.kind == LocationKind::Result) return emitMovaps(emitter, 0, xmm);
+  if (location.kind != LocationKind::Slot) return;
+  emitSseStore(emitter, xmm, frameSlot(location.data),
+               floatSlotBytes(emitter, generator.at(value)));
+}
+
+/// The float where it stands in memory, so that an instruction can read it there.
+template <typename Generator>
+std::optional<X86Memory> floatInSlotOrPool(Generator& generator, Id<LirNode> value) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Slot) return frameSlot(location.data);
+  bool isInPool = location.kind == LocationKind::Constant && generator.at(value).immediate != 0;
+  if (!isInPool) return {};
+  return floatConstant(generator, floatConstantBits(generator.at(value)));
+}
+
+template <typename Generator>
+void selectFloatOperation(Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  X86Sse operation = floatOperation(node.kind);
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  int size = sizeOf(node.type);
+  int place = resultRegister(generator, id, 0);
+  if (destroysSecond(generator, node.kind, a, b, place)) place = 0;
+  loadFloat(generator, place, a);
+  if (std::optional<X86Memory> memory = floatInMemory(generator, b)) {
+    emitSseArithMem(emitter, operation, place, *memory, size);
+  } else {
+    emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
+  }
+  storeFloat(generator, id, place);
+}
+
+template <typename Generator>
+void selectFloatConversion(Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  emitSseArith(generator.emitter, X86Sse::Convert, place, floatIn(generator, node.a, 0),
+               node.kind == LirOpKind::FloatExtend ? 4 : 8);
+  storeFloat(generator, id, place);
+}
+
+/// See `emitRound`.
+template <typename Generator>
+void selectRounding(Generator& generator, Id<LirNode> id, int mode) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  int operand = floatIn(generator, lirOperand(generator.module, node, 0), 0);
+  emitRound(generator.emitter, place, operand, sizeOf(node.type), mode);
+  storeFloat(generator, id, place);
 }
 
 template <typename Generator>
@@ -98,7 +220,33 @@ void emitFloatCompare(Generator& generator, const LirNode& compare) {
   emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
 }
 
+/// There is no conditional move of floats.
+template <typename Generator>
+void selectFloatSelect(Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int64_t whenTrue = emitJccRel32(emitter, emitCondition(generator, node.a));
+  loadFloat(generator, 0, node.c);
+  int64_t done = emitJmpRel32(emitter);
+  patchRel32(emitter, whenTrue, emitter.position());
+  loadFloat(generator, 0, node.b);
+  patchRel32(emitter, done, emitter.position());
+  storeFloat(generator, id, 0);
+}
+
 // --- Branches ---
+
+void emitPhiMove(X86Emitter& emitter, const PhiMove& move);
+
+template <typename Generator>
+void emitPhiMoves(Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
+  PhiMoves phis = phiMoves(generator, from, target);
+  // A value that has to step aside goes into xmm1.
+  PhiPlace spare{{LocationKind::Register, 1}, true};
+  emitInOrder(std::move(phis.moves), spare,
+              [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
+  for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);
+}
 
 template <typename Generator>
 void emitJumpToBlock(Generator& generator, Id<LirBlock> target) {
@@ -106,17 +254,29 @@ void emitJumpToBlock(Generator& generator, Id<LirBlock> target) {
   emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
 }
 
+/// Jumps when the truth value is `expected`.
 template <typename Generator>
-void selectConditionalBranch(Generator& generator, const LirNode& node) {
-  if (generator.earlyReturn.test == generator.currentBlock) {
-    bool returnedWhenTrue = generator.earlyReturn.block == node.target;
-    return emitJumpToBlock(generator, returnedWhenTrue ? node.falseTarget : node.target);
-  }
-  X86Condition condition = emitCondition(generator, node.a);
-  BranchOrder order = branchOrder(generator, node);
-  if (!order.jumpsWhenTrue) condition = opposite(condition);
-  emitBranchFixup(generator, emitJccRel32(generator.emitter, condition), order.jump);
-  emitJumpToBlock(generator, order.other);
+void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id<LirBlock> target) {
+  X86Condition holds = emitCondition(generator, condition);
+  int64_t jump = emitJccRel32(generator.emitter, expected ? holds : opposite(holds));
+  emitBranchFixup(generator, jump, target);
+}
+
+// --- Functions ---
+
+constexpr int64_t loopAlignment = 32;
+
+template <typename Generator>
+void emitAllBlocks(Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  const EarlyReturn& early = generator.earlyReturn;
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  emitBlocks(
+      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
+      [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitTrap(emitter); });
 }
 
 }  // namespace rung

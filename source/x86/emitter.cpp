@@ -447,7 +447,7 @@ int64_t emitJccRel32(X86Emitter& emitter, X86Condition condition) {
   return emitJumpField(emitter);
 }
 
-void emitUd2(X86Emitter& emitter) { emitBytes(emitter, {0x0f, 0x0b}); }
+void emitTrap(X86Emitter& emitter) { emitBytes(emitter, {0x0f, 0x0b}); }
 
 void emitSseLoad(X86Emitter& emitter, int to, const X86Memory& from, int size) {
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x10}}, to, from);

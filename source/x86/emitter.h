@@ -228,7 +228,7 @@ int64_t emitLeaRel32(X86Emitter& emitter, int to);
 /// These two return the place of their field, for `patchRel32`. They may become shorter.
 int64_t emitJmpRel32(X86Emitter& emitter);
 int64_t emitJccRel32(X86Emitter& emitter, X86Condition condition);
-void emitUd2(X86Emitter& emitter);
+void emitTrap(X86Emitter& emitter);
 
 // --- Floats, of 4 or 8 bytes ---
 

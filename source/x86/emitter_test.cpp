@@ -143,7 +143,7 @@ std::vector<Form> registerForms() {
       {"lea %aq,[rip+0x0]", [](auto& e, int a, int) { emitLeaRel32(e, a); }},
       {"ret", [](auto& e, int, int) { emitRet(e); }},
       {"ret 0x108", [](auto& e, int, int) { emitRet(e, 0x108); }},
-      {"ud2", [](auto& e, int, int) { emitUd2(e); }},
+      {"ud2", [](auto& e, int, int) { emitTrap(e); }},
       {"cvtss2sd %ax,%bx",
        [](auto& e, int a, int b) { emitSseArith(e, X86Sse::Convert, a, b, 4); }},
       {"cvtsd2ss %ax,%bx",

@@ -1,4 +1,3 @@
-#include "codegen/phi_moves.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -27,43 +26,6 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   int b = scratch.take();
   emitExtendReg(emitter, b, integerIn(generator, compare.b, b), 2, isSigned);
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
-}
-
-void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
-  const auto& [to, from] = move;
-  auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
-  int32_t toData = to.location.data;
-  int32_t fromData = from.location.data;
-  if (isSlot(to) && isSlot(from)) {
-    emitLoad(emitter, rax, frameSlot(fromData), 8);
-    emitStore(emitter, rax, frameSlot(toData), 8);
-  } else if (isSlot(to)) {
-    from.isFloat ? emitSseStore(emitter, fromData, frameSlot(toData), 8)
-                 : emitStore(emitter, fromData, frameSlot(toData), 8);
-  } else if (isSlot(from)) {
-    to.isFloat ? emitSseLoad(emitter, toData, frameSlot(fromData), 8)
-               : emitLoad(emitter, toData, frameSlot(fromData), 8);
-  } else if (to.isFloat && from.isFloat) {
-    emitMovaps(emitter, toData, fromData);
-  } else if (to.isFloat) {
-    emitMovGprToXmm(emitter, toData, fromData, 8);
-  } else if (from.isFloat) {
-    emitMovXmmToGpr(emitter, toData, fromData, 8);
-  } else {
-    emitMovRegReg(emitter, toData, fromData);
-  }
-}
-
-/// Loads a constant into the place of a phi.
-void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
-  if (isFloatNode(generator.at(phi))) {
-    int place = resultRegister(generator, phi, 0);
-    loadFloat(generator, place, value);
-    return storeResult(generator, phi, place);
-  }
-  int place = resultRegister(generator, phi, rax);
-  loadInteger(generator, place, value);
-  storeResult(generator, phi, place);
 }
 
 }  // namespace
@@ -119,25 +81,18 @@ X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
 void selectSelect(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (isFloatNode(node)) {
-    // There is no conditional move of floats.
-    X86Condition condition = emitCondition(generator, node.a);
-    int64_t whenTrue = emitJccRel32(emitter, condition);
-    loadFloat(generator, 0, node.c);
-    int64_t done = emitJmpRel32(emitter);
-    patchRel32(emitter, whenTrue, emitter.position());
-    loadFloat(generator, 0, node.b);
-    patchRel32(emitter, done, emitter.position());
-    return storeResult(generator, id, 0);
-  }
+  if (isFloatNode(node)) return selectFloatSelect(generator, id);
   // Loads may change the flags, so the compare comes last. It reads registers, of which only the
   // two scratch registers may change before.
   Id<LirNode> taken = node.b;
   Id<LirNode> moved = node.c;
+  int result = resultRegister(generator, id, r11);
   bool movesWhenTrue = generator.locations[node.b].kind != LocationKind::Constant &&
                        generator.locations[node.c].kind == LocationKind::Constant;
+  if (isIn(generator, node.b, result) != isIn(generator, node.c, result)) {
+    movesWhenTrue = isIn(generator, node.c, result);  // the other one is in place
+  }
   if (movesWhenTrue) std::swap(taken, moved);
-  int result = resultRegister(generator, id, r11);
   bool isInPlace = isIn(generator, taken, result);
   bool isNeeded = isIn(generator, moved, result) || reads(generator, node.a, result);
   if (!isInPlace && isNeeded) result = r11;
@@ -154,13 +109,15 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, result);
 }
 
-void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
-  PhiMoves phis = phiMoves(generator, from, target);
-  // A value that has to step aside goes into xmm1.
-  PhiPlace spare{{LocationKind::Register, 1}, true};
-  emitInOrder(std::move(phis.moves), spare,
-              [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
-  for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);
+void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
+  if (isFloatNode(generator.at(phi))) {
+    int place = resultRegister(generator, phi, 0);
+    loadFloat(generator, place, value);
+    return storeResult(generator, phi, place);
+  }
+  int place = resultRegister(generator, phi, rax);
+  loadInteger(generator, place, value);
+  storeResult(generator, phi, place);
 }
 
 }  // namespace rung

@@ -19,14 +19,6 @@ bool isForeignCall(const X64Generator& generator, const LirNode& call) {
   return !generator.isWindows() && LirCallConvention(call.code) != LirCallConvention::Own;
 }
 
-void emitCallOfSymbol(X64Generator& generator, Id<LirSymbol> id) {
-  if (generator.module.symbols[id].kind == LirSymbolKind::External) {
-    emitCallSlot(generator.emitter, id);
-  } else {
-    emitCallRel32(generator.emitter, id);
-  }
-}
-
 void emitRoutineCall(X64Generator& generator, Id<LirFunction> routine) {
   emitCallRel32(generator.emitter, generator.module.functions[routine].symbol);
 }
@@ -78,6 +70,30 @@ void storeCallResult(X64Generator& generator, Id<LirNode> call) {
 
 X86Memory areaSlot(const X64Generator& generator, int32_t offset) {
   return frameSlot(generator.frame.callArea + offset);
+}
+
+/// Moves the stack, but not the frame.
+void enterSystemStack(X64Generator& generator) {
+  emitRoutineCall(generator, generator.module.toSystemStackRoutine);
+  emitStore(generator.emitter, r11, areaSlot(generator, stackToken), 8);
+}
+
+/// The call itself, and the way back from the system stack. r10 holds the address of a function
+/// that has no name.
+void emitCall(X64Generator& generator, Id<LirNode> id, bool leavesSystemStack) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  if (node.kind == LirOpKind::CallIndirect) {
+    emitCallReg(emitter, r10);
+  } else if (generator.module.symbols[node.symbol].kind == LirSymbolKind::External) {
+    emitCallSlot(emitter, node.symbol);
+  } else {
+    emitCallRel32(emitter, node.symbol);
+  }
+  recordCallSite(generator, id);
+  if (!leavesSystemStack) return;
+  emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
+  emitRoutineCall(generator, generator.module.fromSystemStackRoutine);
 }
 
 /// Saves or restores what the callee may destroy.
@@ -137,10 +153,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
       generator, [&](int reg, const X86Memory& slot) { emitStore(emitter, reg, slot, 8); },
       [&](int xmm, const X86Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
   bool switchesStack = changesStackForCalls(generator);
-  if (switchesStack) {
-    emitRoutineCall(generator, module.toSystemStackRoutine);
-    emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
-  }
+  if (switchesStack) enterSystemStack(generator);
 
   std::vector<LirValueType> types;
   auto argumentCount = size_t(lirCallArgumentCount(module, node));
@@ -164,15 +177,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
   emitMovImm(emitter, rax, floats);  // functions with a variable number of arguments look here
   if (node.kind == LirOpKind::CallIndirect) {
     emitLoad(emitter, r10, areaSlot(generator, calleeAddress), 8);
-    emitCallReg(emitter, r10);
-  } else {
-    emitCallOfSymbol(generator, node.symbol);
   }
-  recordCallSite(generator, id);
-  if (switchesStack) {
-    emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
-    emitRoutineCall(generator, module.fromSystemStackRoutine);
-  }
+  emitCall(generator, id, switchesStack);
   forEachSavedRegister(
       generator, [&](int reg, const X86Memory& slot) { emitLoad(emitter, reg, slot, 8); },
       [&](int xmm, const X86Memory& slot) { emitMovupsLoad(emitter, xmm, slot); });
@@ -191,11 +197,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
   // On Windows foreign functions take their arguments the same way, but need a large stack.
   bool switchesStack =
       changesStackForCalls(generator) && LirCallConvention(node.code) != LirCallConvention::Own;
-  if (switchesStack) {
-    // The switch moves the stack, but not the frame.
-    emitRoutineCall(generator, module.toSystemStackRoutine);
-    emitStore(emitter, r11, areaSlot(generator, stackToken), 8);
-  }
+  if (switchesStack) enterSystemStack(generator);
   bool isJump = canReturnByJump(generator, id);
   if (!isJump) {
     enterCallFrame(generator);
@@ -212,16 +214,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
     return node.kind == LirOpKind::CallIndirect ? emitJmpReg(emitter, r10)
                                                 : emitJmpSymbol(emitter, node.symbol);
   }
-  if (node.kind == LirOpKind::CallIndirect) {
-    emitCallReg(emitter, r10);
-  } else {
-    emitCallOfSymbol(generator, node.symbol);
-  }
-  recordCallSite(generator, id);
-  if (switchesStack) {
-    emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
-    emitRoutineCall(generator, module.fromSystemStackRoutine);
-  }
+  emitCall(generator, id, switchesStack);
   forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
     isFloat ? emitSseLoad(emitter, reg, frameSlot(place), 8)
             : emitLoad(emitter, reg, frameSlot(place), 8);
@@ -250,8 +243,7 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
       }
     }
   } else if (node.a) {
-    isFloatNode(generator.at(node.a)) ? loadFloat(generator, 0, node.a)
-                                      : loadInteger(generator, rax, node.a);
+    loadReturnedValue(generator, node.a);
   }
   if (generator.epilogue < 0 || generator.framesCalls) {
     generator.epilogue = emitter.position();

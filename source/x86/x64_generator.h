@@ -56,9 +56,8 @@ struct X64Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  int64_t earlyReturnJump = -1;  // its field
-  bool returnsByJump = false;    // the call before the return has become a jump
-  bool framesCalls = false;      // the frame only exists around calls
+  bool returnsByJump = false;  // the call before the return has become a jump
+  bool framesCalls = false;    // the frame only exists around calls
 
   /// r15 holds the address of the `RuntimeBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
@@ -66,17 +65,10 @@ struct X64Generator : FunctionPlan {
 
 extern const MachineRules x64Rules;
 
-/// Blocks up to this size are copied and filled without a routine.
-constexpr int64_t unrolledBytes = 64;
-constexpr int64_t unrolledBytesInLoop = 128;
-
 constexpr int x64ArgumentRegisters[] = {rcx, rdx, r8, r9};
 constexpr int platformIntegerRegisters[] = {rdi, rsi, rdx, rcx, r8, r9};
 
 inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
-inline X86Memory frameSlot(int32_t displacement) {
-  return {.base = rbp, .displacement = displacement};
-}
 
 // --- Frame ---
 
@@ -90,9 +82,6 @@ bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(FunctionPlan& plan);
 bool needsStackCheck(const X64Generator& generator);
-/// At the start of the function, and behind its last block.
-void emitEarlyTest(X64Generator& generator);
-void emitEarlyReturn(X64Generator& generator);
 void emitPrologue(X64Generator& generator);
 /// Around a call when `framesCalls`.
 void enterCallFrame(X64Generator& generator);
@@ -110,16 +99,31 @@ void storeThreadSlot(X64Generator& generator, int from);
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch);
 int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch);
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
-void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value);
 /// Puts a result into place that was made in `resultRegister`.
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
-void storeFloat(X64Generator& generator, Id<LirNode> value, int xmm);
+/// The float where it stands in memory, so that an instruction can read it there.
+std::optional<X86Memory> floatInMemory(X64Generator& generator, Id<LirNode> value);
 /// The operand for memory at the address.
 X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch);
 
 // --- Instructions ---
 
-void selectInstruction(X64Generator& generator, Id<LirNode> node);
+void selectLoad(X64Generator& generator, Id<LirNode> node);
+void selectStore(X64Generator& generator, const LirNode& node);
+void selectCopy(X64Generator& generator, const LirNode& node);
+void selectFill(X64Generator& generator, const LirNode& node);
+void selectSum(X64Generator& generator, Id<LirNode> node);
+void selectProduct(X64Generator& generator, Id<LirNode> node);
+void selectDivision(X64Generator& generator, Id<LirNode> node);
+void selectShift(X64Generator& generator, Id<LirNode> node);
+void selectUnary(X64Generator& generator, Id<LirNode> node);
+void selectCompare(X64Generator& generator, Id<LirNode> node);
+void selectTruncate(X64Generator& generator, Id<LirNode> node);
+void selectExtension(X64Generator& generator, Id<LirNode> node);
+void selectFloatToInteger(X64Generator& generator, Id<LirNode> node);
+void selectIntegerToFloat(X64Generator& generator, Id<LirNode> node);
+void selectBitCast(X64Generator& generator, Id<LirNode> node);
+void selectSwitch(X64Generator& generator, const LirNode& node);
 /// The condition under which the truth value holds, in the flags.
 X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition);
 /// Emits the compare and returns the condition under which it holds.
@@ -138,8 +142,8 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> node);
 void emitPlatformParameters(X64Generator& generator);
 /// Bytes of the frame that a foreign call needs besides the area for its arguments.
 int32_t platformAreaSize(const FunctionPlan& plan, const LirNode& call);
-/// Moves what the phis of the target take from the current block.
-void emitPhiMoves(X64Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+/// Loads a constant into the place of a phi.
+void loadPhiConstant(X64Generator& generator, Id<LirNode> phi, Id<LirNode> value);
 /// r10: destination, r11: source or byte, rcx: count.
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine);
 

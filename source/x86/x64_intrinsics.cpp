@@ -11,14 +11,6 @@ constexpr int archPrctl = 158;
 constexpr int setThreadPointer = 0x1002;
 constexpr int getThreadPointer = 0x1003;
 
-void selectRounding(X64Generator& generator, Id<LirNode> id, int mode) {
-  const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, 0);
-  int operand = floatIn(generator, lirOperand(generator.module, node, 0), 0);
-  emitRound(generator.emitter, place, operand, sizeOf(node.type), mode);
-  storeResult(generator, id, place);
-}
-
 void selectSystemCall(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   std::span<const Id<LirNode>> operands = lirOperands(generator.module, generator.at(id));
@@ -177,7 +169,7 @@ void selectIntrinsic(X64Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::Truncate: return selectRounding(generator, id, 11);
     case LirIntrinsicKind::FrameAddress: return storeResult(generator, id, rbp);
     case LirIntrinsicKind::StackAddress: return storeResult(generator, id, rsp);
-    case LirIntrinsicKind::Trap: return emitUd2(emitter);
+    case LirIntrinsicKind::Trap: return emitTrap(emitter);
     case LirIntrinsicKind::CopyMemory:
       return selectBlockRoutine(generator, node, BlockRoutine::CopyForward);
     case LirIntrinsicKind::MoveMemory:

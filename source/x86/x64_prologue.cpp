@@ -8,7 +8,6 @@ namespace {
 
 constexpr int32_t smallFrame = 256;      // the limit leaves room for that much
 constexpr int32_t uncheckedFrame = 128;  // of functions that call nothing
-constexpr int32_t pageSize = 4096;
 
 struct ThreadSlot {
   X86Segment segment = X86Segment::Fs;
@@ -40,20 +39,6 @@ void emitStackLimitCheck(X64Generator& generator) {
     emitAluRegMem(emitter, X86Alu::Compare, r11, limit, true);
   }
   generator.checkJump = emitJccRel32(emitter, X86Condition::Below);
-}
-
-/// Touches each new page in order, so that the system can put memory there.
-void emitFrameAllocation(X86Emitter& emitter, int32_t size) {
-  if (size >= pageSize) {
-    emitMovImm(emitter, r11, size / pageSize);
-    int64_t loop = emitter.position();
-    emitAluImm(emitter, X86Alu::Subtract, rsp, pageSize, true);
-    emitTestMemReg(emitter, {.base = rsp}, rax);
-    emitAluImm(emitter, X86Alu::Add, r11, -1, true);
-    patchRel32(emitter, emitJccRel32(emitter, X86Condition::NotEqual), loop);
-    size %= pageSize;
-  }
-  if (size > 0) emitAluImm(emitter, X86Alu::Subtract, rsp, size, true);
 }
 
 /// Moves the parameters to where the function wants them.
@@ -135,7 +120,7 @@ void emitPrologue(X64Generator& generator) {
   if (frame.usesPlatformConvention) {
     emitAluImm(emitter, X86Alu::Subtract, rsp, rest, true);
   } else {
-    emitFrameAllocation(emitter, rest);
+    emitFrameAllocation(emitter, rest, r11);
   }
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsStore(emitter, saved.number, frameSlot(saved.displacement));

@@ -1,6 +1,7 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "support/kind_table.h"
+#include "x86/common_routine.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -13,51 +14,17 @@ using Fiber = FiberLayout;
 constexpr int cloneCall = 56;
 constexpr int cloneFlags = 0xd0f00;
 
-X86Memory at(int base, int64_t displacement = 0) {
-  return {.base = base, .displacement = int32_t(displacement)};
-}
-
-struct Routine {
-  X64Generator& generator;
-  X86Emitter& emitter;
-
-  void load(int to, const X86Memory& from) { emitLoad(emitter, to, from, 8); }
-  void store(const X86Memory& to, int from) { emitStore(emitter, from, to, 8); }
-  void clear(const X86Memory& to) { emitStoreImm(emitter, to, 8, 0); }
+struct Routine : CommonRoutine<X64Generator> {
   void copyWord(const X86Memory& to, const X86Memory& from, int scratch) {
     load(scratch, from);
     store(to, scratch);
   }
-  void alu(X86Alu operation, int to, int from) {
-    emitAluRegReg(emitter, operation, to, from, true);
-  }
-  void add(int reg, int32_t value) { emitAluImm(emitter, X86Alu::Add, reg, value, true); }
-  void subtract(int reg, int32_t value) { emitAluImm(emitter, X86Alu::Subtract, reg, value, true); }
-  void move(int to, int from) { emitMovRegReg(emitter, to, from); }
   void loadBlock(int reg) { loadRuntimeBlockAddress(generator, reg); }
-  /// These two return the field for `land`.
-  int64_t jumpIf(X86Condition condition) { return emitJccRel32(emitter, condition); }
-  int64_t jump() { return emitJmpRel32(emitter); }
-  void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
-  void jumpBack(int64_t field, int64_t target) { patchRel32(emitter, field, target); }
-  void call(Id<LirFunction> function) {
-    emitCallRel32(emitter, generator.module.functions[function].symbol);
-  }
-  void ret() { emitRet(emitter); }
   void alignStack() {
     emitAluImm(emitter, X86Alu::And, rsp, -16, true);
     subtract(rsp, 32);
   }
 };
-
-template <typename Emit>
-void emitRoutine(X64Generator& generator, Id<LirFunction> function, Emit emit) {
-  X86Emitter& emitter = generator.emitter;
-  auto pad = [&emitter] {
-    while (emitter.position() % 16 != 0) emitPadding(emitter);
-  };
-  emitRoutine(generator, function, pad, [&] { emit(Routine{generator, emitter}); });
-}
 
 // --- Fibers and threads ---
 
@@ -94,7 +61,7 @@ void emitFirstCall(Routine r, Id<LirFunction> function) {
   emitMovImm(r.emitter, rbp, 0);
   r.alignStack();
   r.call(function);
-  emitUd2(r.emitter);
+  emitTrap(r.emitter);
 }
 
 /// rcx: top of the new stack, rdx: the `RuntimeBlock` of the thread.
@@ -239,7 +206,7 @@ void emitStackGrowth(Routine r) {
   r.copyWord(at(rax, Block::stackLimit), at(rax, Block::mainStackLow), r11);
   r.alignStack();
   r.call(module.stackOverflowFunction);
-  emitUd2(emitter);
+  emitTrap(emitter);
   r.land(foreignBelow);
   r.land(foreignAbove);
   emitPop(emitter, rbp);
@@ -363,17 +330,19 @@ void emitForwardCopy(Routine r) {
   r.ret();
 }
 
+/// More than 16 bytes, from the end. The first piece reaches over the one behind it, and is read
+/// first.
 void emitBackwardCopy(Routine r) {
-  r.alu(X86Alu::Add, r10, rcx);
-  r.alu(X86Alu::Add, r11, rcx);
-  for (int32_t size : {8, 4, 1}) {
+  emitMovupsLoad(r.emitter, 1, at(r11));
+  for (int32_t size : {64, 16}) {
     emitPieces(r, size, [&r](int32_t bytes) {
-      r.subtract(r10, bytes);
-      r.subtract(r11, bytes);
-      emitLoad(r.emitter, rax, at(r11), bytes);
-      emitStore(r.emitter, rax, at(r10), bytes);
+      for (int32_t end = 16; end <= bytes; end += 16) {
+        emitMovupsLoad(r.emitter, 0, {.base = r11, .displacement = -end, .index = rcx});
+        emitMovupsStore(r.emitter, 0, {.base = r10, .displacement = -end, .index = rcx});
+      }
     });
   }
+  emitMovupsStore(r.emitter, 1, at(r10));
   r.ret();
 }
 

@@ -1,36 +1,95 @@
 #include <algorithm>
 
 #include "codegen/constant_division.h"
-#include "support/arithmetic.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
 namespace {
-
-/// Whether the move of a to `place` would destroy b. Exchanges the operands when that helps.
-bool destroysSecond(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
-                    int place) {
-  if (!isIn(generator, b, place) || isIn(generator, a, place)) return false;
-  if (!isCommutative(generator.at(id).kind)) return true;
-  std::swap(a, b);
-  return false;
-}
 
 /// Where to compute "a OP b".
 int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
                 OperandScratch& scratch) {
   ValueLocation location = generator.locations[id];
   if (location.kind != LocationKind::Register) return scratch.take();
-  return destroysSecond(generator, id, a, b, location.data) ? scratch.take() : location.data;
+  return destroysSecond(generator, generator.at(id).kind, a, b, location.data) ? scratch.take()
+                                                                               : location.data;
 }
-
-// --- Integers ---
 
 /// Whether b should come first in a sum: instructions take constants as second operands, and rax
 /// may be needed for the result.
 bool isBetterFirst(const X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
   return isImmediate(generator, a) || generator.locations[b].kind == LocationKind::Result;
 }
+
+/// How many of the lowest bytes "a & b" keeps, when it clears nothing but all above them; else 0.
+int keptBytes(const X64Generator& generator, const LirNode& node, Id<LirNode> b) {
+  if (node.kind != LirOpKind::And || generator.at(b).kind != LirOpKind::IntConstant) return 0;
+  switch (generator.at(b).immediate) {
+    case 0xff: return 1;
+    case 0xffff: return 2;
+    case 0xffffffff: return 4;
+    default: return 0;
+  }
+}
+
+/// Loads the value with all 64 bits in order.
+void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
+  int size = sizeOf(generator.at(value).type);
+  bool isLoaded = generator.at(value).kind == LirOpKind::Load &&
+                  generator.locations[value].kind == LocationKind::Register;
+  // Loads into registers clear the bits above.
+  if (size == 8 || (isLoaded && !isSigned)) return loadInteger(generator, reg, value);
+  emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
+}
+
+/// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
+void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
+  X86Emitter& emitter = generator.emitter;
+  auto addSign = [&](int to) {
+    if (isNeverNegative) return;
+    emitMovRegReg(emitter, rax, rcx);
+    emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
+    emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
+  };
+  if (std::has_single_bit(uint64_t(divisor))) {
+    int exponent = std::countr_zero(uint64_t(divisor));
+    emitMovRegReg(emitter, rdx, rcx);
+    if (!isNeverNegative) {
+      // Rounds towards zero: negative numbers first grow by divisor - 1.
+      emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
+      emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
+      emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+    }
+    return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
+  }
+  DivisionFactor numbers = divisionFactor(divisor);
+  emitMovImm(emitter, rax, numbers.factor);
+  emitGroup3(emitter, X86Group3::SignedMultiply, rcx, true);
+  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+  if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
+  addSign(rdx);
+}
+
+void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t divisor) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isSigned = isSignedDivision(node.kind);
+  loadExtended(generator, rcx, node.a, isSigned);
+  emitConstantDivision(generator, divisor, !isSigned || node.code == 1);
+  if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
+  if (fitsInt32(divisor)) {
+    emitImulImm(emitter, rdx, rdx, int32_t(divisor));
+  } else {
+    emitMovImm(emitter, rax, divisor);
+    emitImulRegReg(emitter, rdx, rax);
+  }
+  emitAluRegReg(emitter, X86Alu::Subtract, rcx, rdx, true);
+  storeResult(generator, id, rcx);
+}
+
+}  // namespace
+
+// --- Integers ---
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
@@ -39,15 +98,13 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   Id<LirNode> b = node.b;
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
-  int place = placeForSum(generator, id, a, b, scratch);
-  X86Alu operation = X86Alu::Add;
-  switch (node.kind) {
-    case LirOpKind::Subtract: operation = X86Alu::Subtract; break;
-    case LirOpKind::And: operation = X86Alu::And; break;
-    case LirOpKind::Or: operation = X86Alu::Or; break;
-    case LirOpKind::Xor: operation = X86Alu::Xor; break;
-    default: break;
+  if (int bytes = keptBytes(generator, node, b)) {
+    int place = resultRegister(generator, id, rax);
+    emitExtendReg(emitter, place, integerIn(generator, a, place), bytes, false);
+    return storeResult(generator, id, place);
   }
+  int place = placeForSum(generator, id, a, b, scratch);
+  X86Alu operation = sumOperation(node.kind);
   // One instruction for the move and the sum.
   ValueLocation first = generator.locations[a];
   int base = first.kind == LocationKind::Register ? first.data
@@ -93,22 +150,10 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
-/// Loads the value with all 64 bits in order.
-void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
-  int size = sizeOf(generator.at(value).type);
-  bool isLoaded = generator.at(value).kind == LirOpKind::Load &&
-                  generator.locations[value].kind == LocationKind::Register;
-  // Loads into registers clear the bits above.
-  if (size == 8 || (isLoaded && !isSigned)) return loadInteger(generator, reg, value);
-  emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
-}
-
 void selectShift(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X86Shift shift = node.kind == LirOpKind::ShiftLeft           ? X86Shift::Left
-                   : node.kind == LirOpKind::LogicalShiftRight ? X86Shift::LogicalRight
-                                                               : X86Shift::ArithmeticRight;
+  X86Shift shift = shiftOperation(node.kind);
   bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
   int place = resultRegister(generator, id, rax);
   if (!isConstant) loadInteger(generator, rcx, node.b);
@@ -125,61 +170,13 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
-/// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
-void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
-  X86Emitter& emitter = generator.emitter;
-  auto addSign = [&](int to) {
-    if (isNeverNegative) return;
-    emitMovRegReg(emitter, rax, rcx);
-    emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
-    emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
-  };
-  if (std::has_single_bit(uint64_t(divisor))) {
-    int exponent = std::countr_zero(uint64_t(divisor));
-    emitMovRegReg(emitter, rdx, rcx);
-    if (!isNeverNegative) {
-      // Rounds towards zero: negative numbers first grow by divisor - 1.
-      emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
-      emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
-    }
-    return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
-  }
-  DivisionFactor numbers = divisionFactor(divisor);
-  emitMovImm(emitter, rax, numbers.factor);
-  emitGroup3(emitter, X86Group3::SignedMultiply, rcx, true);
-  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
-  if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
-  addSign(rdx);
-}
-
 void selectDivision(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  bool isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder;
-  bool isRemainder =
-      node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder;
-  int size = sizeOf(node.type);
-  int64_t divisor = 0;
-  if (generator.at(node.b).kind == LirOpKind::IntConstant) {
-    int64_t value = generator.at(node.b).immediate;
-    divisor = isSigned ? truncateSigned(value, size * 8)
-                       : int64_t(truncateUnsigned(uint64_t(value), size * 8));
+  if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
+    return selectConstantDivision(generator, id, *divisor);
   }
-  bool isNeverNegative = isSigned ? node.code == 1 : size < 8;
-  if (divisor >= 2 && (isSigned || size < 8)) {
-    loadExtended(generator, rcx, node.a, isSigned);
-    emitConstantDivision(generator, divisor, isNeverNegative);
-    if (!isRemainder) return storeResult(generator, id, rdx);
-    if (fitsInt32(divisor)) {
-      emitImulImm(emitter, rdx, rdx, int32_t(divisor));
-    } else {
-      emitMovImm(emitter, rax, divisor);
-      emitImulRegReg(emitter, rdx, rax);
-    }
-    emitAluRegReg(emitter, X86Alu::Subtract, rcx, rdx, true);
-    return storeResult(generator, id, rcx);
-  }
+  bool isSigned = isSignedDivision(node.kind);
   loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {
@@ -189,7 +186,7 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
     emitMovImm(emitter, rdx, 0);
     emitGroup3(emitter, X86Group3::Divide, rcx, true);
   }
-  storeResult(generator, id, isRemainder ? rdx : rax);
+  storeResult(generator, id, isRemainder(node.kind) ? rdx : rax);
 }
 
 void selectUnary(X64Generator& generator, Id<LirNode> id) {
@@ -201,6 +198,25 @@ void selectUnary(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
+void selectCompare(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  if (node.kind == LirOpKind::FloatCompare) {
+    emitFloatCompare(generator, node);
+    emitExtendReg(emitter, rax, rax, 1, false);
+    return storeResult(generator, id, rax);
+  }
+  X86Condition condition = emitIntegerCompare(generator, node);
+  int place = resultRegister(generator, id, rax);
+  emitSetcc(emitter, condition, place);
+  emitExtendReg(emitter, place, place, 1, false);
+  storeResult(generator, id, place);
+}
+
+void selectTruncate(X64Generator& generator, Id<LirNode> id) {
+  storeResult(generator, id, integerIn(generator, generator.at(id).a, rax));
+}
+
 void selectExtension(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, rax);
@@ -209,32 +225,6 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 }
 
 // --- Floats ---
-
-void selectFloatOperation(X64Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  X86Sse operation = floatOperation(node.kind);
-  Id<LirNode> a = node.a;
-  Id<LirNode> b = node.b;
-  int size = sizeOf(node.type);
-  int place = resultRegister(generator, id, 0);
-  if (destroysSecond(generator, id, a, b, place)) place = 0;
-  loadFloat(generator, place, a);
-  ValueLocation location = generator.locations[b];
-  if (location.kind == LocationKind::Slot) {
-    emitSseArithMem(emitter, operation, place, frameSlot(location.data), size);
-  } else if (isLoadedByUser(generator, b)) {
-    OperandScratch scratch;
-    emitSseArithMem(emitter, operation, place, memoryOperand(generator, generator.at(b).a, scratch),
-                    size);
-  } else if (location.kind == LocationKind::Constant && generator.at(b).immediate != 0) {
-    emitSseArithMem(emitter, operation, place,
-                    floatConstant(generator, floatConstantBits(generator.at(b))), size);
-  } else {
-    emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
-  }
-  storeResult(generator, id, place);
-}
 
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
@@ -317,7 +307,6 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
 void selectLoad(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (generator.locations[id].kind == LocationKind::None) return;
   OperandScratch scratch;
   X86Memory memory = memoryOperand(generator, node.a, scratch);
   if (isFloatNode(node)) {
@@ -353,9 +342,9 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   emitStore(emitter, from, memory, size);
 }
 
-void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
+void selectCopy(X64Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
-  if (node.immediate > limit) {
+  if (node.immediate > largestUnrolledBlock(generator)) {
     loadInteger(generator, r10, node.a);
     loadInteger(generator, r11, node.b);
     emitMovImm(emitter, rcx, node.immediate);
@@ -370,29 +359,17 @@ void selectCopy(X64Generator& generator, const LirNode& node, int64_t limit) {
   });
 }
 
-void selectFill(X64Generator& generator, const LirNode& node, int64_t limit) {
+void selectFill(X64Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
   int64_t byte = node.code & 0xff;
-  auto count = int32_t(node.immediate);
-  if (node.immediate > limit) {
+  if (node.immediate > largestUnrolledBlock(generator)) {
     loadInteger(generator, r10, node.a);
     emitMovImm(emitter, r11, byte);
     emitMovImm(emitter, rcx, node.immediate);
     return emitBlockRoutineCall(generator, BlockRoutine::Fill);
   }
   OperandScratch scratch{.taken = 1};
-  X86Memory to = memoryOperand(generator, node.a, scratch);
-  if (byte == 0 && count > 15) {
-    emitXorps(emitter, 0, 0);
-    for (int32_t offset = 0; offset < count; offset += 16) {
-      emitMovupsStore(emitter, 0, withOffset(to, std::min(offset, count - 16)));
-    }
-    return;
-  }
-  emitMovImm(emitter, rax, byte * 0x0101010101010101);
-  forEachPiece(count, 8, [&](int32_t offset, int size) {
-    emitStore(emitter, rax, withOffset(to, offset), size);
-  });
+  emitUnrolledFill(emitter, memoryOperand(generator, node.a, scratch), byte, node.immediate);
 }
 
 // --- Control ---
@@ -424,97 +401,9 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
   }
 }
 
-}  // namespace
-
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
   Id<LirFunction> function = generator.blockRoutines.find(generator.module, routine);
   emitCallRel32(generator.emitter, generator.module.functions[function].symbol);
-}
-
-void selectInstruction(X64Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  int64_t limit =
-      generator.loopDepth[generator.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
-  LocationKind where = generator.locations[id].kind;
-  bool isFolded = where == LocationKind::Address || (hasValue(node) && where == LocationKind::None);
-  switch (node.kind) {
-    case LirOpKind::Parameter:
-    case LirOpKind::IntConstant:
-    case LirOpKind::FloatConstant:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::StackSlot:
-    case LirOpKind::Phi: return;
-    case LirOpKind::Load: return selectLoad(generator, id);
-    case LirOpKind::Store: return selectStore(generator, node);
-    case LirOpKind::Copy: return selectCopy(generator, node, limit);
-    case LirOpKind::Fill: return selectFill(generator, node, limit);
-    case LirOpKind::Offset:
-    case LirOpKind::Add:
-    case LirOpKind::Subtract:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-      if (isFolded) return;
-      return selectSum(generator, id);
-    case LirOpKind::Multiply:
-      if (isFolded) return;
-      return selectProduct(generator, id);
-    case LirOpKind::SignedDivide:
-    case LirOpKind::UnsignedDivide:
-    case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
-    case LirOpKind::ShiftLeft:
-    case LirOpKind::LogicalShiftRight:
-    case LirOpKind::ArithmeticShiftRight:
-      if (isFolded) return;
-      return selectShift(generator, id);
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatSubtract:
-    case LirOpKind::FloatMultiply:
-    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
-    case LirOpKind::Negate:
-    case LirOpKind::Not: return selectUnary(generator, id);
-    case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
-    case LirOpKind::IntCompare: {
-      if (generator.locations[id].kind == LocationKind::Flags) return;
-      X86Condition condition = emitIntegerCompare(generator, node);
-      int place = resultRegister(generator, id, rax);
-      emitSetcc(generator.emitter, condition, place);
-      emitExtendReg(generator.emitter, place, place, 1, false);
-      return storeResult(generator, id, place);
-    }
-    case LirOpKind::FloatCompare:
-      if (generator.locations[id].kind == LocationKind::Flags) return;
-      emitFloatCompare(generator, node);
-      emitExtendReg(generator.emitter, rax, rax, 1, false);
-      return storeResult(generator, id, rax);
-    case LirOpKind::Truncate: return storeResult(generator, id, integerIn(generator, node.a, rax));
-    case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend: return selectExtension(generator, id);
-    case LirOpKind::FloatToSigned:
-    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
-    case LirOpKind::SignedToFloat:
-    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
-    case LirOpKind::FloatExtend:
-    case LirOpKind::FloatTruncate: {
-      int place = resultRegister(generator, id, 0);
-      emitSseArith(generator.emitter, X86Sse::Convert, place, floatIn(generator, node.a, 0),
-                   node.kind == LirOpKind::FloatExtend ? 4 : 8);
-      return storeResult(generator, id, place);
-    }
-    case LirOpKind::BitCast: return selectBitCast(generator, id);
-    case LirOpKind::Select: return selectSelect(generator, id);
-    case LirOpKind::Call:
-    case LirOpKind::CallIndirect: return selectCall(generator, id);
-    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
-    case LirOpKind::Branch:
-      emitPhiMoves(generator, generator.currentBlock, node.target);
-      return emitJumpToBlock(generator, node.target);
-    case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
-    case LirOpKind::Return: return selectReturn(generator, node);
-    case LirOpKind::Unreachable: return emitUd2(generator.emitter);
-    case LirOpKind::Switch: return selectSwitch(generator, node);
-  }
 }
 
 }  // namespace rung

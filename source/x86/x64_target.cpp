@@ -24,7 +24,7 @@ class X64Target final : public NativeTargetWithThunks<X64Generator> {
     emitAluImm(emitter, X86Alu::And, rsp, -16, true);
     emitAluImm(emitter, X86Alu::Subtract, rsp, 32, true);
     emitCallRel32(emitter, generator_.module.functions[function].symbol);
-    emitUd2(emitter);
+    emitTrap(emitter);
     return start;
   }
 

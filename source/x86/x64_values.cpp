@@ -1,13 +1,6 @@
 #include "x86/x64_generator.h"
 
 namespace rung {
-namespace {
-
-bool isPositiveZero(const LirNode& node) {
-  return node.kind == LirOpKind::FloatConstant && node.immediate == 0;
-}
-
-}  // namespace
 
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
   X86Emitter& emitter = generator.emitter;
@@ -44,31 +37,6 @@ int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratc
   return integerIn(generator, value, scratch.take());
 }
 
-void loadFloat(X64Generator& generator, int xmm, Id<LirNode> value) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(value);
-  ValueLocation location = generator.locations[value];
-  switch (location.kind) {
-    case LocationKind::Register: return emitMovaps(emitter, xmm, location.data);
-    case LocationKind::Result: return emitMovaps(emitter, xmm, 0);
-    case LocationKind::Slot: return emitSseLoad(emitter, xmm, frameSlot(location.data), 8);
-    case LocationKind::Constant:
-      if (isPositiveZero(node)) return emitXorps(emitter, xmm, xmm);
-      return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
-                         sizeOf(node.type));
-    default: failCheck("the float has a place");
-  }
-}
-
-void storeFloat(X64Generator& generator, Id<LirNode> value, int xmm) {
-  X86Emitter& emitter = generator.emitter;
-  ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return emitMovaps(emitter, location.data, xmm);
-  if (location.kind == LocationKind::Result) return emitMovaps(emitter, 0, xmm);
-  if (location.kind != LocationKind::Slot) return;
-  emitSseStore(emitter, xmm, frameSlot(location.data), 8);
-}
-
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   X86Emitter& emitter = generator.emitter;
   if (isFloatNode(generator.at(value))) return storeFloat(generator, value, reg);
@@ -77,6 +45,12 @@ void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   if (location.kind == LocationKind::Result) return emitMovRegReg(emitter, rax, reg);
   if (location.kind != LocationKind::Slot) return;
   emitStore(emitter, reg, frameSlot(location.data), 8);
+}
+
+std::optional<X86Memory> floatInMemory(X64Generator& generator, Id<LirNode> value) {
+  if (!isLoadedByUser(generator, value)) return floatInSlotOrPool(generator, value);
+  OperandScratch scratch;
+  return memoryOperand(generator, generator.at(value).a, scratch);
 }
 
 X86Memory memoryOperand(X64Generator& generator, Id<LirNode> address, OperandScratch& scratch) {

@@ -1,4 +1,3 @@
-#include "codegen/phi_moves.h"
 #include "support/arithmetic.h"
 #include "x86/x86_generator.h"
 
@@ -127,53 +126,6 @@ X86Condition emitNarrowCompare(X86Generator& generator, const IntegerCompare& co
   return conditionOf(code);
 }
 
-void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
-  const auto& [to, from] = move;
-  auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };
-  int32_t toData = to.location.data;
-  int32_t fromData = from.location.data;
-  if (isSlot(to) && isSlot(from)) {
-    emitLoad(emitter, eax, frameHalf(fromData), 4);
-    emitLoad(emitter, edx, frameHalf(fromData, true), 4);
-    emitStore(emitter, eax, frameHalf(toData), 4);
-    emitStore(emitter, edx, frameHalf(toData, true), 4);
-  } else if (isSlot(to)) {
-    from.isFloat ? emitSseStore(emitter, fromData, frameHalf(toData), 8)
-                 : emitStore(emitter, fromData, frameHalf(toData), 4);
-  } else if (isSlot(from)) {
-    to.isFloat ? emitSseLoad(emitter, toData, frameHalf(fromData), 8)
-               : emitLoad(emitter, toData, frameHalf(fromData), 4);
-  } else if (to.isFloat && from.isFloat) {
-    emitMovaps(emitter, toData, fromData);
-  } else if (to.isFloat) {
-    emitMovGprToXmm(emitter, toData, fromData, 4);
-  } else if (from.isFloat) {
-    emitMovXmmToGpr(emitter, toData, fromData, 4);
-  } else {
-    emitMovRegReg(emitter, toData, fromData);
-  }
-}
-
-/// Puts a constant, or the address of an object, into the place of a phi.
-void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
-  X86Emitter& emitter = generator.emitter;
-  ValueLocation to = generator.locations[phi];
-  const LirNode& node = generator.at(value);
-  if (isFloatNode(node)) {
-    int place = resultRegister(generator, phi, 0);
-    loadFloat(generator, place, value);
-    return storeFloat(generator, phi, place);
-  }
-  if (to.kind == LocationKind::Register) return loadLow(generator, to.data, value);
-  if (node.kind != LirOpKind::IntConstant) {
-    loadPair(generator, value);
-    return storePair(generator, phi);
-  }
-  emitStoreImm(emitter, frameHalf(to.data), 4, int32_t(node.immediate));
-  if (!isWide(generator.at(phi))) return;
-  emitStoreImm(emitter, frameHalf(to.data, true), 4, int32_t(node.immediate >> 32));
-}
-
 }  // namespace
 
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare) {
@@ -213,7 +165,6 @@ X86Condition emitCondition(X86Generator& generator, Id<LirNode> condition) {
 void selectCompare(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (generator.locations[id].kind == LocationKind::Flags) return;
   if (node.kind == LirOpKind::FloatCompare) {
     emitFloatCompare(generator, node);
   } else {
@@ -247,17 +198,8 @@ void selectSwitch(X86Generator& generator, const LirNode& node) {
 void selectSelect(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
+  if (isFloatNode(node)) return selectFloatSelect(generator, id);
   X86Condition condition = emitCondition(generator, node.a);
-  if (isFloatNode(node)) {
-    // There is no conditional move of floats.
-    int64_t whenTrue = emitJccRel32(emitter, condition);
-    loadFloat(generator, 0, node.c);
-    int64_t done = emitJmpRel32(emitter);
-    patchRel32(emitter, whenTrue, emitter.position());
-    loadFloat(generator, 0, node.b);
-    patchRel32(emitter, done, emitter.position());
-    return storeFloat(generator, id, 0);
-  }
   // Nothing here may change the flags.
   auto load = [&](int reg, const X86Half& half) {
     half.kind == X86Half::Constant ? emitMovImm32(emitter, reg, half.data)
@@ -278,13 +220,23 @@ void selectSelect(X86Generator& generator, Id<LirNode> id) {
   storePair(generator, id);
 }
 
-void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
-  PhiMoves phis = phiMoves(generator, from, target);
-  // A value that has to step aside goes into xmm1.
-  PhiPlace spare{{LocationKind::Register, 1}, true};
-  emitInOrder(std::move(phis.moves), spare,
-              [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
-  for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);
+void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value) {
+  X86Emitter& emitter = generator.emitter;
+  ValueLocation to = generator.locations[phi];
+  const LirNode& node = generator.at(value);
+  if (isFloatNode(node)) {
+    int place = resultRegister(generator, phi, 0);
+    loadFloat(generator, place, value);
+    return storeFloat(generator, phi, place);
+  }
+  if (to.kind == LocationKind::Register) return loadLow(generator, to.data, value);
+  if (node.kind != LirOpKind::IntConstant) {
+    loadPair(generator, value);
+    return storePair(generator, phi);
+  }
+  emitStoreImm(emitter, frameHalf(to.data), 4, int32_t(node.immediate));
+  if (!isWide(generator.at(phi))) return;
+  emitStoreImm(emitter, frameHalf(to.data, true), 4, int32_t(node.immediate >> 32));
 }
 
 }  // namespace rung

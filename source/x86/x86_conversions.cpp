@@ -13,15 +13,6 @@ void shrinkStack(X86Emitter& emitter, int bytes) {
   emitAluImm(emitter, X86Alu::Add, esp, bytes, false);
 }
 
-void selectExtension(X86Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  bool isSigned = node.kind == LirOpKind::SignExtend;
-  loadExtended(generator, eax, node.a, isSigned);
-  if (isWide(node)) isSigned ? emitCqo(emitter) : emitMovImm(emitter, edx, 0);
-  storePair(generator, id);
-}
-
 /// Truncates the float on top of the old float stack to 64 bits: edx:eax.
 void popInteger(X86Emitter& emitter) {
   emitX87(emitter, X87::TruncatePopInt64, stackTop);
@@ -33,6 +24,23 @@ void pushFloat(X86Emitter& emitter, int xmm, int size) {
   growStack(emitter, 8);
   emitSseStore(emitter, xmm, stackTop, size);
   emitX87(emitter, size == 4 ? X87::Load32 : X87::Load64, stackTop);
+}
+
+}  // namespace
+
+void selectTruncate(X86Generator& generator, Id<LirNode> id) {
+  int place = resultRegister(generator, id, eax);
+  loadLow(generator, place, generator.at(id).a);
+  storeLow(generator, id, place);
+}
+
+void selectExtension(X86Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  bool isSigned = node.kind == LirOpKind::SignExtend;
+  loadExtended(generator, eax, node.a, isSigned);
+  if (isWide(node)) isSigned ? emitCqo(emitter) : emitMovImm(emitter, edx, 0);
+  storePair(generator, id);
 }
 
 void selectFloatToInteger(X86Generator& generator, Id<LirNode> id) {
@@ -126,32 +134,6 @@ void selectBitCast(X86Generator& generator, Id<LirNode> id) {
     shrinkStack(emitter, 8);
   }
   storeFloat(generator, id, place);
-}
-
-}  // namespace
-
-void selectConversion(X86Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  switch (node.kind) {
-    case LirOpKind::Truncate: {
-      int place = resultRegister(generator, id, eax);
-      loadLow(generator, place, node.a);
-      return storeLow(generator, id, place);
-    }
-    case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend: return selectExtension(generator, id);
-    case LirOpKind::FloatToSigned:
-    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
-    case LirOpKind::SignedToFloat:
-    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
-    case LirOpKind::BitCast: return selectBitCast(generator, id);
-    default: {
-      int place = resultRegister(generator, id, 0);
-      emitSseArith(generator.emitter, X86Sse::Convert, place, floatIn(generator, node.a, 0),
-                   node.kind == LirOpKind::FloatExtend ? 4 : 8);
-      return storeFloat(generator, id, place);
-    }
-  }
 }
 
 }  // namespace rung

@@ -49,7 +49,6 @@ struct X86Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  int64_t earlyReturnJump = -1;  // its field
 };
 
 extern const MachineRules x86Rules;
@@ -74,8 +73,6 @@ int32_t x86ArgumentBytes(LirValueType type, bool isPlatform);
 std::vector<ArgumentPlace> x86ArgumentPlaces(std::span<const LirValueType> types, bool isPlatform);
 bool needsStackCheck(const X86Generator& generator);
 void emitPrologue(X86Generator& generator);
-/// Behind the last block. So early the function has only saved ebp.
-void emitEarlyReturn(X86Generator& generator);
 /// Restores the registers of the caller and returns.
 void emitEpilogue(X86Generator& generator);
 /// Takes the stack pointer back to the end of the frame.
@@ -100,14 +97,19 @@ void loadLow(X86Generator& generator, int reg, Id<LirNode> value);
 void loadPair(X86Generator& generator, Id<LirNode> value);
 /// The value with all 32 bits in order, in eax, ecx or edx.
 void loadExtended(X86Generator& generator, int reg, Id<LirNode> value, bool isSigned);
+/// Loads what the function returns into edx:eax or xmm0.
+inline void loadReturnedValue(X86Generator& generator, Id<LirNode> value) {
+  isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
+}
 /// Puts edx:eax, or only the half that counts, into place.
 void storePair(X86Generator& generator, Id<LirNode> value);
 /// Puts a result of at most 32 bits into place.
 void storeLow(X86Generator& generator, Id<LirNode> value, int reg);
 void emitAlu(X86Generator& generator, X86Alu operation, int reg, const X86Half& half);
 
-void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value);
-void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm);
+inline std::optional<X86Memory> floatInMemory(X86Generator& generator, Id<LirNode> value) {
+  return floatInSlotOrPool(generator, value);
+}
 /// From the top of the old float stack, through 8 bytes on the stack that are free then.
 void storeX87Result(X86Generator& generator, Id<LirNode> value);
 
@@ -116,15 +118,28 @@ X86Memory memoryOperand(X86Generator& generator, Id<LirNode> address, int scratc
 
 // --- Instructions ---
 
-void selectInstruction(X86Generator& generator, Id<LirNode> node);
-void selectConversion(X86Generator& generator, Id<LirNode> node);
+void selectLoad(X86Generator& generator, Id<LirNode> node);
+void selectStore(X86Generator& generator, const LirNode& node);
+void selectCopy(X86Generator& generator, const LirNode& node);
+void selectFill(X86Generator& generator, const LirNode& node);
+void selectSum(X86Generator& generator, Id<LirNode> node);
+void selectProduct(X86Generator& generator, Id<LirNode> node);
+void selectDivision(X86Generator& generator, Id<LirNode> node);
+void selectShift(X86Generator& generator, Id<LirNode> node);
+void selectUnary(X86Generator& generator, Id<LirNode> node);
+void selectTruncate(X86Generator& generator, Id<LirNode> node);
+void selectExtension(X86Generator& generator, Id<LirNode> node);
+void selectFloatToInteger(X86Generator& generator, Id<LirNode> node);
+void selectIntegerToFloat(X86Generator& generator, Id<LirNode> node);
+void selectBitCast(X86Generator& generator, Id<LirNode> node);
 /// The condition under which the truth value holds, in the flags.
 X86Condition emitCondition(X86Generator& generator, Id<LirNode> condition);
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare);
 void selectCompare(X86Generator& generator, Id<LirNode> node);
 void selectSwitch(X86Generator& generator, const LirNode& node);
 void selectSelect(X86Generator& generator, Id<LirNode> node);
-void emitPhiMoves(X86Generator& generator, Id<LirBlock> from, Id<LirBlock> target);
+/// Puts a constant, or the address of an object, into the place of a phi.
+void loadPhiConstant(X86Generator& generator, Id<LirNode> phi, Id<LirNode> value);
 void selectCall(X86Generator& generator, Id<LirNode> node);
 void selectReturn(X86Generator& generator, const LirNode& node);
 /// Pushes 4 bytes.

@@ -3,14 +3,6 @@
 namespace rung {
 namespace {
 
-void selectRounding(X86Generator& generator, Id<LirNode> id, int mode) {
-  const LirNode& node = generator.at(id);
-  int place = resultRegister(generator, id, 0);
-  int operand = floatIn(generator, lirOperand(generator.module, node, 0), 0);
-  emitRound(generator.emitter, place, operand, sizeOf(node.type), mode);
-  storeFloat(generator, id, place);
-}
-
 /// The number goes into eax, the arguments into the other registers.
 void selectSystemCall(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
@@ -75,7 +67,7 @@ void selectIntrinsic(X86Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::AtomicAdd:
     case LirIntrinsicKind::AtomicCompareAndSwap:
     case LirIntrinsicKind::MemoryFence:
-    case LirIntrinsicKind::Trap: return emitUd2(emitter);
+    case LirIntrinsicKind::Trap: return emitTrap(emitter);
   }
 }
 

@@ -10,7 +10,6 @@ namespace {
 // nothing, and for what single operations push.
 constexpr int32_t smallFrame = 100;
 constexpr int32_t uncheckedFrame = 64;
-constexpr int32_t pageSize = 4096;
 
 /// Compares the end of what the function needs with the limit of the stack.
 void emitStackLimitCheck(X86Generator& generator) {
@@ -24,32 +23,6 @@ void emitStackLimitCheck(X86Generator& generator) {
   }
   emitAluRegMem(emitter, X86Alu::Compare, reg, limit, false);
   generator.checkJump = emitJccRel32(emitter, X86Condition::Below);
-}
-
-/// Touches each new page in order, so that the system can put memory there.
-void emitFrameAllocation(X86Emitter& emitter, int32_t size) {
-  if (size >= pageSize) {
-    emitMovImm(emitter, eax, size / pageSize);
-    int64_t loop = emitter.position();
-    emitAluImm(emitter, X86Alu::Subtract, esp, pageSize, false);
-    emitTestMemReg(emitter, {.base = esp}, eax);
-    emitAluImm(emitter, X86Alu::Subtract, eax, 1, false);
-    patchRel32(emitter, emitJccRel32(emitter, X86Condition::NotEqual), loop);
-    size %= pageSize;
-  }
-  if (size > 0) emitAluImm(emitter, X86Alu::Subtract, esp, size, false);
-}
-
-void emitEarlyTest(X86Generator& generator) {
-  EarlyReturn& early = generator.earlyReturn;
-  early = findEarlyReturn(generator);
-  if (!early.test) return;
-  const LirNode& branch = generator.at(generator.module.blocks[early.test].nodes.back());
-  emitBeforeFrame(generator, [&] {
-    X86Condition condition = emitIntegerCompare(generator, generator.at(branch.a));
-    if (!early.returnsWhenTrue) condition = opposite(condition);
-    generator.earlyReturnJump = emitJccRel32(generator.emitter, condition);
-  });
 }
 
 int32_t savedBytes(const X86Generator& generator) {
@@ -71,9 +44,9 @@ void emitPrologue(X86Generator& generator) {
   generator.checkResume = emitter.position();
   emitPush(emitter, ebp);
   emitMovRegReg(emitter, ebp, esp);
-  emitEarlyTest(generator);
+  emitEarlyTest(generator, emitJccRel32);
   for (int reg : generator.frame.savedIntegers) emitPush(emitter, reg);
-  emitFrameAllocation(emitter, generator.frame.size - savedBytes(generator));
+  emitFrameAllocation(emitter, generator.frame.size - savedBytes(generator), eax);
   // Not all foreign code keeps the stack at a multiple of 16.
   if (generator.frame.usesPlatformConvention) {
     emitAluImm(emitter, X86Alu::And, esp, -16, false);
@@ -87,20 +60,6 @@ void emitPrologue(X86Generator& generator) {
     isFloatNode(node) ? emitSseLoad(emitter, location.data, home, sizeOf(node.type))
                       : emitLoad(emitter, location.data, home, 4);
   });
-}
-
-void emitEarlyReturn(X86Generator& generator) {
-  if (!generator.earlyReturn.block) return;
-  X86Emitter& emitter = generator.emitter;
-  patchRel32(emitter, generator.earlyReturnJump, emitter.position());
-  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
-  emitBeforeFrame(generator, [&] {
-    Id<LirNode> value = generator.at(last).a;
-    if (!value) return;
-    isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
-  });
-  emitPop(emitter, ebp);
-  emitRet(emitter, generator.argumentBytes);
 }
 
 void emitEpilogue(X86Generator& generator) {

@@ -1,7 +1,7 @@
-#include "codegen/runtime_routines.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "support/kind_table.h"
+#include "x86/common_routine.h"
 #include "x86/x86_generator.h"
 
 namespace rung {
@@ -19,59 +19,23 @@ constexpr KindTable<X86Routine, std::string_view> routineNames({
     {X86Routine::DivideSigned, divideSignedName},
 });
 
-X86Memory at(int base, int64_t displacement = 0) {
-  return {.base = base, .displacement = int32_t(displacement)};
-}
-
-struct Routine {
-  X86Generator& generator;
-  X86Emitter& emitter;
+struct Routine : CommonRoutine<X86Generator> {
+  using CommonRoutine::alu;
 
   /// A word of the `RuntimeBlock`; only its lower half counts.
   X86Memory word(int64_t offset) {
     return {.displacement = int32_t(offset), .symbol = generator.module.runtimeBlock};
   }
-  void load(int to, const X86Memory& from) { emitLoad(emitter, to, from, 4); }
-  void store(const X86Memory& to, int from) { emitStore(emitter, from, to, 4); }
-  void clear(const X86Memory& to) { emitStoreImm(emitter, to, 4, 0); }
-  void push(int reg) { emitPush(emitter, reg); }
-  void pop(int reg) { emitPop(emitter, reg); }
   void copyWord(const X86Memory& to, const X86Memory& from) {
     emitPushMem(emitter, from);
     emitPopMem(emitter, to);
   }
-  void alu(X86Alu operation, int to, int from) {
-    emitAluRegReg(emitter, operation, to, from, false);
-  }
   void alu(X86Alu operation, int to, const X86Memory& from) {
     emitAluRegMem(emitter, operation, to, from, false);
   }
-  void add(int reg, int64_t value) { emitAluImm(emitter, X86Alu::Add, reg, int32_t(value), false); }
-  void subtract(int reg, int64_t value) {
-    emitAluImm(emitter, X86Alu::Subtract, reg, int32_t(value), false);
-  }
-  void move(int to, int from) { emitMovRegReg(emitter, to, from); }
   void test(int reg) { emitTestRegReg(emitter, reg, reg, false); }
-  /// These two return the field for `land`.
-  int64_t jumpIf(X86Condition condition) { return emitJccRel32(emitter, condition); }
-  int64_t jump() { return emitJmpRel32(emitter); }
-  void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
-  void jumpBack(int64_t field, int64_t target) { patchRel32(emitter, field, target); }
-  void call(Id<LirFunction> function) {
-    emitCallRel32(emitter, generator.module.functions[function].symbol);
-  }
-  void ret(int argumentBytes = 0) { emitRet(emitter, argumentBytes); }
   void alignStack() { emitAluImm(emitter, X86Alu::And, esp, -16, false); }
 };
-
-template <typename Emit>
-void emitRoutine(X86Generator& generator, Id<LirFunction> function, Emit emit) {
-  X86Emitter& emitter = generator.emitter;
-  auto pad = [&emitter] {
-    while (emitter.position() % 16 != 0) emitPadding(emitter);
-  };
-  emitRoutine(generator, function, pad, [&] { emit(Routine{generator, emitter}); });
-}
 
 // --- Fibers ---
 
@@ -97,7 +61,7 @@ void emitFiberEntry(Routine r) {
   emitMovImm(r.emitter, ebp, 0);
   r.alignStack();
   r.call(r.generator.module.fiberMainFunction);
-  emitUd2(r.emitter);
+  emitTrap(r.emitter);
 }
 
 // --- Growing stacks ---
@@ -197,7 +161,7 @@ void emitStackGrowth(Routine r) {
   r.copyWord(r.word(Block::stackLimit), r.word(Block::mainStackLow));
   r.alignStack();
   r.call(module.stackOverflowFunction);
-  emitUd2(emitter);
+  emitTrap(emitter);
   r.land(foreignBelow);
   r.land(foreignAbove);
   r.pop(ebp);

@@ -1,16 +1,12 @@
 #include <algorithm>
 
-#include "support/arithmetic.h"
 #include "x86/x86_generator.h"
 
 namespace rung {
-namespace {
-
-/// Blocks up to this size are copied and filled without a routine.
-constexpr int64_t unrolledBytes = 64;
-constexpr int64_t unrolledBytesInLoop = 128;
 
 // --- Integers ---
+
+namespace {
 
 /// The operations on the lower and the upper half.
 struct SumOperations {
@@ -19,13 +15,11 @@ struct SumOperations {
 };
 
 SumOperations sumOperations(LirOpKind kind) {
-  switch (kind) {
-    case LirOpKind::Subtract: return {X86Alu::Subtract, X86Alu::SubtractWithBorrow};
-    case LirOpKind::And: return {X86Alu::And, X86Alu::And};
-    case LirOpKind::Or: return {X86Alu::Or, X86Alu::Or};
-    case LirOpKind::Xor: return {X86Alu::Xor, X86Alu::Xor};
-    default: return {};
-  }
+  X86Alu low = sumOperation(kind);
+  X86Alu high = low == X86Alu::Add        ? X86Alu::AddWithCarry
+                : low == X86Alu::Subtract ? X86Alu::SubtractWithBorrow
+                                          : low;
+  return {low, high};
 }
 
 /// Whether the operation leaves everything as it is.
@@ -85,43 +79,6 @@ void selectWideSum(X86Generator& generator, Id<LirNode> id, Id<LirNode> a, Id<Li
   storePair(generator, id);
 }
 
-void selectSum(X86Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  Id<LirNode> a = node.a;
-  Id<LirNode> b = node.b;
-  ValueLocation to = generator.locations[id];
-  bool canSwap = isCommutative(node.kind);
-  bool isSlot = to.kind == LocationKind::Slot;
-  if (canSwap && isSlot && generator.locations[b] == to) std::swap(a, b);
-  if (isSlot && generator.locations[a] == to) {
-    return selectSumInPlace(generator, node, b, to.data);
-  }
-  if (canSwap && (isInResult(generator, b) || generator.at(a).kind == LirOpKind::IntConstant)) {
-    std::swap(a, b);
-  }
-  if (isWide(node)) return selectWideSum(generator, id, a, b);
-  int place = resultRegister(generator, id, eax);
-  if (isIn(generator, b, place) && !isIn(generator, a, place)) {
-    if (canSwap) {
-      std::swap(a, b);
-    } else {
-      place = eax;
-    }
-  }
-  X86Alu operation = sumOperations(node.kind).low;
-  X86Half second = lowerHalf(generator, b);
-  int base =
-      generator.locations[a].kind == LocationKind::Register ? generator.locations[a].data : place;
-  if (operation == X86Alu::Add && base != place && second.kind == X86Half::Constant) {
-    emitLea(emitter, place, {.base = base, .displacement = second.data});
-  } else {
-    loadLow(generator, place, a);
-    emitAlu(generator, operation, place, second);
-  }
-  storeLow(generator, id, place);
-}
-
 /// Multiplies `reg` by half of a value.
 void emitMultiply(X86Generator& generator, int reg, const X86Half& half) {
   X86Emitter& emitter = generator.emitter;
@@ -156,6 +113,39 @@ void selectWideProduct(X86Generator& generator, Id<LirNode> id, Id<LirNode> a, I
   storePair(generator, id);
 }
 
+}  // namespace
+
+void selectSum(X86Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  ValueLocation to = generator.locations[id];
+  bool canSwap = isCommutative(node.kind);
+  bool isSlot = to.kind == LocationKind::Slot;
+  if (canSwap && isSlot && generator.locations[b] == to) std::swap(a, b);
+  if (isSlot && generator.locations[a] == to) {
+    return selectSumInPlace(generator, node, b, to.data);
+  }
+  if (canSwap && (isInResult(generator, b) || generator.at(a).kind == LirOpKind::IntConstant)) {
+    std::swap(a, b);
+  }
+  if (isWide(node)) return selectWideSum(generator, id, a, b);
+  int place = resultRegister(generator, id, eax);
+  if (destroysSecond(generator, node.kind, a, b, place)) place = eax;
+  X86Alu operation = sumOperations(node.kind).low;
+  X86Half second = lowerHalf(generator, b);
+  int base =
+      generator.locations[a].kind == LocationKind::Register ? generator.locations[a].data : place;
+  if (operation == X86Alu::Add && base != place && second.kind == X86Half::Constant) {
+    emitLea(emitter, place, {.base = base, .displacement = second.data});
+  } else {
+    loadLow(generator, place, a);
+    emitAlu(generator, operation, place, second);
+  }
+  storeLow(generator, id, place);
+}
+
 void selectProduct(X86Generator& generator, Id<LirNode> id) {
   Id<LirNode> a = generator.at(id).a;
   Id<LirNode> b = generator.at(id).b;
@@ -170,6 +160,8 @@ void selectProduct(X86Generator& generator, Id<LirNode> id) {
 }
 
 // --- Shifts ---
+
+namespace {
 
 /// Shifts edx:eax by 1 to 63.
 void emitWideShift(X86Emitter& emitter, X86Shift shift, int count) {
@@ -203,12 +195,12 @@ void emitWideShiftByCl(X86Emitter& emitter, X86Shift shift) {
   patchRel32(emitter, done, emitter.position());
 }
 
+}  // namespace
+
 void selectShift(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  X86Shift shift = node.kind == LirOpKind::ShiftLeft           ? X86Shift::Left
-                   : node.kind == LirOpKind::LogicalShiftRight ? X86Shift::LogicalRight
-                                                               : X86Shift::ArithmeticRight;
+  X86Shift shift = shiftOperation(node.kind);
   bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
   auto count = int(generator.at(node.b).immediate & 63);
   if (!isConstant) loadLow(generator, ecx, node.b);
@@ -236,6 +228,8 @@ void selectShift(X86Generator& generator, Id<LirNode> id) {
 
 // --- Division ---
 
+namespace {
+
 struct Division {
   bool isSigned = false;
   bool isRemainder = false;
@@ -243,17 +237,11 @@ struct Division {
 };
 
 Division divisionOf(const X86Generator& generator, const LirNode& node) {
-  Division division{
-      .isSigned = node.kind == LirOpKind::SignedDivide || node.kind == LirOpKind::SignedRemainder,
-      .isRemainder =
-          node.kind == LirOpKind::SignedRemainder || node.kind == LirOpKind::UnsignedRemainder};
-  const LirNode& divisor = generator.at(node.b);
-  if (divisor.kind != LirOpKind::IntConstant) return division;
-  int width = sizeOf(node.type) * 8;
-  uint64_t value = division.isSigned ? uint64_t(truncateSigned(divisor.immediate, width))
-                                     : truncateUnsigned(uint64_t(divisor.immediate), width);
-  bool isPower = std::has_single_bit(value) && !(division.isSigned && int64_t(value) < 0);
-  if (isPower) division.power = std::countr_zero(value);
+  Division division{.isSigned = isSignedDivision(node.kind), .isRemainder = isRemainder(node.kind)};
+  if (generator.at(node.b).kind != LirOpKind::IntConstant) return division;
+  int64_t divisor = integerConstant(generator, node.b, division.isSigned);
+  bool isPower = std::has_single_bit(uint64_t(divisor)) && !(division.isSigned && divisor < 0);
+  if (isPower) division.power = std::countr_zero(uint64_t(divisor));
   return division;
 }
 
@@ -339,6 +327,8 @@ void selectWideDivision(X86Generator& generator, Id<LirNode> id) {
   storePair(generator, id);
 }
 
+}  // namespace
+
 void selectDivision(X86Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   if (isWide(node)) return selectWideDivision(generator, id);
@@ -375,22 +365,7 @@ void selectUnary(X86Generator& generator, Id<LirNode> id) {
 
 // --- Memory ---
 
-void selectLoad(X86Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  if (generator.locations[id].kind == LocationKind::None) return;
-  X86Memory memory = memoryOperand(generator, node.a, ecx);
-  if (isFloatNode(node)) {
-    int place = resultRegister(generator, id, 0);
-    emitSseLoad(emitter, place, memory, sizeOf(node.type));
-    return storeFloat(generator, id, place);
-  }
-  int place = resultRegister(generator, id, eax);
-  emitLoad(emitter, place, memory, std::min(sizeOf(node.type), 4));
-  if (!isWide(node)) return storeLow(generator, id, place);
-  emitLoad(emitter, edx, withOffset(memory, 4), 4);
-  storePair(generator, id);
-}
+namespace {
 
 /// Adds a constant where the sum comes from and goes to.
 void selectMemorySum(X86Generator& generator, const LirNode& store) {
@@ -411,6 +386,24 @@ void storeHalf(X86Generator& generator, const X86Half& half, const X86Memory& me
   if (hasNoByte) reg = eax;
   loadHalf(generator, reg, half);
   emitStore(emitter, reg, memory, size);
+}
+
+}  // namespace
+
+void selectLoad(X86Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  X86Memory memory = memoryOperand(generator, node.a, ecx);
+  if (isFloatNode(node)) {
+    int place = resultRegister(generator, id, 0);
+    emitSseLoad(emitter, place, memory, sizeOf(node.type));
+    return storeFloat(generator, id, place);
+  }
+  int place = resultRegister(generator, id, eax);
+  emitLoad(emitter, place, memory, std::min(sizeOf(node.type), 4));
+  if (!isWide(node)) return storeLow(generator, id, place);
+  emitLoad(emitter, edx, withOffset(memory, 4), 4);
+  storePair(generator, id);
 }
 
 void selectStore(X86Generator& generator, const LirNode& node) {
@@ -434,9 +427,9 @@ void selectStore(X86Generator& generator, const LirNode& node) {
   }
 }
 
-void selectCopy(X86Generator& generator, const LirNode& node, int64_t limit) {
+void selectCopy(X86Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
-  if (node.immediate > limit) {
+  if (node.immediate > largestUnrolledBlock(generator)) {
     loadLow(generator, eax, node.a);
     loadLow(generator, edx, node.b);
     emitMovImm(emitter, ecx, node.immediate);
@@ -457,127 +450,16 @@ void selectCopy(X86Generator& generator, const LirNode& node, int64_t limit) {
   });
 }
 
-void selectFill(X86Generator& generator, const LirNode& node, int64_t limit) {
+void selectFill(X86Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
   int64_t byte = node.code & 0xff;
-  auto count = int32_t(node.immediate);
-  if (node.immediate > limit) {
+  if (node.immediate > largestUnrolledBlock(generator)) {
     loadLow(generator, eax, node.a);
     emitMovImm(emitter, edx, byte);
     emitMovImm(emitter, ecx, node.immediate);
     return emitRoutineCall(generator, X86Routine::Fill);
   }
-  X86Memory to = memoryOperand(generator, node.a, ecx);
-  if (byte == 0 && count > 15) {
-    emitXorps(emitter, 0, 0);
-    for (int32_t offset = 0; offset < count; offset += 16) {
-      emitMovupsStore(emitter, 0, withOffset(to, std::min(offset, count - 16)));
-    }
-    return;
-  }
-  emitMovImm(emitter, eax, byte * 0x01010101);
-  forEachPiece(count, 4, [&](int32_t offset, int size) {
-    emitStore(emitter, eax, withOffset(to, offset), size);
-  });
-}
-
-// --- Floats ---
-
-void selectFloatOperation(X86Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  X86Sse operation = floatOperation(node.kind);
-  Id<LirNode> a = node.a;
-  Id<LirNode> b = node.b;
-  int size = sizeOf(node.type);
-  int place = resultRegister(generator, id, 0);
-  if (isIn(generator, b, place) && !isIn(generator, a, place)) {
-    if (isCommutative(node.kind)) {
-      std::swap(a, b);
-    } else {
-      place = 0;
-    }
-  }
-  loadFloat(generator, place, a);
-  ValueLocation location = generator.locations[b];
-  if (location.kind == LocationKind::Slot) {
-    emitSseArithMem(emitter, operation, place, frameHalf(location.data), size);
-  } else {
-    emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
-  }
-  storeFloat(generator, id, place);
-}
-
-}  // namespace
-
-void selectInstruction(X86Generator& generator, Id<LirNode> id) {
-  const LirNode& node = generator.at(id);
-  int64_t limit =
-      generator.loopDepth[generator.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
-  LocationKind where = generator.locations[id].kind;
-  bool isFolded = where == LocationKind::Address || (hasValue(node) && where == LocationKind::None);
-  switch (node.kind) {
-    case LirOpKind::Parameter:
-    case LirOpKind::IntConstant:
-    case LirOpKind::FloatConstant:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::StackSlot:
-    case LirOpKind::Phi: return;
-    case LirOpKind::Load: return selectLoad(generator, id);
-    case LirOpKind::Store: return selectStore(generator, node);
-    case LirOpKind::Copy: return selectCopy(generator, node, limit);
-    case LirOpKind::Fill: return selectFill(generator, node, limit);
-    case LirOpKind::Offset:
-    case LirOpKind::Add:
-    case LirOpKind::Subtract:
-    case LirOpKind::And:
-    case LirOpKind::Or:
-    case LirOpKind::Xor:
-      if (isFolded) return;
-      return selectSum(generator, id);
-    case LirOpKind::Multiply:
-      if (isFolded) return;
-      return selectProduct(generator, id);
-    case LirOpKind::SignedDivide:
-    case LirOpKind::UnsignedDivide:
-    case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
-    case LirOpKind::ShiftLeft:
-    case LirOpKind::LogicalShiftRight:
-    case LirOpKind::ArithmeticShiftRight:
-      if (isFolded) return;
-      return selectShift(generator, id);
-    case LirOpKind::FloatAdd:
-    case LirOpKind::FloatSubtract:
-    case LirOpKind::FloatMultiply:
-    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
-    case LirOpKind::Negate:
-    case LirOpKind::Not: return selectUnary(generator, id);
-    case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
-    case LirOpKind::IntCompare:
-    case LirOpKind::FloatCompare: return selectCompare(generator, id);
-    case LirOpKind::Truncate:
-    case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend:
-    case LirOpKind::FloatToSigned:
-    case LirOpKind::FloatToUnsigned:
-    case LirOpKind::SignedToFloat:
-    case LirOpKind::UnsignedToFloat:
-    case LirOpKind::FloatExtend:
-    case LirOpKind::FloatTruncate:
-    case LirOpKind::BitCast: return selectConversion(generator, id);
-    case LirOpKind::Select: return selectSelect(generator, id);
-    case LirOpKind::Call:
-    case LirOpKind::CallIndirect: return selectCall(generator, id);
-    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
-    case LirOpKind::Branch:
-      emitPhiMoves(generator, generator.currentBlock, node.target);
-      return emitJumpToBlock(generator, node.target);
-    case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
-    case LirOpKind::Return: return selectReturn(generator, node);
-    case LirOpKind::Unreachable: return emitUd2(generator.emitter);
-    case LirOpKind::Switch: return selectSwitch(generator, node);
-  }
+  emitUnrolledFill(emitter, memoryOperand(generator, node.a, ecx), byte, node.immediate);
 }
 
 }  // namespace rung

@@ -21,7 +21,7 @@ class X86Target final : public NativeTarget<X86Generator> {
     emitPushImm(emitter, 0);
     emitPush(emitter, eax);
     emitCallRel32(emitter, generator_.module.functions[function].symbol);
-    emitUd2(emitter);
+    emitTrap(emitter);
     return start;
   }
 

@@ -109,32 +109,6 @@ void emitAlu(X86Generator& generator, X86Alu operation, int reg, const X86Half& 
 
 // --- Floats ---
 
-void loadFloat(X86Generator& generator, int xmm, Id<LirNode> value) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(value);
-  ValueLocation location = generator.locations[value];
-  switch (location.kind) {
-    case LocationKind::Register: return emitMovaps(emitter, xmm, location.data);
-    case LocationKind::Result: return emitMovaps(emitter, xmm, 0);
-    case LocationKind::Slot:
-      return emitSseLoad(emitter, xmm, frameHalf(location.data), sizeOf(node.type));
-    case LocationKind::Constant:
-      if (node.immediate == 0) return emitXorps(emitter, xmm, xmm);
-      return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
-                         sizeOf(node.type));
-    default: failCheck("the float has a place");
-  }
-}
-
-void storeFloat(X86Generator& generator, Id<LirNode> value, int xmm) {
-  X86Emitter& emitter = generator.emitter;
-  ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return emitMovaps(emitter, location.data, xmm);
-  if (location.kind == LocationKind::Result) return emitMovaps(emitter, 0, xmm);
-  if (location.kind != LocationKind::Slot) return;
-  emitSseStore(emitter, xmm, frameHalf(location.data), sizeOf(generator.at(value).type));
-}
-
 void storeX87Result(X86Generator& generator, Id<LirNode> value) {
   X86Emitter& emitter = generator.emitter;
   int size = sizeOf(generator.at(value).type);

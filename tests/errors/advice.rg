@@ -11,6 +11,10 @@ Node:
         return self.name < other.name
 
 Tools:
+    same(node=&Node) -> null(&Node):
+        copy = *node
+        return copy  # error: the returned value must be null(&Node), not Node # note: '&' in front of the value makes a reference to it
+
     make(x=int) -> outcome(Node):
         return success(Node()) if x == 1 else failure("no")
 
@@ -30,10 +34,17 @@ Main:
         word = "abc"
         print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text
         print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
+        print(list.slice(0, 1))  # error: [int] has no function 'slice' # note: a loop over range(start, end) goes over a part of a list
+        print(list.index_of(1), word.index_of("a"))  # error: [int] has no function 'index_of' # note: 'for position, element in list.indexed():' looks for an element # error: string has no function 'index_of' # note: write find(...)
+        print(args.trim())  # error: [string] has no function 'trim' # note: its functions are push, pop, insert, remove_at, get, clear, sort, reverse, copy
+        print(Files.read_text("x"))  # error: undeclared name 'Files' # note: write 'from files import Files' at the beginning of the file
         print(open("x"))  # error: undeclared name 'open' # note: 'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)
         print(char("a") + char("b"))  # error: the operator '+' does not take char and char # note: only strings are joined by '+'; to_text(character) makes one
         print("-" * 20)  # error: the operator '*' does not take string and int # note: 'from texts import Texts' gives Texts.repeat(text, count)
         print(word, end="")  # error: the arguments of print have no names # note: Console.write(text) writes without a new line: from console import Console
+        list += 3  # error: '+=' does not take [int] # note: push(...) adds an element to a list
+        print(round(1.234, 2))  # error: round takes 1 argument, not 2 # note: Texts.fixed(value, 2) of the module texts gives decimals
+        word.upper()  # warning: 'upper' gives a new value, which is not used
         pair = (1, "a")
         pair.swap()  # error: (int, string) has no function 'swap' # note: an element of a tuple is read by its position: pair[0]
         number = null(int)
@@ -44,6 +55,9 @@ Main:
                 print(1)
             case Color.green:
                 print(2)
+        match pair:  # error: match takes whole numbers, char and string, not (int, string)
+            case (1, "a"):
+                print(3)
         for value in list:
             print(value)
         print(values)  # error: undeclared name 'values'

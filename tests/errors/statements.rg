@@ -9,7 +9,7 @@ Main:
             pass
         if x == 5: print(x)  # error: a new line must follow the ':'; the block stands below it, indented by 4 spaces
         if x == 5:
-        print(x)  # error: expected a block here, indented by 4 spaces; write 'pass' when there is nothing to do
+        print(x)  # error: expected a block here, 4 spaces deeper; write 'pass' when there is nothing to do
         if x == 5:
             pass
         else if x == 6:  # error: write 'elif' for 'else if'

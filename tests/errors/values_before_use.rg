@@ -56,6 +56,17 @@ Barn:
     show():
         print(self.name, self.spot.x, self.yard.x)
 
+Yard:  # init relies on these defaults, though it sets the fields
+    spot = Point()
+    gate = Point()
+
+    init(name=string):
+        self.spot.move()
+        self.spot = Point()
+        if name == "":
+            return
+        self.gate = Point()
+
 Bell:
     event rung()
 

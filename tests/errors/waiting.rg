@@ -1,5 +1,7 @@
 # Places where no other task may run.
 
+from sockets import Sockets
+
 interface Step:
     run(n=int) -> int
 
@@ -58,6 +60,9 @@ Tools:
         meter += n
         return n
 
+    call(n=int) -> bool:
+        return Sockets.connect("127.0.0.1", n).succeeded()
+
     light(n=int):
         lamps = pool(Lamp)
         for _ in range(n):
@@ -89,6 +94,7 @@ Main:
         parallel [Tools.light(i) for i in range(3)]  # error: a parallel loop cannot call Tools.light, which may wait
         print(parallel [Tools.boil(i) for i in range(3)])  # error: a parallel loop cannot call Tools.boil, which may wait
         print(parallel [Tools.wait_first(i) for i in range(3)])  # error: a parallel loop cannot call Tools.wait_first, which may wait
+        print(parallel [Tools.call(i) for i in range(3)])  # error: a parallel loop cannot call Tools.call, which may wait
         print(step.run(1), Tools.through(2, step), Tools.begin(3))
         print(Point())
         (&Door()).close()

@@ -8,6 +8,8 @@ from shapes import Circle as Round, Line as Main  # error: the name 'Main' is al
 from shapes import Line  # error: the name 'Line' is already taken
 from tools.numbers import Sum as Total, Sum as Total  # error: the import 'Total' is never used  # error: the import 'Total' is never used
 
+from texts import Date  # error: the module texts has no 'Date' # note: the module time has it
+
 Line:
     x = 0
 

@@ -50,6 +50,32 @@ Tally:
     report() -> string:
         return f"{self.count} {self.names}"
 
+interface Body:
+    distance(x=float) -> float
+
+Wall(Body):
+    place = 2.0
+
+    distance(x=float) -> float:
+        return abs(x - self.place)
+
+Door(Body):
+    distance(x=float) -> float:
+        return x
+
+Scene:
+    bodies = [Body]
+
+    init():
+        self.bodies.push(Wall())
+        self.bodies.push(Door())
+
+    nearest(x=float) -> float:
+        result = 100.0
+        for body in self.bodies:
+            result = min(result, body.distance(x))
+        return result
+
 Main:
     init(args=[string]):
         print(parallel Work.square(12), parallel Work.describe(Part(3, "p"), 5), parallel Work.halves(5))
@@ -78,6 +104,9 @@ Main:
         labels = (*reading).labels
         labels.push("m")
         print(labels, reading.labels, (*reading).value)
+
+        scene = Scene()
+        print(parallel [scene.nearest(x) for x in [0.5, 1.5, 5.0]])
 
         # The threads take the same jobs again and again.
         letters = 0

@@ -73,3 +73,23 @@ Main:
             if growing[length(growing) - 1] != char("ü"):
                 print("lost")
         print(length(growing), growing[length(same)], growing[0])
+
+        # Parts of every size from every place are the texts that grow letter by letter, also as keys.
+        for end in ["", "é"]:
+            for size in range(20):
+                text = "abcdefghijklmnopqrst".slice(0, size) + end
+                for first in range(length(text) + 1):
+                    grown = ""
+                    for last in range(first, length(text) + 1):
+                        part = text.slice(first, last)
+                        places = [grown: last]
+                        if part != grown or places.get(part).or_default(-1) != last or length(part) != last - first:
+                            print("wrong part", [text], first, last)
+                        line = text.slice(0, first) + "," + part + "," + text.slice(last, 20)
+                        parts = [string]
+                        for piece in line.split(","):
+                            parts.push(piece)
+                        if length(parts) != 3 or parts[1] != grown or parts[1] not in places or ",".join(parts) != line:
+                            print("wrong pieces", [line], parts)
+                        if last < length(text):
+                            grown += to_text(text[last])

@@ -1,0 +1,113 @@
+#pragma once
+
+#include "codegen/early_return.h"
+#include "codegen/function_plan.h"
+
+// What the back ends do alike for each node. `Generator` is the state of one of them; its header
+// declares the functions that are called here.
+namespace rung {
+
+/// The register that holds the float; `scratch`, after it was loaded there, when it has none.
+template <typename Generator>
+int floatIn(Generator& generator, Id<LirNode> value, int scratch) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) return location.data;
+  if (location.kind == LocationKind::Result) return 0;
+  loadFloat(generator, scratch, value);
+  return scratch;
+}
+
+/// Loads what the function returns into the first register of its kind.
+template <typename Generator>
+void loadReturnedValue(Generator& generator, Id<LirNode> value) {
+  isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value)
+                                   : loadInteger(generator, 0, value);
+}
+
+template <typename Generator>
+void selectConditionalBranch(Generator& generator, const LirNode& node) {
+  const EarlyReturn& early = generator.earlyReturn;
+  if (early.test == generator.currentBlock) {
+    return emitJumpToBlock(generator, early.returnsWhenTrue ? node.falseTarget : node.target);
+  }
+  if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
+    return emitJumpToBlock(generator, node.target);
+  }
+  BranchOrder order = branchOrder(generator, node);
+  emitJumpWhen(generator, node.a, order.jumpsWhenTrue, order.jump);
+  emitJumpToBlock(generator, order.other);
+}
+
+/// Whether the users of the value compute it, or there are none.
+inline bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  if (!hasValue(node) || isCall(node.kind) || node.kind == LirOpKind::Intrinsic) return false;
+  LocationKind where = plan.locations[id].kind;
+  return where == LocationKind::None || where == LocationKind::Address ||
+         where == LocationKind::Flags;
+}
+
+/// Hands the node to the function of its kind.
+template <typename Generator>
+void selectInstruction(Generator& generator, Id<LirNode> id) {
+  if (isLeftToUsers(generator, id)) return;
+  const LirNode& node = generator.at(id);
+  switch (node.kind) {
+    case LirOpKind::Parameter:
+    case LirOpKind::IntConstant:
+    case LirOpKind::FloatConstant:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::StackSlot:
+    case LirOpKind::Phi: return;
+    case LirOpKind::Load: return selectLoad(generator, id);
+    case LirOpKind::Store: return selectStore(generator, node);
+    case LirOpKind::Copy: return selectCopy(generator, node);
+    case LirOpKind::Fill: return selectFill(generator, node);
+    case LirOpKind::Offset:
+    case LirOpKind::Add:
+    case LirOpKind::Subtract:
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor: return selectSum(generator, id);
+    case LirOpKind::Multiply: return selectProduct(generator, id);
+    case LirOpKind::SignedDivide:
+    case LirOpKind::UnsignedDivide:
+    case LirOpKind::SignedRemainder:
+    case LirOpKind::UnsignedRemainder: return selectDivision(generator, id);
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight: return selectShift(generator, id);
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide: return selectFloatOperation(generator, id);
+    case LirOpKind::Negate:
+    case LirOpKind::Not: return selectUnary(generator, id);
+    case LirOpKind::FloatNegate: return selectFloatNegate(generator, id);
+    case LirOpKind::IntCompare:
+    case LirOpKind::FloatCompare: return selectCompare(generator, id);
+    case LirOpKind::Truncate: return selectTruncate(generator, id);
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return selectExtension(generator, id);
+    case LirOpKind::FloatToSigned:
+    case LirOpKind::FloatToUnsigned: return selectFloatToInteger(generator, id);
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::UnsignedToFloat: return selectIntegerToFloat(generator, id);
+    case LirOpKind::FloatExtend:
+    case LirOpKind::FloatTruncate: return selectFloatConversion(generator, id);
+    case LirOpKind::BitCast: return selectBitCast(generator, id);
+    case LirOpKind::Select: return selectSelect(generator, id);
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect: return selectCall(generator, id);
+    case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
+    case LirOpKind::Branch:
+      emitPhiMoves(generator, generator.currentBlock, node.target);
+      return emitJumpToBlock(generator, node.target);
+    case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
+    case LirOpKind::Return: return selectReturn(generator, node);
+    case LirOpKind::Unreachable: return emitTrap(generator.emitter);
+    case LirOpKind::Switch: return selectSwitch(generator, node);
+  }
+}
+
+}  // namespace rung
