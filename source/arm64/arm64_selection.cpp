@@ -3,6 +3,7 @@
 
 #include "arm64/arm64_generator.h"
 #include "codegen/constant_division.h"
+#include "support/arithmetic.h"
 
 namespace rung {
 
@@ -429,8 +430,8 @@ void selectFill(Arm64Generator& generator, const LirNode& node) {
   }
   Arm64Scratch scratch;
   Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
-  int pattern = xzr;
-  if (byte != 0) emitMovImmediate(emitter, pattern = x11, byte * 0x0101010101010101);
+  int pattern = byte == 0 ? int(xzr) : int(x11);
+  if (byte != 0) emitMovImmediate(emitter, x11, multiplyWrapping(byte, 0x0101010101010101));
   auto storePair = [&](const Arm64Memory& place) {
     if (isPairOffset(place.offset, 8)) {
       return emitLoadStorePair(emitter, Arm64Pair::StoreIntegers, pattern, pattern, place.base,

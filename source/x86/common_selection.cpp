@@ -1,5 +1,7 @@
 #include "x86/common_selection.h"
 
+#include "support/arithmetic.h"
+
 namespace rung {
 
 void emitUnrolledFill(X86Emitter& emitter, const X86Memory& to, int64_t byte, int64_t count) {
@@ -10,7 +12,7 @@ void emitUnrolledFill(X86Emitter& emitter, const X86Memory& to, int64_t byte, in
     }
     return;
   }
-  int64_t bytes = byte * 0x0101010101010101;
+  int64_t bytes = multiplyWrapping(byte, 0x0101010101010101);
   emitMovImm(emitter, rax, emitter.is64 ? bytes : int64_t(uint32_t(bytes)));
   forEachPiece(count, emitter.is64 ? 8 : 4, [&](int32_t offset, int size) {
     emitStore(emitter, rax, withOffset(to, offset), size);
