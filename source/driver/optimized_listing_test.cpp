@@ -71,6 +71,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_doubled", "rt_list_reserve", 0, 0},
+           // It fills the room at once when it pushes the same bytes in each round.
+           {"Main_repeated", "intrinsic none fill", 0, 3},
        }},
       {"optimised_code",
        {
@@ -81,6 +83,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Vector_plus", "copy", 2, 1},
+           // One check before a copy of the loop without any.
+           {"Main_turned", "icmp ult", 4, 3},
        }},
   };
   for (const auto& [program, cases] : programs) {

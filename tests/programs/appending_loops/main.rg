@@ -156,7 +156,7 @@ Main:
         return sum
 
     # The same in each round: what loops push into lists of every kind, and where a counter ends.
-    repeated(start=int, end=int) -> string:
+    repeated(start=int, end=int) -> (int, [bool], [i32], [int], [int]):
         truths = [true]
         numbers = [i32]
         minus = [int]
@@ -171,7 +171,7 @@ Main:
             minus.push(-1)
         for _ in range(start, end):
             words.push(258)
-        return f"{i} {truths} {numbers} {minus} {words}"
+        return (i, truths, numbers, minus, words)
 
     repeated_in(count=int, list=null([float])) -> int:
         if given := list:

@@ -153,6 +153,18 @@ Main:
             number -= 3
         return text
 
+    # Two indexes that meet, down to the place where they do.
+    turned(low=int, high=int, list=[int]) -> int:
+        first = low
+        last = high
+        while first < last:
+            item = list[first]
+            list[first] = list[last]
+            list[last] = item
+            first += 1
+            last -= 1
+        return first
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -165,6 +177,10 @@ Main:
         for i in range(0, 5):
             p = p.moved(i)
         print(p.x, p.y, p.z, p.w)
+
+        items = [0, 1, 2, 3, 4, 5, 6]
+        for ends in [(0, 6), (1, 4), (3, 3), (5, 2), (-3, -7), (6, 7 - 1), (2, 3)]:
+            print(self.turned(ends[0], ends[1], items), items)
 
         grid = [int]
         for i in range(0, 20):
