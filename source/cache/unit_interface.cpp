@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "lir/runtime_functions.h"
+#include "lir/symbol_names.h"
 #include "model/compilation_context.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -128,6 +131,17 @@ bool mayFailInDefault(const CompilationContext& context, Id<Function> function) 
   });
 }
 
+/// What a header lacks when its body tells the result. None when the type cannot be written.
+TypeText missingResult(const Place& place, Id<Function> function, const SyntaxNode& node) {
+  if (!function || hasNodeFlag(node, NodeFlag::HasResult)) return "";
+  Id<Type> type = place.context.functions[function].resultType;
+  if (!type || type == nothingType) return "";
+  TypeText text = interfaceTypeText(place, type);
+  // The body of an announced function stands elsewhere, and with it what the result is.
+  if (!text || !node.childB) return {};
+  return joinTexts(resultMarker, *text);
+}
+
 /// False when the type of a result cannot be written in the file.
 bool collectFunctionBodies(InterfaceBuilder& builder, const Place& place, Id<SyntaxNode> item,
                            std::vector<FunctionBody>& bodies) {
@@ -139,21 +153,14 @@ bool collectFunctionBodies(InterfaceBuilder& builder, const Place& place, Id<Syn
     }
     if (node.kind != NodeKind::FunctionDecl || fileOf(node.location) != place.file) continue;
     Id<Function> function = builder.functionOfNode.valueOr(child, {});
-    std::string result;
-    if (function && !hasNodeFlag(node, NodeFlag::HasResult) &&
-        context.functions[function].resultType &&
-        context.functions[function].resultType != nothingType) {
-      TypeText text = interfaceTypeText(place, context.functions[function].resultType);
-      // The body of an announced function stands elsewhere, and with it what the result is.
-      if (!text || !node.childB) return false;
-      result = joinTexts(resultMarker, *text);
-    }
+    TypeText result = missingResult(place, function, node);
+    if (!result) return false;
     if (!node.childB) continue;
     if (mayFailInDefault(context, function)) {
       builder.hash = hashNumber(builder.hash, uint64_t(lineOf(node.location)));
     }
     SourceLocation next = context.tree.nodes[node.childB].secondLocation;
-    bodies.push_back({node.secondLocation, next, std::move(result)});
+    bodies.push_back({node.secondLocation, next, std::move(*result)});
   }
   return true;
 }
@@ -283,6 +290,59 @@ bool addSources(InterfaceBuilder& builder, const std::vector<Id<Module>>& module
   return true;
 }
 
+// --- The core library ---
+
+/// The source text from one place to another.
+std::string_view textBetween(const std::vector<std::string_view>& lines, SourceLocation from,
+                             SourceLocation to) {
+  auto at = [&](SourceLocation place) {
+    return lines[size_t(lineOf(place)) - 1].data() + columnOf(place) - 1;
+  };
+  return {at(from), size_t(at(to) - at(from))};
+}
+
+/// The line of the location and all that belong to it.
+std::string_view wholeItem(const std::vector<std::string_view>& lines, SourceLocation location) {
+  auto first = size_t(lineOf(location)) - 1;
+  size_t last = first;
+  while (last + 1 < lines.size() && lines[last + 1].starts_with(' ')) last++;
+  return {lines[first].data(), size_t(lines[last].end() - lines[first].begin())};
+}
+
+/// All that programs see of the core library, in place of its files: the interfaces, and the
+/// functions that generated code or the other modules of the library call.
+std::string coreText(const CompilationContext& context, Id<Module> core) {
+  Map<Id<SourceFile>, std::vector<std::string_view>> lines;
+  auto linesAt = [&](SourceLocation location) -> const std::vector<std::string_view>& {
+    Id<SourceFile> file = fileOf(location);
+    if (!lines.contains(file)) {
+      lines.add(file, splitText(context.diagnostics.files[file].contents, '\n'));
+    }
+    return *lines.find(file);
+  };
+  std::string text;
+  for (Id<Declaration> id : context.modules[core].declarations) {
+    const Declaration& row = context.declarations[id];
+    bool isRuntime = row.name == runtimeRecord;
+    if (row.kind == DeclarationKind::Interface) {
+      text += joinTexts(wholeItem(linesAt(row.location), row.location), '\n');
+    }
+    if (!isRuntime && row.name != runtimeServicesName) continue;
+    text += joinTexts(row.name, ":\n");
+    for (Id<Function> function : row.functions) {
+      std::string_view name = context.functions[function].name;
+      if (isRuntime && !name.starts_with(runtimePrefix)) continue;
+      const SyntaxNode& node = context.tree.nodes[context.functions[function].node];
+      TypeText result = missingResult({context, core, fileOf(node.location)}, function, node);
+      check(result.has_value(), "the library writes its types so that all can name them");
+      std::string_view header =
+          textBetween(linesAt(node.location), node.location, node.secondLocation);
+      text += joinTexts("    ", header, *result, '\n');
+    }
+  }
+  return text;
+}
+
 /// What `containsRestrictedForm` and `containsNestedBody` tell, and one more, in one walk.
 struct BodyForms {
   bool usesReceiver = false;
@@ -316,7 +376,11 @@ UnitInterface describeUnit(const CompilationContext& context,
   for (Id<Function> id : functions) {
     if (context.functions[id].node) builder.functionOfNode.add(context.functions[id].node, id);
   }
-  if (!addSources(builder, modules, unit)) {
+  Id<Module> first = modules.front();
+  if (isLibraryModule(context, first) && context.modules[first].name == coreModuleName) {
+    const std::string& path = context.diagnostics.files[context.modules[first].file].path;
+    unit.sources.push_back({path, coreText(context, first), {}});
+  } else if (!addSources(builder, modules, unit)) {
     unit.sources.clear();
     builder.hash = hashOffsetBasis;
     for (auto [file, module] : filesOf(context, modules)) {

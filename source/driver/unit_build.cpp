@@ -26,9 +26,11 @@ bool usesCachedTexts(const TargetBuild& build) {
                              [](const Module& module) { return module.isCached; });
 }
 
-/// Whether whole sources might give other errors. The declarations of the library are all that a
-/// program sees of it, but an error that lies there shows its line.
-bool mayChangeErrors(const TargetBuild& build) {
+/// Whether whole sources might give other errors. The declarations of the library are all that the
+/// checker sees of it, but an error that lies there shows its line. What a lowered program does wrong
+/// depends on the bodies, too.
+bool mayChangeErrors(const TargetBuild& build, const IrProgram& program) {
+  if (program.functions.size() > 0) return usesCachedTexts(build);
   const DiagnosticStore& store = *build.diagnostics;
   auto isInCachedText = [&](const Diagnostic& diagnostic) {
     Id<SourceFile> file = fileOf(diagnostic.location);
@@ -253,8 +255,10 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
   return !build.newStaleUnits.empty();
 }
 
-bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
-  if (build.diagnostics->errorCount > 0) return mayChangeErrors(build) && askForWholeSources(build);
+bool needsWholeSources(TargetBuild& build, const IrProgram& program, UnitCache& cache) {
+  if (build.diagnostics->errorCount > 0) {
+    return mayChangeErrors(build, program) && askForWholeSources(build);
+  }
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();
 }

@@ -15,6 +15,7 @@ namespace rung {
 namespace {
 
 constexpr std::string_view coreRootFile = "core.rg";
+constexpr std::string_view conditionStart = "when ";
 /// What `check`, `ir` and `query` need to know of the run-time library.
 constexpr std::string_view declarationsModuleName = "core.check.declarations";
 constexpr std::string_view declarationsFile = "<lib>/core/check/declarations.rg";
@@ -107,9 +108,20 @@ void addItemsOnDemand(LoaderState& state) {
   }
 }
 
+/// Whether the condition on the first line of a file leaves it out. Nearly half of the library is
+/// for other targets, and need not be parsed.
+bool isLeftOut(LoaderState& state, Id<SourceFile> file) {
+  std::string_view text = state.context.diagnostics.files[file].contents;
+  std::string_view line = text.substr(0, text.find('\n'));
+  if (!line.starts_with(conditionStart) || line.ends_with(':')) return false;
+  SourcePart part{line};
+  return state.context.tree.nodes[parseSourceParts(state, file, {&part, 1})].intValue == 1;
+}
+
 /// The implicit module also holds the items of the other files directly in the core directory.
 void addCoreFiles(LoaderState& state, Id<Module> module) {
   CompilationContext& context = state.context;
+  if (context.modules[module].isCached) return;  // one text stands for all of them
   Id<SyntaxNode> root = context.modules[module].rootNode;
   std::span<const Id<SyntaxNode>> own = childList(context.tree, root);
   std::vector<Id<SyntaxNode>> items(own.begin(), own.end());
@@ -120,10 +132,9 @@ void addCoreFiles(LoaderState& state, Id<Module> module) {
     std::string contents = readVfsFile(context.vfs, path).value_or("");
     Id<SourceFile> file = registerModuleSource(state, path, path, std::move(contents));
     if (!file) return;
+    if (isLeftOut(state, file)) continue;
     context.modules[module].files.push_back(file);
-    Id<SyntaxNode> fileRoot = parseModuleSource(state, file);
-    if (context.tree.nodes[fileRoot].intValue == 1) continue;
-    std::span<const Id<SyntaxNode>> added = childList(context.tree, fileRoot);
+    std::span<const Id<SyntaxNode>> added = childList(context.tree, parseModuleSource(state, file));
     items.insert(items.end(), added.begin(), added.end());
   }
   setChildList(context.tree, root, items);
@@ -246,7 +257,13 @@ Id<SourceFile> registerModuleSource(LoaderState& state, std::string path, std::s
                                     std::string contents) {
   if (state.isFull) return {};
   SourceOverride* override = state.sourceOverrides.find(path);
-  uint64_t hash = override != nullptr ? override->hash : hashFnv1a(hashOffsetBasis, contents);
+  // The build cache asks for changes of the program's files. The library changes with the compiler.
+  uint64_t hash = 0;
+  if (override != nullptr) {
+    hash = override->hash;
+  } else if (!path.starts_with(builtinPrefix)) {
+    hash = hashFnv1a(hashOffsetBasis, contents);
+  }
   std::vector<OnDemandItem> items;
   if (override != nullptr) {
     contents = std::move(override->text);
