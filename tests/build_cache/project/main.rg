@@ -17,6 +17,17 @@ Main:
         print(Texts.title("a word"), Texts.pair("x"), Texts.pair("x")[0])
         print(Money.sum([1, 2, 3]), Money.sum([1, 2, 3], 10), Money().currency)
         print(Assets.welcome(), Assets.pages())
+        print(self.spiral(3))
+
+    # Several values wait in a loop.
+    spiral(rounds=int) -> int:
+        width = Counter.double(rounds)
+        height = 1
+        for round in range(rounds):
+            pause
+            width += height * round
+            height += width
+        return width * 100 + height
 
     shapes():
         shapes = [Shape]
