@@ -8,16 +8,28 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view magic = "OBJ1";
+constexpr std::string_view magic = "OBJ2";
 
 // Every number is a varint of its zigzag form, so that small ones of either sign take one byte.
 // `transfer` names the fields of a struct once; the writer and the reader below offer it the same
 // functions, and so cannot drift apart.
 
 struct UnitWriter {
-  ByteWriter out;
+  Bytes bytes;  // longer than what is written, so that numbers need not ask for room byte by byte
+  size_t length = 0;
 
-  void number(int64_t value) { out.writeUnsignedLeb(uint64_t(value) << 1 ^ uint64_t(value >> 63)); }
+  uint8_t* makeRoom(size_t size) {
+    if (bytes.size() - length < size) bytes.resize((length + size) * 2);
+    return bytes.data() + length;
+  }
+  void number(int64_t value) {
+    constexpr size_t longestNumber = 10;
+    uint8_t* place = makeRoom(longestNumber);
+    uint64_t left = uint64_t(value) << 1 ^ uint64_t(value >> 63);
+    for (; left >= 0x80; left >>= 7) *place++ = uint8_t(left | 0x80);
+    *place++ = uint8_t(left);
+    length = size_t(place - bytes.data());
+  }
   /// One of a list whose neighbours are alike.
   void next(int64_t value, int64_t& last) {
     number(int64_t(uint64_t(value) - uint64_t(std::exchange(last, value))));
@@ -29,9 +41,10 @@ struct UnitWriter {
   void within(Kind value, Kind, Kind) {
     number(int64_t(value));
   }
-  void raw(std::span<const uint8_t> bytes) {
-    number(int64_t(bytes.size()));
-    out.writeRaw(bytes);
+  void raw(std::span<const uint8_t> value) {
+    number(int64_t(value.size()));
+    std::ranges::copy(value, makeRoom(value.size()));
+    length += value.size();
   }
   void text(std::string_view value) { raw(bytesOf(value)); }
   void section(const CompiledUnit& unit, SectionKind kind) { raw(sectionBytes(unit, kind)); }
@@ -105,6 +118,7 @@ void transfer(auto& stream, RowOf<UnitSymbol> auto& symbol) {
   stream.within(symbol.kind, LirSymbolKind::Function, LirSymbolKind::Library);
   stream.within(symbol.linkage, LirLinkage{}, LirLinkage::Internal);
   stream.number(symbol.external);
+  stream.flag(symbol.isLeftOut);
 }
 
 void transfer(auto& stream, RowOf<UnitExternal> auto& external) {
@@ -275,12 +289,12 @@ std::span<const uint8_t> sectionBytes(const CompiledUnit& unit, SectionKind sect
 }
 
 Bytes serializeCompiledUnit(const CompiledUnit& unit) {
-  UnitWriter writer;
-  writer.out.writeRaw(bytesOf(magic));
+  UnitWriter writer{.bytes = Bytes(magic.begin(), magic.end()), .length = magic.size()};
   transfer(writer, unit);
   writer.flag(unit.extension.has_value());
   if (unit.extension) transfer(writer, *unit.extension);
-  return std::move(writer.out.bytes);
+  writer.bytes.resize(writer.length);
+  return std::move(writer.bytes);
 }
 
 std::optional<CompiledUnit> deserializeCompiledUnit(std::span<const uint8_t> bytes, size_t offset) {
