@@ -113,27 +113,31 @@ bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const Li
       !blockPlace(target, places[3]) || !blockPlace(falseTarget, places[4])) {
     return false;
   }
+  // Most nodes have few fields. The first word tells which of them follow.
+  bool hasValues = a || b;
+  bool hasOperands = c || operands.count > 0;
+  bool hasTargets = target || falseTarget;
   mixValue(hasher, packed(uint64_t(kind) | uint64_t(type) << 8 | uint64_t(maySuspend) << 16 |
-                              uint64_t(isSlowPath) << 17,
+                              uint64_t(isSlowPath) << 17 | uint64_t(hasValues) << 18 |
+                              uint64_t(hasOperands) << 19 | uint64_t(hasTargets) << 20 |
+                              uint64_t(immediate != 0) << 21 | uint64_t(bool(symbol)) << 22 |
+                              uint64_t(blocks.count > 0) << 23,
                           uint64_t(code)));
-  mixValue(hasher, packed(uint64_t(places[0]), uint64_t(places[1])));
-  mixValue(hasher, packed(uint64_t(places[2]), uint64_t(operands.count)));
-  mixValue(hasher, packed(uint64_t(places[3]), uint64_t(places[4])));
+  if (hasValues) mixValue(hasher, packed(uint64_t(places[0]), uint64_t(places[1])));
+  if (hasOperands) mixValue(hasher, packed(uint64_t(places[2]), uint64_t(operands.count)));
+  if (hasTargets) mixValue(hasher, packed(uint64_t(places[3]), uint64_t(places[4])));
   if (isCall(kind)) {
-    hashSignature(module, hasher, lirCallSignature(node));
-  } else {
+    if (immediate != 0) hashSignature(module, hasher, lirCallSignature(node));
+  } else if (immediate != 0) {
     mixValue(hasher, immediate);
   }
-  if (symbol) {
-    hashSymbolInto(context, hasher, symbol);
-  } else {
-    mixValue(hasher, none);
-  }
+  if (symbol) hashSymbolInto(context, hasher, symbol);
   for (Id<LirNode> operand : module.operandPool[operands]) {
     int32_t position;
     if (!nodePlace(operand, position)) return false;
     mixValue(hasher, position);
   }
+  if (blocks.count == 0) return true;
   mixValue(hasher, blocks.count);
   for (Id<LirBlock> block : module.blockPool[blocks]) {
     int32_t position;

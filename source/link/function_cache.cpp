@@ -238,7 +238,7 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
   unit.codeTarget->compileFunction(id);
   if (unit.module.functions.size() != mark.functions + 1) return;
   if (std::optional<Bytes> bytes = encodeFunction(cache, id, mark)) {
-    codeCacheStore(*unit.codeCache, hasher.key, hasher.check, std::move(*bytes));
+    codeCacheStore(*unit.codeCache, hasher.key, hasher.check, *bytes);
   }
 }
 

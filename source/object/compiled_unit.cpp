@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "lir/symbol_names.h"
+#include "support/packed_writer.h"
 
 namespace rung {
 namespace {
@@ -15,21 +16,9 @@ constexpr std::string_view magic = "OBJ2";
 // functions, and so cannot drift apart.
 
 struct UnitWriter {
-  Bytes bytes;  // longer than what is written, so that numbers need not ask for room byte by byte
-  size_t length = 0;
+  PackedWriter out;
 
-  uint8_t* makeRoom(size_t size) {
-    if (bytes.size() - length < size) bytes.resize((length + size) * 2);
-    return bytes.data() + length;
-  }
-  void number(int64_t value) {
-    constexpr size_t longestNumber = 10;
-    uint8_t* place = makeRoom(longestNumber);
-    uint64_t left = uint64_t(value) << 1 ^ uint64_t(value >> 63);
-    for (; left >= 0x80; left >>= 7) *place++ = uint8_t(left | 0x80);
-    *place++ = uint8_t(left);
-    length = size_t(place - bytes.data());
-  }
+  void number(int64_t value) { out.writeUnsignedLeb(foldSign(value)); }
   /// One of a list whose neighbours are alike.
   void next(int64_t value, int64_t& last) {
     number(int64_t(uint64_t(value) - uint64_t(std::exchange(last, value))));
@@ -43,8 +32,7 @@ struct UnitWriter {
   }
   void raw(std::span<const uint8_t> value) {
     number(int64_t(value.size()));
-    std::ranges::copy(value, makeRoom(value.size()));
-    length += value.size();
+    out.writeRaw(value);
   }
   void text(std::string_view value) { raw(bytesOf(value)); }
   void section(const CompiledUnit& unit, SectionKind kind) { raw(sectionBytes(unit, kind)); }
@@ -58,10 +46,7 @@ struct UnitWriter {
 struct UnitReader {
   ByteReader in;
 
-  int64_t read() {
-    uint64_t value = in.readUnsignedLeb();
-    return int64_t(value >> 1 ^ (0 - (value & 1)));
-  }
+  int64_t read() { return unfoldSign(in.readUnsignedLeb()); }
   void number(int64_t& value) { value = read(); }
   void next(int64_t& value, int64_t& last) {
     value = last = int64_t(uint64_t(last) + uint64_t(read()));
@@ -289,12 +274,13 @@ std::span<const uint8_t> sectionBytes(const CompiledUnit& unit, SectionKind sect
 }
 
 Bytes serializeCompiledUnit(const CompiledUnit& unit) {
-  UnitWriter writer{.bytes = Bytes(magic.begin(), magic.end()), .length = magic.size()};
+  UnitWriter writer;
+  writer.out.writeRaw(bytesOf(magic));
   transfer(writer, unit);
   writer.flag(unit.extension.has_value());
   if (unit.extension) transfer(writer, *unit.extension);
-  writer.bytes.resize(writer.length);
-  return std::move(writer.bytes);
+  writer.out.bytes.resize(writer.out.length);
+  return std::move(writer.out.bytes);
 }
 
 std::optional<CompiledUnit> deserializeCompiledUnit(std::span<const uint8_t> bytes, size_t offset) {
