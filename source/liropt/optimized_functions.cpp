@@ -111,16 +111,14 @@ std::vector<Id<LirFunction>> calleesOf(LirOptimizer& optimizer) {
 /// False when the function has no key.
 bool findKey(OptimizedFunctions& functions) {
   LirOptimizer& optimizer = functions.optimizer;
-  const LowIrModule& module = optimizer.module;
   functions.key = functions.base;
   functions.symbols.clear();
   functions.symbolPositions.clear();
   functions.signatures.clear();
   functions.signaturePositions.clear();
   hashFacts(functions, functions.key, optimizer.function);
+  forgetSymbolNumbers(functions.hashes);
   if (!hashFunctionStructure(functions.hashes, functions.key, optimizer.function)) return false;
-  SymbolNumbers numbers;
-  hashInternalSymbols(module, functions.key, numbers, optimizer.function);
   OptimizedFunctions::Done own;
   collectNames(functions, optimizer.function, own);
   enterNames(functions, own);
@@ -135,7 +133,6 @@ bool findKey(OptimizedFunctions& functions) {
     }
     // It stands in a circle with this one, or has no body.
     if (!hashFunctionStructure(functions.hashes, functions.key, callee)) return false;
-    hashInternalSymbols(module, functions.key, numbers, callee);
     OptimizedFunctions::Done names;
     collectNames(functions, callee, names);
     enterNames(functions, names);

@@ -125,8 +125,10 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
 #define TEN(use, tens)                                                                       \
   use(tens##0) use(tens##1) use(tens##2) use(tens##3) use(tens##4) use(tens##5) use(tens##6) \
       use(tens##7) use(tens##8) use(tens##9)
-#define EACH_SEQUENCE(use) \
-  TEN(use, ) TEN(use, 1) TEN(use, 2) TEN(use, 3) TEN(use, 4) TEN(use, 5) TEN(use, 6) TEN(use, 7)
+#define EACH_SEQUENCE(use)                                                                        \
+  TEN(use, )                                                                                      \
+  TEN(use, 1) TEN(use, 2) TEN(use, 3) TEN(use, 4) TEN(use, 5) TEN(use, 6) TEN(use, 7) TEN(use, 8) \
+      TEN(use, 9) TEN(use, 10)
 // The other instructions.
 #define RESULT(value)                               \
   {                                                 \
