@@ -201,6 +201,7 @@ void checkEntrySignature(CheckerState& state) {
     Id<Diagnostic> error =
         reportCheckError(state, start, joinTexts("the program has no record ", entryName));
     addCheckNote(state, error, "it begins with Main: and its function init(args=[string])");
+    if (hasPublicBlock) addCheckHelp(state, error, "--library makes a library for C programs");
     return;
   }
   const Declaration& record = context.declarations[entry];

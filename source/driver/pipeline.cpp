@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "analysis/call_graph.h"
 #include "analysis/lint.h"
@@ -207,8 +208,8 @@ void lowerToMidLevelIr(TargetBuild& build, IrProgram& program) {
   verifyMidLevelIr(build, program);
 }
 
-/// What the units of a program keep about their functions must hold for records that other units get
-/// later. Errors count only those of today.
+/// What the units of a program keep about their functions must hold for records that other units
+/// get later. Errors count only those of today.
 void reportEffects(CompilationContext& context, IrProgram& program) {
   FlowState lasting(program, context);
   lasting.expectsOtherRecords = context.separateCompilation;
@@ -354,7 +355,10 @@ int64_t runPipeline(TargetBuild& build) {
     checkMidLevelIr(build, program);
   }
   if (units && needsWholeSources(build, program, *units)) return 1;
-  printDiagnosticsSummary(build);
+  // Another pass finds the same warnings.
+  if (errorCount > 0 || !std::exchange(build.hasShownWarnings, true)) {
+    printDiagnosticsSummary(build);
+  }
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;
   optimizeMidLevelIr(build, program);

@@ -47,6 +47,7 @@ struct TargetBuild {
   std::optional<WholeBuildRecord> wholeBuild;  // what the build cache will keep of this build
   bool runAgain = false;                       // there must be another pass
   bool noUnitFiles = false;                    // later passes do not take texts from cached units
+  bool hasShownWarnings = false;               // in an earlier pass
   bool threadsRequested = false;               // the extra pass for parallel code was asked for
 };
 

@@ -55,6 +55,17 @@ bool askForWholeSources(TargetBuild& build) {
 
 /// Puts the program together from units, each of which has at least the functions that the others
 /// ask for.
+/// The names of units hold the version of the program. When it changes, the texts are still found by
+/// their paths, but not the code.
+bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cache) {
+  for (Id<Module> module : context.modules.ids()) {
+    if (!context.modules[module].isCached) continue;
+    int32_t unit = cache.partition.unitOfModule[size_t(module.index)];
+    if (cache.find(cache.partition.names[size_t(unit)]) == nullptr) return true;
+  }
+  return false;
+}
+
 struct UnitCompiler {
   TargetBuild& build;
   IrProgram& program;
@@ -245,6 +256,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
 
 bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
   cache.partition = partitionUnits(*build.context);
+  if (hasTextWithoutCode(*build.context, cache)) return askForWholeSources(build);
   if (isParallel(*build.context) && usesCachedTexts(build)) {
     for (const std::string& name : cache.partition.names) {
       const UnitCacheRecord* record = cache.find(name);

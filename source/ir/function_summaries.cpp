@@ -47,7 +47,11 @@ bool isWritingIntrinsic(std::string_view name) {
 
 int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& function) {
   switch (state.program.libraries[function.library].libraryClass) {
-    case ForeignLibraryClass::Runtime: return mayRunTasks;
+    // Other tasks run where a service waits. Meanwhile outside code may call back.
+    case ForeignLibraryClass::Runtime:
+      return state.context.functions[function.function].maySuspend || state.hasExportedEntries
+                 ? mayRunTasks
+                 : 0;
     case ForeignLibraryClass::Intrinsic:
       return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
     default: return state.hasExportedEntries ? mayWriteAnything : 0;

@@ -1,5 +1,8 @@
 # Functions that work on an element in place must leave the container as it is.
 
+from files import Files
+from sockets import Sockets
+
 interface Store:
     fill()
 
@@ -14,6 +17,13 @@ Item:
 
     read(items=[Item]) -> int:
         return length(items) + self.values[0]
+
+    # No task runs while a file is read, but while a connection is made.
+    load(path=string):
+        self.values.push(length(Files.read_text(path).error()))
+
+    call():
+        self.values.push(length(Sockets.connect("127.0.0.1", 1).error()))
 
     append(value=int):
         self.values.push(value)
@@ -40,3 +50,16 @@ Main:
         box = Box()
         box.work()
         items[0].grow_far(box)  # error: this call works on an element of a [Item] and may add elements to such a container or remove them
+        rooms = &Rooms()
+        rooms.open()
+
+Rooms:
+    items = [Item()]
+
+    open():
+        start self.add()
+        self.items[0].load("none")
+        self.items[0].call()  # error: this call works on an element of a [Item] and may add elements to such a container or remove them
+
+    add():
+        self.items.push(Item())
