@@ -189,6 +189,18 @@ constexpr bool hasImmediateB(BytecodeOpcode opcode) {
 }
 
 /// How many raw words belong to the instruction that begins with this word.
-int64_t extraWordCount(uint64_t word);
+constexpr int64_t extraWordCount(uint64_t word) {
+  switch (opcodeOf(word)) {
+    case BytecodeOpcode::Constant:
+    case BytecodeOpcode::Select:
+    case BytecodeOpcode::CopyConstant:
+    case BytecodeOpcode::FillConstant: return 1;
+    case BytecodeOpcode::Switch: return wideField(word) + 2;
+    case BytecodeOpcode::Call:
+    case BytecodeOpcode::CallImport: return (fieldA(word) + 3) / 4 + 1;
+    case BytecodeOpcode::CallValue: return (fieldA(word) + 3) / 4;
+    default: return isJump(opcodeOf(word));
+  }
+}
 
 }  // namespace rung

@@ -7,22 +7,6 @@
 
 namespace rung {
 
-int64_t extraWordCount(uint64_t word) {
-  BytecodeOpcode opcode = opcodeOf(word);
-  switch (opcode) {
-    case BytecodeOpcode::Constant:
-    case BytecodeOpcode::Select:
-    case BytecodeOpcode::CopyConstant:
-    case BytecodeOpcode::FillConstant: return 1;
-    case BytecodeOpcode::Switch: return wideField(word) + 2;
-    case BytecodeOpcode::Call:
-    case BytecodeOpcode::CallImport: return (fieldA(word) + 3) / 4 + 1;
-    case BytecodeOpcode::CallValue: return (fieldA(word) + 3) / 4;
-    default:
-      return opcode >= BytecodeOpcode::Jump && opcode <= BytecodeOpcode::JumpGreaterEqualImmediate;
-  }
-}
-
 namespace {
 
 /// As many as a frame has slots: the callee finds its arguments in its first slots.

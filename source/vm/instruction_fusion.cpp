@@ -51,8 +51,9 @@ int findWriter(std::span<const uint64_t> instructions, uint64_t slot) {
 bool matches(const Sequence& sequence, std::span<const uint64_t> code) {
   uint64_t instructions[maximumParts];
   size_t position = 0;
-  for (size_t i = 0; i < size_t(sequence.length()); i++) {
+  for (size_t i = 0; i < maximumParts; i++) {
     const auto& [opcode, first, second] = sequence.parts[i];
+    if (opcode == Nothing) return true;
     if (position >= code.size() || opcodeOf(code[position]) != opcode) return false;
     uint64_t word = instructions[i] = code[position];
     auto comesFrom = [&](int source, Field field) {
@@ -107,9 +108,11 @@ uint64_t withShortCall(uint64_t word, uint64_t callee) {
 
 void fuseInstructions(std::span<uint64_t> code) {
   uint64_t link = UINT64_MAX;
-  for (size_t i = 0; i < code.size(); i += size_t(extraWordCount(code[i])) + 1) {
+  for (size_t i = 0; i < code.size();) {
+    auto extra = size_t(extraWordCount(code[i]));
     code[i] = withLinkFirst(code[i], link);
-    link = extraWordCount(code[i]) == 0 ? fieldAt(code[i], Field::D) : UINT64_MAX;
+    link = extra == 0 ? fieldAt(code[i], Field::D) : UINT64_MAX;
+    i += extra + 1;
   }
   for (size_t i = 0; i < code.size();) {
     size_t next = i + size_t(extraWordCount(code[i])) + 1;

@@ -121,14 +121,20 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
   name:              \
   RUN((Sequence{{{BytecodeOpcode::name}}}))
 #define FUSED(number) Fused##number : RUN(fusedSequences[number])
-#define LABEL_OF(number) , &&Fused##number
-#define TEN(use, tens)                                                                       \
-  use(tens##0) use(tens##1) use(tens##2) use(tens##3) use(tens##4) use(tens##5) use(tens##6) \
-      use(tens##7) use(tens##8) use(tens##9)
-#define EACH_SEQUENCE(use)                                                                        \
-  TEN(use, )                                                                                      \
-  TEN(use, 1) TEN(use, 2) TEN(use, 3) TEN(use, 4) TEN(use, 5) TEN(use, 6) TEN(use, 7) TEN(use, 8) \
-      TEN(use, 9) TEN(use, 10)
+#define TEN_SEQUENCES(tens) \
+  FUSED(tens##0);           \
+  FUSED(tens##1);           \
+  FUSED(tens##2);           \
+  FUSED(tens##3);           \
+  FUSED(tens##4);           \
+  FUSED(tens##5);           \
+  FUSED(tens##6);           \
+  FUSED(tens##7);           \
+  FUSED(tens##8);           \
+  FUSED(tens##9)
+#define TEN_LABELS(tens)                                                                    \
+  &&Fused##tens##0, &&Fused##tens##1, &&Fused##tens##2, &&Fused##tens##3, &&Fused##tens##4, \
+      &&Fused##tens##5, &&Fused##tens##6, &&Fused##tens##7, &&Fused##tens##8, &&Fused##tens##9
 // The other instructions.
 #define RESULT(value)                               \
   {                                                 \
@@ -282,7 +288,18 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_
       &&Reserved124,
       &&Reserved125,
       &&CallWithTwo,
-      &&CallWithFour EACH_SEQUENCE(LABEL_OF),
+      &&CallWithFour,
+      TEN_LABELS(),
+      TEN_LABELS(1),
+      TEN_LABELS(2),
+      TEN_LABELS(3),
+      TEN_LABELS(4),
+      TEN_LABELS(5),
+      TEN_LABELS(6),
+      TEN_LABELS(7),
+      TEN_LABELS(8),
+      TEN_LABELS(9),
+      TEN_LABELS(10),
   };
   static_assert(std::size(labels) == firstSequenceOpcode + fusedSequenceCount);
 
@@ -522,7 +539,17 @@ Reserved124:
 Reserved125:
   return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
-  EACH_SEQUENCE(FUSED);
+  TEN_SEQUENCES();
+  TEN_SEQUENCES(1);
+  TEN_SEQUENCES(2);
+  TEN_SEQUENCES(3);
+  TEN_SEQUENCES(4);
+  TEN_SEQUENCES(5);
+  TEN_SEQUENCES(6);
+  TEN_SEQUENCES(7);
+  TEN_SEQUENCES(8);
+  TEN_SEQUENCES(9);
+  TEN_SEQUENCES(10);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);
@@ -568,9 +595,8 @@ stackIsFull : {
 #undef RUN
 #undef SIMPLE
 #undef FUSED
-#undef LABEL_OF
-#undef TEN
-#undef EACH_SEQUENCE
+#undef TEN_SEQUENCES
+#undef TEN_LABELS
 #undef RESULT
 #undef A
 #undef B
