@@ -34,7 +34,8 @@ struct PromotionState {
   std::vector<uint8_t> marks{};  // of blocks, for one slot at a time
 
   SlotCandidate* find(Id<LirNode> address) {
-    size_t* slot = address ? slotOfNode.find(address) : nullptr;
+    if (!address || nodeAt(optimizer, address).kind != LirOpKind::StackSlot) return nullptr;
+    size_t* slot = slotOfNode.find(address);
     return slot == nullptr || !slots[*slot].promotable ? nullptr : &slots[*slot];
   }
   std::vector<Id<LirNode>>& nodesOfBlock(int block) {
