@@ -141,9 +141,12 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   bool isShift = row.operation == TokenKind::ShiftLeft || row.operation == TokenKind::ShiftRight;
   if (isBitOperation(row.operation) ? !isIntegerType(context, type)
                                     : !isNumericType(context, type)) {
-    reportCheckError(
+    Id<Diagnostic> error = reportCheckError(
         state, row.location,
         joinTexts("'", operatorText(row.operation), "=' does not take ", typeName(context, type)));
+    if (typeKindOf(context, type) == TypeKind::List) {
+      addCheckNote(state, error, "push(...) adds an element to a list");
+    }
     checkExpression(state, value);
   } else if (isShift) {
     Id<Type> count = checkExpression(state, value, type);

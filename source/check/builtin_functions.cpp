@@ -167,13 +167,20 @@ Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, Buil
             joinTexts("abs does nothing: ", typeName(state.context, type), " is never negative"));
       return type;
     }
+    case Builtin::Round:
+      if (arguments.size() == 2) {
+        Id<Diagnostic> error = reportCheckError(state, location, "round takes 1 argument, not 2");
+        addCheckNote(state, error, "Texts.fixed(value, 2) of the module texts gives decimals");
+        checkArgumentValues(state, call);
+        return invalidType;
+      }
+      [[fallthrough]];
     case Builtin::Sqrt:
     case Builtin::Sin:
     case Builtin::Cos:
     case Builtin::Tan:
     case Builtin::Floor:
     case Builtin::Ceil:
-    case Builtin::Round:
     case Builtin::Exp:
     case Builtin::Log: return hasCount(1) ? checkFloatArguments(state, call, name) : invalidType;
     case Builtin::Atan2: return hasCount(2) ? checkFloatArguments(state, call, name) : invalidType;

@@ -2,17 +2,26 @@
 
 #include "check/assignments.h"
 #include "check/blocks.h"
+#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/checker_state.h"
 #include "check/condition_branches.h"
 #include "check/expressions.h"
 #include "check/for_statements.h"
 #include "check/nested_bodies.h"
+#include "model/builtins.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
+
+/// A function of a text or collection that leaves it as it is, called for nothing.
+bool isVainMethodCall(const NodeInfo& call) {
+  return call.resolution == NodeResolution::BuiltinMethod &&
+         call.builtin >= Builtin::StringCharacters && call.builtin <= Builtin::ArrayContains &&
+         !changesReceiver(call.builtin);
+}
 
 void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
   CompilationContext& context = state.context;
@@ -22,6 +31,12 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
   const SyntaxNode& node = context.tree.nodes[expression];
   switch (node.kind) {
     case NodeKind::CallExpr: {
+      if (isVainMethodCall(context.nodeInfo[expression])) {
+        std::string_view name = builtinName(context.nodeInfo[expression].builtin);
+        Id<Diagnostic> warning = reportCheckWarning(
+            state, node.location, joinTexts("'", name, "' gives a new value, which is not used"));
+        addCheckNote(state, warning, joinTexts("write 'name = value.", name, "(...)'"));
+      }
       if (!type || typeKindOf(context, type) != TypeKind::Outcome) return;
       Id<Diagnostic> error =
           reportCheckError(state, node.location,

@@ -34,9 +34,10 @@ struct ValueLocation {
 /// How the current function uses a value.
 struct ValueUses {
   int32_t count = 0;
-  int32_t asAddress = 0;   // in loads and stores, and in addresses that they compute themselves
-  int8_t depth = 0;        // of such computations
-  bool isIndexed = false;  // one of them adds an index
+  int32_t asCondition = 0;  // of branches and selects
+  int32_t asAddress = 0;    // in loads and stores, and in addresses that they compute themselves
+  int8_t depth = 0;         // of such computations
+  bool isIndexed = false;   // one of them adds an index
 };
 
 /// Where a call passes an argument.

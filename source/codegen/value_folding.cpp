@@ -7,6 +7,8 @@ namespace {
 
 /// How many users may each add an index to an address themselves.
 constexpr int maximumIndexedUses = 2;
+/// How many users may each make a compare themselves.
+constexpr int maximumConditionUses = 3;
 
 /// The exponent when the node multiplies by a power of 2 that addresses can hold; else 0.
 int scaleOf(const FunctionPlan& plan, const LirNode& node) {
@@ -89,13 +91,21 @@ void foldMask(FunctionPlan& plan, const LirNode& compare) {
   plan.allocator.ties[compare.a] = {mask.a, {}};
 }
 
-/// Lets the only user of a compare make it, when it needs nothing but its condition.
+bool takesCondition(const LirNode& node) {
+  return node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select;
+}
+
+/// Lets the few users of a compare make it, when they need nothing but its condition.
 void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
   const LirNode& node = plan.at(compare);
   bool isOrdered =
       node.kind == LirOpKind::FloatCompare &&
       (plan.machine.testsFloatEquality || compareCode(node) >= LirCompareCode::FloatLess);
-  if (plan.uses[compare].count != 1 || (node.kind != LirOpKind::IntCompare && !isOrdered)) return;
+  ValueUses uses = plan.uses[compare];
+  if (uses.asCondition != uses.count || uses.count > maximumConditionUses ||
+      (node.kind != LirOpKind::IntCompare && !isOrdered)) {
+    return;
+  }
   plan.locations[compare] = {LocationKind::Flags};
   plan.allocator.ties[compare] = {node.a, node.b};
 }
@@ -144,6 +154,9 @@ void foldResult(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   while (i < nodes.size() && emitsNothing(nodes[i]));
   if (i == nodes.size()) return;
   const LirNode& user = plan.at(nodes[i]);
+  bool isReadAgain = takesCondition(user) && plan.locations[user.a].kind == LocationKind::Flags &&
+                     plan.uses[user.a].count > 1;
+  if (isReadAgain) return;
   auto readsMore = plan.machine.readsResult;
   bool staysThere = isCall(kind) || user.kind == LirOpKind::Return || readsMore != nullptr;
   bool isRead =
@@ -196,6 +209,7 @@ void foldValues(FunctionPlan& plan) {
       for (Id<LirNode> value : lirUsedValues(module, plan.at(id))) {
         plan.uses[value].count++;
       }
+      if (takesCondition(plan.at(id))) plan.uses[plan.at(id).a].asCondition++;
     }
   }
   for (Id<LirBlock> block : plan.blocks()) {
@@ -209,9 +223,7 @@ void foldValues(FunctionPlan& plan) {
     for (size_t i = 0; i < nodes.size(); i++) {
       const LirNode& node = plan.at(nodes[i]);
       if (node.kind == LirOpKind::IntCompare && plan.machine.testsMasks) foldMask(plan, node);
-      if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
-        foldCompare(plan, node.a);
-      }
+      if (takesCondition(node)) foldCompare(plan, node.a);
       if (plan.machine.addsInMemory) foldMemorySum(plan, nodes, i);
     }
   }

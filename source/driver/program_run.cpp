@@ -41,7 +41,13 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
     words.insert(words.begin(), path);
     if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
     code = platform::runProcess(words);
-    if (code < 0) printErrorLine(*build.options.sink, joinTexts("cannot start ", path, "\n"));
+    if (code < 0) {
+      printErrorLine(*build.options.sink,
+                     build.pair == hostTargetPair()
+                         ? joinTexts("cannot start ", path, "\n")
+                         : joinTexts("this machine cannot run programs for ",
+                                     targetText(build.pair), "\n"));
+    }
   }
   platform::deleteTree(directory);
   return code;

@@ -325,6 +325,8 @@ Id<SyntaxNode> parseEventTest(ParserState& state) {
   return name;
 }
 
+constexpr std::string_view commentMessage = "a comment begins with '#' and ends with its line";
+
 /// What two operators side by side mean in other languages.
 struct ForeignOperator {
   TokenKind first;
@@ -336,7 +338,9 @@ constexpr ForeignOperator foreignOperators[] = {
     {TokenKind::Less, TokenKind::Greater, "write '!=' for '<>'"},
     {TokenKind::EqualEqual, TokenKind::Assign, "write '==' for '==='"},
     {TokenKind::NotEqual, TokenKind::Assign, "write '!=' for '!=='"},
-    {TokenKind::Slash, TokenKind::Star, "a comment begins with '#' and ends with its line"},
+    {TokenKind::Assign, TokenKind::Greater, arrowMessage},
+    {TokenKind::Slash, TokenKind::Star, commentMessage},
+    {TokenKind::Star, TokenKind::Slash, commentMessage},
 };
 
 void reportMissingExpression(ParserState& state) {
@@ -356,6 +360,11 @@ void reportMissingExpression(ParserState& state) {
   }
   if (atToken(state, TokenKind::ImportKeyword)) {
     return reportParseError(state, "imports stand at the beginning of the file");
+  }
+  if (atToken(state, TokenKind::EnumKeyword) || atToken(state, TokenKind::InterfaceKeyword)) {
+    return reportParseError(state,
+                            joinTexts(tokenKindText(currentKind(state)),
+                                      " begins a declaration, which stands outside of records"));
   }
   if (atToken(state, TokenKind::LeftBrace)) {
     return reportParseError(state, "'{' begins no value; a map is written [key: value]");

@@ -8,15 +8,25 @@ namespace {
 constexpr const char* eventCallMessage =
     "'emit' needs the name of an event of this record and its arguments: emit name(...)";
 
+constexpr const char* innerFunctionMessage =
+    "a function cannot stand inside another one; write it beside it";
+constexpr const char* innerRecordMessage =
+    "a record cannot stand inside a function; write it at the beginning of a line";
+
 constexpr bool isAugmentedAssignment(TokenKind kind) {
   return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
+}
+
+bool isRecordName(Text name) {
+  char first = name.view().front();
+  return first >= 'A' && first <= 'Z';
 }
 
 /// The end of a line that holds a value alone. A name before it suggests what was meant.
 bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind == NodeKind::CallExpr &&
       (atToken(state, TokenKind::Colon) || atToken(state, TokenKind::Arrow))) {
-    reportParseError(state, "a function cannot stand inside another one; write it beside it");
+    reportParseError(state, innerFunctionMessage);
     return false;
   }
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
@@ -24,6 +34,14 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   }
   if (atToken(state, TokenKind::Name) && value.text == callStatementWord) {
     reportParseError(state, eventCallMessage);
+    return false;
+  }
+  if (atToken(state, TokenKind::Name) && (value.text == "def" || value.text == "func")) {
+    reportParseError(state, innerFunctionMessage);
+    return false;
+  }
+  if (atToken(state, TokenKind::Name) && value.text == "class") {
+    reportParseError(state, innerRecordMessage);
     return false;
   }
   if (atToken(state, TokenKind::Name) &&
@@ -49,6 +67,8 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
           peekToken(state, 1) == TokenKind::Name
               ? joinTexts("leave out ': ", tokenAhead(state, 1).text, "': the first assignment '",
                           value.text, " = ...' declares a variable")
+          : isRecordName(value.text)
+              ? innerRecordMessage
               : joinTexts("'", value.text, "' is no statement that begins a block"));
       return false;
     default: return expectEndOfStatement(state);
@@ -138,10 +158,15 @@ Id<SyntaxNode> parseConditionBranch(ParserState& state) {
     return {};
   }
   if (atToken(state, TokenKind::Assign)) {
-    reportParseError(state,
-                     areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
-                         ? "write '>=' for '=>'"
-                         : "'=' assigns a value; write '==' to compare");
+    bool isName =
+        state.node(node.childA).kind == NodeKind::NameExpr &&
+        (peekToken(state, 1) == TokenKind::Name || peekToken(state, 1) == TokenKind::SelfKeyword);
+    reportParseError(
+        state, areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)
+                   ? "write '>=' for '=>'"
+               : isName
+                   ? "'=' assigns a value; write '==' to compare, or ':=' to name what may be null"
+                   : "'=' assigns a value; write '==' to compare");
     return {};
   }
   node.childB = parseBlock(state);

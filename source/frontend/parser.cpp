@@ -131,13 +131,14 @@ bool isKeywordAsName(const ParserState& state) {
   }
 }
 
-/// Whether "//" stands before the current token in its line.
-bool isBehindSlashes(const ParserState& state) {
+/// Whether "//" or "/*" stands before the current token in its line.
+bool isInForeignComment(const ParserState& state) {
   int64_t line = lineOf(currentLocation(state));
   for (int32_t at = state.position - 1; at >= state.range.first; at--) {
     const Token& token = state.tokens.tokens[{at}];
     if (lineOf(token.location) != line) return false;
     if (token.kind == TokenKind::SlashSlash) return true;
+    if (areJoined(state, at, TokenKind::Slash, TokenKind::Star)) return true;
   }
   return false;
 }
@@ -175,7 +176,7 @@ bool expectEndOfStatement(ParserState& state) {
   }
   reportParseError(state, joinTexts("found ", describeToken(state),
                                     " where the statement should end with its line",
-                                    isBehindSlashes(state) ? "; a comment begins with '#'" : ""));
+                                    isInForeignComment(state) ? "; a comment begins with '#'" : ""));
   return false;
 }
 

@@ -25,8 +25,10 @@ struct AppendingLoop {
   std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
   // Of a loop that pushes so often in each of its rounds, from `start` up to `limit`.
   int64_t pushesEachRound = 0;
+  Id<LirNode> counter{};
   Id<LirNode> start{};
   Id<LirNode> limit{};
+  int filler = -1;  // the byte that makes up what it pushes, when it does nothing else
 };
 
 struct AppendState {
@@ -251,6 +253,43 @@ AppendingLoop examineLoop(const AppendState& state, int index) {
   return found;
 }
 
+/// The byte that the constant repeats in all its bytes; -1 when there is none.
+int repeatedByte(const LirOptimizer& optimizer, Id<LirNode> constant, int size) {
+  const LirNode* node = &nodeAt(optimizer, constant);
+  if (node->kind == LirOpKind::BitCast) node = &nodeAt(optimizer, node->a);
+  bool isZero = node->kind == LirOpKind::FloatConstant && node->immediate == 0;
+  if (node->kind != LirOpKind::IntConstant && !isZero) return -1;
+  auto byte = uint8_t(node->immediate);
+  uint64_t repeated = byte * UINT64_C(0x0101010101010101);
+  bool isRepeated =
+      truncateUnsigned(uint64_t(node->immediate), size * 8) == truncateUnsigned(repeated, size * 8);
+  return isRepeated ? byte : -1;
+}
+
+/// Whether the loop, which leaves at its header, only counts and pushes the same in each round.
+bool onlyRepeatsPush(const AppendState& state, const AppendingLoop& found) {
+  const LirOptimizer& optimizer = state.optimizer;
+  auto isAllowed = [&](Id<LirNode> id) {
+    switch (nodeAt(optimizer, id).kind) {
+      case LirOpKind::Phi: return id == found.counter;
+      case LirOpKind::Call: return id == found.calls[0].second;
+      case LirOpKind::IntConstant:
+      case LirOpKind::FloatConstant:
+      case LirOpKind::BitCast:
+      case LirOpKind::Add:
+      case LirOpKind::IntCompare:
+      case LirOpKind::Branch:
+      case LirOpKind::ConditionalBranch: return true;
+      default: return false;
+    }
+  };
+  const std::vector<int>& blocks = found.loop->blocks;
+  return found.pushesEachRound == 1 && std::all_of(blocks.begin(), blocks.end(), [&](int block) {
+           const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+           return std::all_of(nodes.begin(), nodes.end(), isAllowed);
+         });
+}
+
 /// Fills in how often a loop pushes that counts from one number to another.
 void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
   const LirOptimizer& optimizer = state.optimizer;
@@ -287,9 +326,14 @@ void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
   int entry = latch == entries[0] ? entries[1] : entries[0];
   found.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
   found.limit = compare.b;
+  found.counter = compare.a;
   for (auto [block, call] : found.calls) {
     found.pushesEachRound += state.tree.dominates(optimizer.blockPosition[block], latch);
   }
+  if (found.calls.size() != 1 || !onlyRepeatsPush(state, found)) return;
+  Id<LirNode> call = found.calls[0].second;
+  found.filler =
+      repeatedByte(optimizer, argumentOf(optimizer, call, 1), pushedBytes(optimizer, call));
 }
 
 // --- New code ---
@@ -425,6 +469,38 @@ int entryOf(const AppendState& state, int index) {
   return entry;
 }
 
+/// A bound of the loop. Constants may stand in no block yet.
+Id<LirNode> boundBefore(Writer& writer, Id<LirNode> bound) {
+  return isIntConstant(writer.optimizer, bound)
+             ? writer.number(signedConstant(writer.optimizer, bound))
+             : bound;
+}
+
+/// Does all rounds for which the buffer has room at once, and stores with which the loop goes on.
+void fillAtOnce(Writer& writer, const AppendingLoop& loop, const KeptState& kept,
+                Id<LirNode> firstRound) {
+  LowIrModule& module = writer.module;
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  };
+  Id<LirNode> start = boundBefore(writer, loop.start);
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  Id<LirNode> rounds = subtract(boundBefore(writer, loop.limit), start);
+  Id<LirNode> room = subtract(lirLoad(module, Int64, kept.capacity), size);
+  // Taken as unsigned, a difference that overflows is larger than any room.
+  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, rounds, room);
+  Id<LirNode> count = lirSelect(module, fits, rounds, room, Int64);
+  Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loop.calls[0].second));
+  auto product = [&](Id<LirNode> elements) {
+    return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
+  };
+  Id<LirNode> place = writer.behind(lirLoad(module, Pointer, kept.data), product(size));
+  lirIntrinsic(module, LirIntrinsicKind::FillMemory, None,
+               {place, writer.number(loop.filler), product(count)});
+  lirStore(module, Int64, writer.add(size, count), kept.size);
+  lirStore(module, Int64, writer.add(start, count), firstRound);
+}
+
 /// Loads the state before the loop, to which control comes from one block outside.
 KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
   LowIrModule& module = writer.module;
@@ -437,6 +513,8 @@ KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> fro
   writer.begin(start);
   KeptState kept{writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(),
                  writer.slot()};
+  Id<LirNode> firstRound = loop.filler >= 0 ? writer.slot() : Id<LirNode>{};
+  if (firstRound) lirStore(module, Int64, boundBefore(writer, loop.start), firstRound);
   if (canBeNull(optimizer, loop)) {
     // Without a first value, each slot would seem to be in use from the start of the function on.
     lirStore(module, Int64, writer.number(0), kept.size);
@@ -448,18 +526,26 @@ KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> fro
     writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);
   }
   if (loop.pushesEachRound > 0 && optimizer.known.listReserve) {
-    Id<LirNode> limit = isIntConstant(optimizer, loop.limit)
-                            ? writer.number(signedConstant(optimizer, loop.limit))
-                            : loop.limit;
-    Id<LirNode> rounds = lirNewNode(module, LirOpKind::Subtract, Int64, limit, loop.start);
+    Id<LirNode> rounds =
+        lirNewNode(module, LirOpKind::Subtract, Int64, boundBefore(writer, loop.limit), loop.start);
     Id<LirNode> pushes =
         lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
     lirCallFunction(module, optimizer.known.listReserve,
                     {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
   }
   loadState(writer, loop, kept);
+  if (firstRound) {
+    writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, loop.start),
+                                  boundBefore(writer, loop.limit)),
+                   end);
+    fillAtOnce(writer, loop, kept, firstRound);
+  }
   lirBranch(module, end);
   writer.begin(end);
+  if (firstRound) {
+    removePhiIncoming(optimizer, loop.counter, end);
+    addPhiIncoming(optimizer, loop.counter, end, lirLoad(module, Int64, firstRound));
+  }
   lirBranch(module, header);
   return kept;
 }

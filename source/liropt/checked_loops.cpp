@@ -32,7 +32,7 @@ struct IndexCheck {
 };
 
 /// A loop that counts up in equal steps, leaves at the limit, and otherwise only where a check
-/// fails.
+/// fails. The limit may itself come down by 1 in each round.
 struct CheckedLoop {
   LirOptimizer& optimizer;
   std::vector<int> blocks{};
@@ -46,6 +46,7 @@ struct CheckedLoop {
   Id<LirNode> step{};  // none: 1
   Id<LirNode> start{};
   Id<LirNode> limit{};
+  Id<LirNode> falling{};  // the limit of this round, when it comes down; `limit` is its start then
   std::vector<IndexCheck> checks{};
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
@@ -71,8 +72,32 @@ bool findEntry(CheckedLoop& loop, const NaturalLoop& found) {
   loop.latch = before[isFirstLatch ? 0 : 1];
   loop.entry = before[isFirstLatch ? 1 : 0];
   loop.header = loop.blockAt(found.header);
+  Id<LirBlock> entry = loop.blockAt(loop.entry);
   return loop.contains[size_t(loop.latch)] && !loop.contains[size_t(loop.entry)] &&
-         bool(terminatorOf(optimizer, loop.blockAt(loop.entry), LirOpKind::Branch));
+         (terminatorOf(optimizer, entry, LirOpKind::Branch) ||
+          terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch));
+}
+
+/// The value that the phi has in the first round, when it has `next` in all others.
+Id<LirNode> startOf(const CheckedLoop& loop, Id<LirNode> phi, Id<LirNode> next) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode& node = nodeAt(optimizer, phi);
+  if (node.kind != LirOpKind::Phi || !loop.holds(phi) ||
+      lirPhiValueFor(optimizer.module, node, loop.blockAt(loop.latch)) != next) {
+    return {};
+  }
+  return lirPhiValueFor(optimizer.module, node, loop.blockAt(loop.entry));
+}
+
+/// For a loop whose two counters meet. False when the limit changes in another way.
+bool findFallingLimit(CheckedLoop& loop) {
+  const LirNode& next = nodeAt(loop.optimizer, loop.limit);
+  if (next.kind != LirOpKind::Add || !isConstant(loop.optimizer, next.b, -1) || loop.step) {
+    return false;
+  }
+  loop.falling = next.a;
+  loop.limit = startOf(loop, next.a, loop.limit);
+  return bool(loop.limit);
 }
 
 /// Reads "next < limit" at the end of the loop, and where the counter comes from.
@@ -91,21 +116,14 @@ bool findCounter(CheckedLoop& loop) {
   loop.next = test.a;
   loop.limit = test.b;
   const LirNode& next = nodeAt(optimizer, loop.next);
-  if (next.kind != LirOpKind::Add || next.type != LirValueType::Int64 || loop.holds(loop.limit)) {
-    return false;
-  }
+  if (next.kind != LirOpKind::Add || next.type != LirValueType::Int64) return false;
   bool isSecondStep = !loop.holds(next.b);
   loop.counter = isSecondStep ? next.a : next.b;
   Id<LirNode> step = isSecondStep ? next.b : next.a;
   if (loop.holds(step)) return false;
   if (!isConstant(optimizer, step, 1)) loop.step = step;
-  const LirNode& phi = nodeAt(optimizer, loop.counter);
-  if (phi.kind != LirOpKind::Phi || !loop.holds(loop.counter) ||
-      lirPhiValueFor(optimizer.module, phi, loop.blockAt(loop.latch)) != loop.next) {
-    return false;
-  }
-  loop.start = lirPhiValueFor(optimizer.module, phi, loop.blockAt(loop.entry));
-  return bool(loop.start);
+  loop.start = startOf(loop, loop.counter, loop.next);
+  return loop.start && (!loop.holds(loop.limit) || findFallingLimit(loop));
 }
 
 /// False when the value is no steady index.
@@ -154,6 +172,11 @@ bool findChecks(CheckedLoop& loop) {
         return false;
       }
       IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
+      if (loop.falling) {
+        if (test.a != loop.counter && test.a != loop.falling) return false;
+        loop.checks.push_back(std::move(check));
+        continue;
+      }
       if (!readIndex(loop, test.a, check.index) || check.index.counters != 1) return false;
       if (loop.step && check.index.factor) return false;
       loop.checks.push_back(std::move(check));
@@ -262,6 +285,14 @@ using FirstValues = std::vector<Id<LirNode>>;
 FirstValues writeTests(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
   writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
+  if (loop.falling) {
+    // Both counters stay between their first values.
+    writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
+    for (const IndexCheck& check : loop.checks) {
+      writer.require(LirCompareCode::UnsignedLess, loop.limit, check.length);
+    }
+    return FirstValues(loop.checks.size());
+  }
   if (loop.step) {
     // The counter cannot pass the limit and come back from below.
     writer.require(LirCompareCode::UnsignedLess, loop.step, writer.number(largestStep));
@@ -389,8 +420,14 @@ void splitLoop(CheckedLoop& loop, const std::vector<LaterUse>& uses) {
   Id<LirBlock> entry = loop.blockAt(loop.entry);
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, loop.header);
   replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
-  nodesOf(optimizer, entry).pop_back();
   TestWriter writer{.loop = loop, .slow = beforeSlow, .block = entry};
+  if (Id<LirNode> choice = terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch)) {
+    writer.block = newBlock(optimizer, {});
+    writer.added.push_back(writer.block);
+    replaceTarget(optimizer, choice, loop.header, writer.block);
+  } else {
+    nodesOf(optimizer, entry).pop_back();
+  }
   FirstValues firstValues = writeTests(writer);
   Id<LirBlock> beforeFast = writer.block;
 

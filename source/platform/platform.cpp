@@ -195,7 +195,9 @@ pid_t startProgram(char** arguments, const sigset_t& defaults) {
     }
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     pthread_sigmask(SIG_SETMASK, &old, nullptr);
-    if (getppid() == parent) execvp(arguments[0], arguments);
+    // `execvp` gives a file that the system cannot run to a shell.
+    bool isPath = strchr(arguments[0], '/') != nullptr;
+    if (getppid() == parent) (isPath ? execv : execvp)(arguments[0], arguments);
     hasFailed = true;
     _exit(1);
   }

@@ -12,9 +12,10 @@ bool takesMemory(LirOpKind kind) {
          kind == LirOpKind::FloatMultiply || kind == LirOpKind::FloatDivide;
 }
 
-bool mayWriteMemory(LirOpKind kind) {
-  return kind == LirOpKind::Store || kind == LirOpKind::Copy || kind == LirOpKind::Fill ||
-         kind == LirOpKind::Intrinsic || isCall(kind);
+bool mayWriteMemory(const LirNode& node) {
+  if (node.kind == LirOpKind::Intrinsic) return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+  return node.kind == LirOpKind::Store || node.kind == LirOpKind::Copy ||
+         node.kind == LirOpKind::Fill || isCall(node.kind);
 }
 
 /// Whether nothing between the node and the load before it may change what the load reads.
@@ -23,7 +24,7 @@ bool canLoadHere(const FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes
   for (size_t distance = 1; distance <= std::min(position, maximumDistance); distance++) {
     Id<LirNode> before = nodes[position - distance];
     if (before == load) return true;
-    if (mayWriteMemory(plan.at(before).kind)) return false;
+    if (mayWriteMemory(plan.at(before))) return false;
   }
   return false;
 }
@@ -38,15 +39,18 @@ bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value) {
 void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   for (size_t i = 0; i < nodes.size(); i++) {
-    const LirNode& node = plan.at(nodes[i]);
+    LirNode& node = plan.module.nodes[nodes[i]];
     if (!takesMemory(node.kind) || node.a == node.b) continue;
-    const LirNode& load = plan.at(node.b);
-    if (load.kind != LirOpKind::Load || plan.uses[node.b].count != 1 ||
-        !canLoadHere(plan, nodes, i, node.b)) {
-      continue;
+    auto isOwnLoad = [&](Id<LirNode> value) {
+      return plan.at(value).kind == LirOpKind::Load && plan.uses[value].count == 1 &&
+             canLoadHere(plan, nodes, i, value);
+    };
+    if (!isOwnLoad(node.b)) {
+      if (!isCommutative(node.kind) || !isOwnLoad(node.a)) continue;
+      std::swap(node.a, node.b);
     }
     plan.locations[node.b] = {};
-    plan.allocator.ties[node.b] = {load.a, {}};
+    plan.allocator.ties[node.b] = {plan.at(node.b).a, {}};
   }
 }
 

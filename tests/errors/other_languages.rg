@@ -28,6 +28,20 @@ Main:
         // a comment  # error: a comment begins with '#', not with '//'
         x = 1 // a comment  # error: found name 'comment' where the statement should end with its line; a comment begins with '#'
         /* a comment */  # error: a comment begins with '#' and ends with its line
+        x = 1 /* a comment */  # error: found name 'comment' where the statement should end with its line; a comment begins with '#'
+        x = 1 /* comment */  # error: a comment begins with '#' and ends with its line
+        y = args.map(a => a)  # error: '=>' has no meaning here: functions stand in records and begin with their name
+        while line = self.next():  # error: '=' assigns a value; write '==' to compare, or ':=' to name what may be null
+            pass
+        import files  # error: imports stand at the beginning of the file
+        def inner(a):  # error: a function cannot stand inside another one; write it beside it
+            pass
+        class Inner:  # error: a record cannot stand inside a function; write it at the beginning of a line
+            pass
+        Inner:  # error: a record cannot stand inside a function; write it at the beginning of a line
+            pass
+        enum Kind:  # error: 'enum' begins a declaration, which stands outside of records
+            pass
         x: int = 1  # error: leave out ': int': the first assignment 'x = ...' declares a variable
         match = 1  # error: the keyword 'match' cannot name a variable
         x = new Point(1, 2)  # error: unknown word 'new': leave it out; the name of a record makes an object, as in Point(1, 2)

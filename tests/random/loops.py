@@ -59,6 +59,8 @@ class Writer:
         self.loops += 1
         name = f"i{self.loops}"
         start, end = self.pick("a", "a", "0", "k", *names), self.pick("b", "b", "length(xs)", "self.size")
+        if self.random.random() < 0.15:
+            return self.meeting_loop(depth, names, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
         counts = self.random.random() < 0.3
         if counts:
@@ -76,6 +78,18 @@ class Writer:
             self.loop(depth + 1, names + [name])
         if self.random.random() < 0.1:
             self.line(depth + 1, "print(sum)")
+
+    def meeting_loop(self, depth, names, start, end):
+        """Two counters that come towards each other."""
+        low, high = f"low{self.loops}", f"high{self.loops}"
+        self.line(depth, f"{low} = {start}")
+        self.line(depth, f"{high} = {end}{self.pick('', ' - 1')}")
+        self.line(depth, f"while {low} < {high}:")
+        self.line(depth + 1, f"{self.pick('xs', 'ys', 'self.xs')}[{low}] = {self.pick('xs', 'ys', 'self.xs')}[{high}]")
+        for _ in range(self.random.randrange(3)):
+            self.access(depth + 1, names + [low, high])
+        self.line(depth + 1, f"{low} += 1")
+        self.line(depth + 1, f"{high} -= {self.pick(1, 1, 1, 2)}")
 
     def program(self):
         self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    size = 0\n")

@@ -155,6 +155,38 @@ Main:
             sum += length(holder.items)
         return sum
 
+    # The same in each round: what loops push into lists of every kind, and where a counter ends.
+    repeated(start=int, end=int) -> string:
+        truths = [true]
+        numbers = [i32]
+        minus = [int]
+        words = [1, 2, 3]
+        i = start
+        while i < end:
+            truths.push(false)
+            i += 1
+        for _ in range(start, end):
+            numbers.push(i32(0))
+        for _ in range(start, end):
+            minus.push(-1)
+        for _ in range(start, end):
+            words.push(258)
+        return f"{i} {truths} {numbers} {minus} {words}"
+
+    repeated_in(count=int, list=null([float])) -> int:
+        if given := list:
+            for _ in range(count):
+                given.push(0.0)
+            return length(given)
+        return -1
+
+    # More than a list reserves at once.
+    long(count=int) -> [u8]:
+        list = [u8(1), u8(2)]
+        for _ in range(count):
+            list.push(u8(7))
+        return list
+
     init(args=[string]):
         print(self.fences(0) + "|", self.fences(1), self.fences(12), length(self.fences(1000)))
         print(self.sizes(0), self.sizes(2), length(self.sizes(300)))
@@ -183,3 +215,8 @@ Main:
         copy = holder.text
         holder.fill(3)
         print(copy, holder.text, holder.items)
+        for bounds in [(0, 0), (3, 5), (5, 3), (-4, 3), (9223372036854775800, -9223372036854775800), (9223372036854775801, 9223372036854775807)]:
+            print(self.repeated(bounds[0], bounds[1]))
+        print(self.repeated_in(3, [1.5]), self.repeated_in(2, null([float])))
+        long = self.long(17_000_000)
+        print(length(long), long[0], long[16_999_999], long[17_000_001])
