@@ -35,10 +35,9 @@ void buildDefUseLists(AnalysisState& state, Id<IrFunction> id) {
   const IrFunction& function = state.program.functions[id];
   state.currentFunction = id;
   state.firstLocal = function.parameterCount;
-  // The lists stay for the next function, since making them anew takes longer than filling them.
   for (auto* lists : {&state.localDefinitions, &state.localUses}) {
-    if (lists->size() < function.locals.size()) lists->resize(function.locals.size());
-    for (size_t i = 0; i < function.locals.size(); i++) (*lists)[i].clear();
+    lists->resize(function.locals.size());
+    for (std::vector<Id<IrNode>>& list : *lists) list.clear();
   }
   for (Id<IrBlock> block : function.blocks) {
     for (Id<IrNode> node : state.program.blocks[block].nodes) {

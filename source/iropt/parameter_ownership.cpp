@@ -127,7 +127,7 @@ void findCallSites(OwnershipSearch& search) {
   for (Id<IrFunction> caller : state.program.functions.ids()) {
     buildDefUseLists(state, caller);
     placeNodes(state, caller);
-    state.localMarks.assign(state.program.functions[caller].locals.size(), {});
+    state.localMarks.assign(state.localUses.size(), {});
     for (Id<IrBlock> block : state.program.functions[caller].blocks) {
       for (Id<IrNode> id : state.program.blocks[block].nodes) {
         if (nodeOf(state, id).kind != IrNodeKind::LocalAddress) continue;
