@@ -47,16 +47,20 @@ static int executable_path(char* buffer, uint32_t* size) {
   return fits ? 0 : -1;
 }
 
-static int* error_place(void) {
+static int macos_error(int error) {
   static const uint8_t numbers[][2] = {{11, 35},  {35, 11},  {36, 63},  {38, 78},  {39, 66},
                                        {40, 62},  {84, 92},  {88, 38},  {95, 45},  {98, 48},
-                                       {99, 49},  {103, 53}, {104, 54}, {106, 56}, {107, 57},
-                                       {110, 60}, {111, 61}, {113, 65}, {114, 37}, {115, 36}};
-  static __thread int error;
-  error = errno;
+                                       {99, 49},  {101, 51}, {103, 53}, {104, 54}, {106, 56},
+                                       {107, 57}, {110, 60}, {111, 61}, {113, 65}, {114, 37},
+                                       {115, 36}};
   for (size_t i = 0; i < sizeof numbers / sizeof *numbers; i++) {
-    if (numbers[i][0] == errno) error = numbers[i][1];
+    if (numbers[i][0] == error) return numbers[i][1];
   }
+  return error;
+}
+static int* error_place(void) {
+  static __thread int error;
+  error = macos_error(errno);
   return &error;
 }
 
@@ -303,7 +307,9 @@ static int set_option(int socket, int level, int name, const void* value, unsign
 }
 static int get_option(int socket, int level, int name, void* value, unsigned* size) {
   if (level != 0xffff || name != 0x1007) return errno = ENOPROTOOPT, -1;
-  return getsockopt(socket, SOL_SOCKET, SO_ERROR, value, size);
+  int result = getsockopt(socket, SOL_SOCKET, SO_ERROR, value, size);
+  if (result == 0) *(int*)value = macos_error(*(int*)value);
+  return result;
 }
 
 // Variable arguments stand on the stack on Arm, behind whatever the registers hold.

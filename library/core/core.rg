@@ -34,6 +34,8 @@ Reason:
 SocketState:
     failed = -1
     must_wait = -2
+    refused = -3
+    unreachable = -4
 
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int

@@ -9,55 +9,60 @@ DataImage:
     seed = 32
     relocations = 40
     sections = 48
+    variables = 72      # the last of the sections, which the region is part of
 
 # The state of unpacking: where bits come from and where bytes go, and three codes. A code is the
-# number of its words of each length, what its words mean in the order of the words, and a table that
-# tells for the next ten bits which word they begin with. Longer words are looked for bit by bit.
+# number of its words of each length, a table that tells for the next eight bits which word they begin
+# with, and what its words mean in their order. Longer words are looked for bit by bit. All that stands
+# behind the unpacked data, and is small, since each page that a program touches takes its time.
 Inflater:
     input = 0
     bits = 8
     bit_count = 16
     output = 24
-    origin = 32         # what the mask of each byte counts from
-    lengths = 64
-    steps = 512         # the meaning of each symbol, and of those for distances
-    distance_steps = 1664
-    symbol_code = 2048
-    distance_code = 7680
-    length_code = 7680      # read before the code for distances is known
-    size = 13312
+    mask = 32
+    mask_factor = 77
+    lengths = 296
+    steps = 616         # the meanings of symbols from 256 on, and of those for distances
+    distance_steps = 744
+    symbol_code = 872
+    distance_code = 3304
+    length_code = 3304      # read before the code for distances is known
+    size = 4708
     starts = 128
-    symbols = 256
-    table = 1536
-    table_bits = 10
-    table_mask = 1023
+    table = 256
+    table_bits = 8
+    table_mask = 255
+    symbols = 1280
+    margin = 32         # behind the data, for words that reach beyond its end
 
 # A meaning is the number of bits that the word takes with those behind it that belong to it, the number
-# of its own bits, and a value. Values below 256 are bytes, 256 is the end, higher ones are lengths.
+# of its own bits, and a value: a byte, a length, or a distance. Length 0 is the end.
 Meaning:
     all_bits = 31
     own_bits = 5    # from this bit on, four bits wide
     value = 9       # from this bit on
+    byte = 0x1000000
     one_bit = 33
-    first_length = 256
 
 extend Runtime:
     unpack_data():
         image = Machine.data_image_header()
-        if Memory.load_i64(image + DataImage.size) == 0:
+        size = Memory.load_i64(image + DataImage.size)
+        if size == 0:
             return
         packed = Memory.load_i64(image + DataImage.packed)
         region = Memory.load_i64(image + DataImage.region)
+        work = region + size + Inflater.margin + 7 & -8
         when not comptime.virtual_machine and (comptime.is_linux or comptime.is_android):
-            self.fill_pages(region, Memory.load_i64(image + DataImage.size))
-        work = self.allocate_pages(Inflater.size)
+            variables = Memory.load_i64(image + DataImage.variables)
+            self.fill_pages(variables, work + Inflater.size - variables)
         Memory.store_64(work + Inflater.input, packed)
-        Memory.store_64(work + Inflater.origin, packed - Memory.load_i64(image + DataImage.seed))
         Memory.store_64(work + Inflater.output, region)
+        self.set_mask(work + Inflater.mask, Memory.load_i64(image + DataImage.seed) - packed)
         self.set_meanings(work + Inflater.steps)
         self.inflate(work)
         self.relocate_data(image, region, work)
-        _ = self.release_pages(work, Inflater.size)
 
     # The slots that hold addresses: each says how far behind the last one it lies, and in which
     # section its target does.
@@ -89,24 +94,27 @@ extend Runtime:
                     self.read_codes(work)
                 self.inflate_block(work)
 
-    # The next four bytes, without the mask that each of them wears.
-    unmasked_word(input=int, origin=int) -> int:
-        mask = (input - origin) * 69069069
-        low = mask >> 24 & 0xff | mask + 69069069 >> 16 & 0xff00
-        high = mask + 138138138 >> 8 & 0xff0000 | mask + 207207207 & 0xff000000
-        return Memory.load_u32(input) ^ (low | high)
+    # Each byte wears a mask that depends on its address and repeats after 256 of them. The words that
+    # begin at the last of these need seven more.
+    set_mask(mask=int, seed=int):
+        i = 0
+        while i < 264:
+            Memory.store_8(mask + i, (seed + i) * Inflater.mask_factor)
+            i += 1
 
-    # Always keeps 32 bits or more, which the longest word and what belongs to it fit into.
+    # The next bits behind the `available` ones.
+    next_bits(input=int, mask=int, available=int) -> int:
+        return (Memory.load_i64(input) ^ Memory.load_i64(mask + (input & 255))) << available & 0x7fffffffffffffff
+
+    # Always keeps 56 bits or more, which the longest words for a length and a distance and what belongs
+    # to them fit into. Those beyond the full bytes are there, too, and come again with the next ones.
     take_bits(work=int, count=int) -> int:
-        bits = Memory.load_i64(work + Inflater.bits)
+        input = Memory.load_i64(work)
         available = Memory.load_i64(work + Inflater.bit_count)
-        if available < 32:
-            input = Memory.load_i64(work)
-            bits = bits | self.unmasked_word(input, Memory.load_i64(work + Inflater.origin)) << available
-            available += 32
-            Memory.store_64(work, input + 4)
+        bits = Memory.load_i64(work + Inflater.bits) | self.next_bits(input, work + Inflater.mask, available)
+        Memory.store_64(work, input + (63 - available >> 3))
         Memory.store_64(work + Inflater.bits, bits >> count)
-        Memory.store_64(work + Inflater.bit_count, available - count)
+        Memory.store_64(work + Inflater.bit_count, (available | 56) - count)
         return bits & (1 << count) - 1
 
     # Begins at a full byte.
@@ -114,12 +122,17 @@ extend Runtime:
         self.take_bits(work, Memory.load_i64(work + Inflater.bit_count) & 7)
         size = self.take_bits(work, 16)
         self.take_bits(work, 16)
+        input = Memory.load_i64(work) - (Memory.load_i64(work + Inflater.bit_count) >> 3)
         output = Memory.load_i64(work + Inflater.output)
         end = output + size
+        Memory.store_64(work, input + size)
+        Memory.store_64(work + Inflater.bits, 0)
+        Memory.store_64(work + Inflater.bit_count, 0)
+        Memory.store_64(work + Inflater.output, end)
         while output < end:
-            Memory.store_8(output, self.take_bits(work, 8))
-            output += 1
-        Memory.store_64(work + Inflater.output, output)
+            Memory.store_64(output, Memory.load_i64(input) ^ Memory.load_i64(work + Inflater.mask + (input & 255)))
+            input += 8
+            output += 8
 
     set_fixed_codes(work=int):
         lengths = work + Inflater.lengths
@@ -127,9 +140,9 @@ extend Runtime:
         Memory.fill_memory(lengths + 144, 9, 112)
         Memory.fill_memory(lengths + 256, 7, 24)
         Memory.fill_memory(lengths + 280, 8, 8)
-        self.build_code(work + Inflater.symbol_code, lengths, 288, work + Inflater.steps)
+        self.build_code(work + Inflater.symbol_code, lengths, 288, 256, work + Inflater.steps)
         Memory.fill_memory(lengths, 5, 30)
-        self.build_code(work + Inflater.distance_code, lengths, 30, work + Inflater.distance_steps)
+        self.build_code(work + Inflater.distance_code, lengths, 30, 0, work + Inflater.distance_steps)
 
     read_codes(work=int):
         symbols = self.take_bits(work, 5) + 257
@@ -141,12 +154,12 @@ extend Runtime:
         while i < count:
             Memory.store_8(lengths + self.length_place(i), self.take_bits(work, 3))
             i += 1
-        self.build_code(work + Inflater.length_code, lengths, 19, work + Inflater.steps)
+        self.build_code(work + Inflater.length_code, lengths, 19, 19, 0)
         i = 0
         while i < symbols + distances:
             word = self.find_word(work + Inflater.length_code, self.peek_bits(work))
             self.take_bits(work, word & Meaning.all_bits)
-            symbol = word >> Meaning.value
+            symbol = word >> Meaning.value & 255
             value = symbol
             repeat = 1
             if symbol >= 16:
@@ -160,8 +173,8 @@ extend Runtime:
                     repeat = 11 + self.take_bits(work, 7)
             Memory.fill_memory(lengths + i, value, repeat)
             i += repeat
-        self.build_code(work + Inflater.symbol_code, lengths, symbols, work + Inflater.steps)
-        self.build_code(work + Inflater.distance_code, lengths + symbols, distances, work + Inflater.distance_steps)
+        self.build_code(work + Inflater.symbol_code, lengths, symbols, 256, work + Inflater.steps)
+        self.build_code(work + Inflater.distance_code, lengths + symbols, distances, 0, work + Inflater.distance_steps)
 
     # The lengths of the length code stand in an order of their own: 16, 17, 18, 0, 8, 7, 9, 6, ...
     length_place(index=int) -> int:
@@ -176,8 +189,9 @@ extend Runtime:
         self.take_bits(work, 0)
         return Memory.load_i64(work + Inflater.bits)
 
-    # Words of one length are consecutive numbers; the next length goes on behind their double.
-    build_code(code=int, lengths=int, count=int, meanings=int):
+    # Words of one length are consecutive numbers; the next length goes on behind their double. The first
+    # `bytes` symbols stand for themselves, the others have their meanings in a list.
+    build_code(code=int, lengths=int, count=int, bytes=int, meanings=int):
         starts = code + Inflater.starts
         Memory.fill_memory(code, 0, Inflater.starts)
         i = 0
@@ -197,7 +211,8 @@ extend Runtime:
             size = Memory.load_u8(lengths + i)
             if size != 0:
                 place = Memory.load_i64(starts + size * 8)
-                Memory.store_32(code + Inflater.symbols + place * 4, Memory.load_u32(meanings + i * 4))
+                meaning = Meaning.byte | i << Meaning.value if i < bytes else Memory.load_u32(meanings + (i - bytes) * 4)
+                Memory.store_32(code + Inflater.symbols + place * 4, meaning)
                 Memory.store_64(starts + size * 8, place + 1)
             i += 1
         self.fill_table(code)
@@ -205,7 +220,7 @@ extend Runtime:
     # Bits arrive with the first one of a word lowest, so words are counted with their bits reversed.
     fill_table(code=int):
         table = code + Inflater.table
-        Memory.fill_memory(table, 0, 4096)
+        Memory.fill_memory(table, 0, 1024)
         symbol = code + Inflater.symbols
         word = 0
         size = 1
@@ -251,70 +266,62 @@ extend Runtime:
     inflate_block(work=int):
         symbol_code = work + Inflater.symbol_code
         distance_code = work + Inflater.distance_code
+        mask = work + Inflater.mask
         input = Memory.load_i64(work)
-        origin = Memory.load_i64(work + Inflater.origin)
         bits = Memory.load_i64(work + Inflater.bits)
         available = Memory.load_i64(work + Inflater.bit_count)
         output = Memory.load_i64(work + Inflater.output)
         while true:
-            if available < 32:
-                bits = bits | self.unmasked_word(input, origin) << available
-                available += 32
-                input += 4
+            # What came before has left 15 bits or more.
             word = Memory.load_u32(symbol_code + Inflater.table + (bits & Inflater.table_mask) * 4)
+            bits = bits | self.next_bits(input, mask, available)
+            input += 63 - available >> 3
+            available = available | 56
             if word == 0:
                 word = self.find_word(symbol_code, bits)
             size = word & Meaning.all_bits
-            value = word >> Meaning.value
             available -= size
-            if value < Meaning.first_length:
+            if word >= Meaning.byte:
                 bits = bits >> size
-                Memory.store_8(output, value)
+                Memory.store_8(output, word >> Meaning.value)
                 output += 1
-            elif value == Meaning.first_length:
-                bits = bits >> size
-                break
             else:
-                end = output + value - Meaning.first_length + ((bits & (1 << size) - 1) >> (word >> Meaning.own_bits & 15))
+                length = (word >> Meaning.value) + ((bits & (1 << size) - 1) >> (word >> Meaning.own_bits & 15))
                 bits = bits >> size
-                if available < 32:
-                    bits = bits | self.unmasked_word(input, origin) << available
-                    available += 32
-                    input += 4
+                if length == 0:
+                    break
                 word = Memory.load_u32(distance_code + Inflater.table + (bits & Inflater.table_mask) * 4)
                 if word == 0:
                     word = self.find_word(distance_code, bits)
                 size = word & Meaning.all_bits
-                source = output - (word >> Meaning.value) - ((bits & (1 << size) - 1) >> (word >> Meaning.own_bits & 15))
+                distance = (word >> Meaning.value) + ((bits & (1 << size) - 1) >> (word >> Meaning.own_bits & 15))
                 bits = bits >> size
                 available -= size
-                if output - source >= 8:
-                    # The last words may reach beyond the end. What comes next overwrites that.
+                end = output + length
+                source = output - distance
+                # What repeats after less than a word is there twice as long after each step.
+                while distance < 8:
+                    Memory.store_64(output, Memory.load_i64(source))
+                    output += distance
+                    distance += distance
+                # The last words may reach beyond the end. What comes next overwrites that.
+                Memory.store_64(output, Memory.load_i64(source))
+                Memory.store_64(output + 8, Memory.load_i64(source + 8))
+                while output + 16 < end:
+                    output += 16
+                    source += 16
                     Memory.store_64(output, Memory.load_i64(source))
                     Memory.store_64(output + 8, Memory.load_i64(source + 8))
-                    while output + 16 < end:
-                        output += 16
-                        source += 16
-                        Memory.store_64(output, Memory.load_i64(source))
-                        Memory.store_64(output + 8, Memory.load_i64(source + 8))
-                    output = end
-                while output < end:
-                    Memory.store_8(output, Memory.load_u8(source))
-                    output += 1
-                    source += 1
+                output = end
         Memory.store_64(work, input)
         Memory.store_64(work + Inflater.bits, bits)
         Memory.store_64(work + Inflater.bit_count, available)
         Memory.store_64(work + Inflater.output, output)
 
-    # Those of the symbols, and behind them those for distances.
     set_meanings(steps=int):
-        symbol = 0
-        while symbol <= Meaning.first_length:
-            Memory.store_32(steps + symbol * 4, symbol << Meaning.value)
-            symbol += 1
-        self.set_steps(steps + symbol * 4, 4, Meaning.first_length + 3)
-        Memory.store_32(steps + 285 * 4, Meaning.first_length + 258 << Meaning.value)
+        Memory.store_32(steps, 0)
+        self.set_steps(steps + 4, 4, 3)
+        Memory.store_32(steps + 29 * 4, 258 << Meaning.value)
         self.set_steps(steps - Inflater.steps + Inflater.distance_steps, 2, 1)
 
     # The first symbols stand for one number each; then always `group` symbols have one more bit.

@@ -58,9 +58,17 @@ extend Runtime:
 
 extend Runtime:
     socket_result(result=int) -> int:
-        if result == -11 or result == -115:
-            return SocketState.must_wait
-        return result if result >= 0 else SocketState.failed
+        if result >= 0:
+            return result
+        match -result:
+            case 11, 115:
+                return SocketState.must_wait
+            case 111:
+                return SocketState.refused
+            case 101, 113:
+                return SocketState.unreachable
+            case _:
+                return SocketState.failed
 
     new_socket() -> int:
         return self.socket_result(Kernel.call_3(KernelCall.socket, 2, 0x80801, 0))
@@ -82,14 +90,15 @@ extend Runtime:
         self.rt_memory_free(record)
         return self.socket_result(result)
 
-    is_connected(socket=int) -> bool:
+    connection_state(socket=int) -> int:
         option = self.rt_memory_alloc(16)
         Memory.store_64(option, 0)
         Memory.store_64(option + 8, 4)
         result = Kernel.call_5(KernelCall.socket_option, socket, 1, 4, option, option + 8)
-        connected = result == 0 and Memory.load_u32(option) == 0
+        if result == 0:
+            result = -Memory.load_u32(option)
         self.rt_memory_free(option)
-        return connected
+        return self.socket_result(result)
 
     # A caller who has given up meanwhile is none.
     accept_connection(socket=int) -> int:

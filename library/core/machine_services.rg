@@ -35,8 +35,9 @@ extend Runtime:
     begin_connection(socket=int, address=int, port=int) -> int:
         return HostServices.connect(socket, address, port)
 
-    is_connected(socket=int) -> bool:
-        return HostServices.connection_established(socket) == 1
+    connection_state(socket=int) -> int:
+        state = HostServices.connection_established(socket)
+        return 0 if state == 1 else min(state, SocketState.failed)
 
     accept_connection(socket=int) -> int:
         return HostServices.accept(socket)

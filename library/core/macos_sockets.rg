@@ -18,10 +18,20 @@ foreign Sockets("/usr/lib/libSystem.B.dylib"):
 
 extend Runtime:
     socket_result(result=int) -> int:
-        if result >= 0:
-            return result
-        reason = self.error_number()
-        return SocketState.must_wait if reason == 35 or reason == 36 else SocketState.failed
+        return result if result >= 0 else self.socket_state(self.error_number())
+
+    socket_state(error=int) -> int:
+        match error:
+            case 0:
+                return 0
+            case 35, 36:
+                return SocketState.must_wait
+            case 61:
+                return SocketState.refused
+            case 51, 65:
+                return SocketState.unreachable
+            case _:
+                return SocketState.failed
 
     turn_on(socket=int, option=int):
         value = self.rt_memory_alloc(8)
@@ -53,14 +63,14 @@ extend Runtime:
         self.rt_memory_free(record)
         return self.socket_result(int(result))
 
-    is_connected(socket=int) -> bool:
+    connection_state(socket=int) -> int:
         place = self.rt_memory_alloc(16)
         Memory.store_64(place, 0)
         Memory.store_64(place + 8, 4)
         result = Sockets.get_option(i32(socket), 0xffff, 0x1007, place, place + 8)
-        connected = result == 0 and Memory.load_u32(place) == 0
+        state = self.socket_state(Memory.load_u32(place)) if result == 0 else SocketState.failed
         self.rt_memory_free(place)
-        return connected
+        return state
 
     # A caller who has given up meanwhile is none.
     accept_connection(socket=int) -> int:

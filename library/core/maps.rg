@@ -130,8 +130,10 @@ extend Runtime:
             position = slot ^ tag
             if position <= mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
-                if Memory.load_i64(entry) == hash and self.same_text(Memory.load_i64(entry + 8), text):
-                    return entry
+                if Memory.load_i64(entry) == hash:
+                    own = Memory.load_i64(entry + 8)
+                    if own == text or self.same_text(own, text):
+                        return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
         return 0

@@ -97,8 +97,8 @@ extend Runtime:
     begin_connection(socket=int, address=int, port=int) -> int:
         return SocketState.failed
 
-    is_connected(socket=int) -> bool:
-        return false
+    connection_state(socket=int) -> int:
+        return SocketState.failed
 
     accept_connection(socket=int) -> int:
         return SocketState.failed

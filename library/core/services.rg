@@ -89,12 +89,18 @@ extend RuntimeServices:
         if socket < 0:
             return Reason.other
         state = Runtime.begin_connection(socket, address, port)
-        if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true) and Runtime.is_connected(socket):
-            state = 0
-        if state != 0:
-            Runtime.close_socket(socket)
-            return Reason.other
-        return socket
+        if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true):
+            state = Runtime.connection_state(socket)
+        if state == 0:
+            return socket
+        Runtime.close_socket(socket)
+        match state:
+            case SocketState.refused:
+                return Reason.refused
+            case SocketState.unreachable:
+                return Reason.missing
+            case _:
+                return Reason.other
 
     socket_accept(socket=int) -> int:
         result = Runtime.accept_connection(socket)

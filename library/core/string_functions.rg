@@ -7,12 +7,15 @@ extend Runtime:
             return self.short_plain_part(text, start, end - start)
         return self.long_part(text, start, end - start)
 
-    # Up to seven ASCII characters from the eight bytes that begin with them; at the end of the text from
-    # its last eight, and from the first word of a text that has fewer.
     short_plain_part(text=int, start=int, size=int) -> int:
+        return self.new_short_text(size, self.short_word(text, start, size))
+
+    # Up to seven ASCII characters with zeros behind them, from the eight bytes that begin with them; at
+    # the end of the text from its last eight, and from the first word of a text that has fewer.
+    short_word(text=int, start=int, size=int) -> int:
         first = max(min(start, Memory.load_i64(text + TextObject.size) - 8), 0)
         bytes = Memory.load_i64(Memory.load_i64(text + TextObject.data) + first) >> (start - first) * 8
-        return self.new_short_text(size, bytes & ~(-1 << size * 8))
+        return bytes & ~(-1 << size * 8)
 
     long_part(text=int, start=int, size=int) -> int:
         part = self.new_text(size)
@@ -124,15 +127,33 @@ extend Runtime:
         size = Memory.load_i64(object + TextObject.size)
         start = Memory.load_i64(place)
         byte = Memory.load_u8(self.rt_string_data(separator))
-        if start + 8 <= size and size == Memory.load_i64(object + TextObject.count):
+        if size == Memory.load_i64(object + TextObject.count):
+            if start + 8 > size:
+                return self.part_near_end(text, byte, place)
             bytes = Memory.load_i64(Memory.load_i64(object + TextObject.data) + start)
             found = self.find_in_word(bytes, byte)
             if found != 0:
-                before = (found ^ found - 1) >> 8 & 0xffffffffffffff
-                length = (before & 0x0101010101010101) * 0x0101010101010101 >> 56
-                Memory.store_64(place, start + length + 1)
-                return Machine.text_at(self.new_short_text(length, bytes & before))
+                return self.part_of_word(bytes, found, place)
         return self.part_before_byte(text, byte, place)
+
+    # The part of up to seven ASCII characters before the byte that `find_in_word` found.
+    part_of_word(bytes=int, found=int, place=int) -> string:
+        before = (found ^ found - 1) >> 8 & 0xffffffffffffff
+        length = (before & 0x0101010101010101) * 0x0101010101010101 >> 56
+        Memory.store_64(place, Memory.load_i64(place) + length + 1)
+        return Machine.text_at(self.new_short_text(length, bytes & before))
+
+    # Of an ASCII text that ends less than eight bytes behind the place.
+    part_near_end(text=string, byte=int, place=int) -> string:
+        object = Machine.text_address(text)
+        start = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size) - start
+        bytes = self.short_word(object, start, size)
+        found = self.find_in_word(bytes | -1 << size * 8, byte)  # what lies behind the end is no ASCII
+        if found != 0:
+            return self.part_of_word(bytes, found, place)
+        Memory.store_64(place, -1)
+        return Machine.text_at(self.new_short_text(size, bytes))
 
     part_before_byte(text=string, byte=int, place=int) -> string:
         data = self.rt_string_data(text)

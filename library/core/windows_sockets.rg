@@ -41,10 +41,18 @@ extend Runtime:
         return table
 
     socket_result(result=int) -> int:
-        if result >= 0:
-            return result
-        reason = self.socket_error()
-        return SocketState.must_wait if reason == 10035 or reason == 10036 else SocketState.failed
+        return result if result >= 0 else self.socket_state(self.socket_error())
+
+    socket_state(error=int) -> int:
+        match error:
+            case 10035, 10036:
+                return SocketState.must_wait
+            case 10061:
+                return SocketState.refused
+            case 10051, 10065:
+                return SocketState.unreachable
+            case _:
+                return SocketState.failed
 
     socket_error() -> int:
         return self.short_result(Platform.call_0(self.socket_function(SocketLibrary.last_error)))
@@ -75,12 +83,15 @@ extend Runtime:
         self.rt_memory_free(record)
         return self.socket_result(result)
 
-    is_connected(socket=int) -> bool:
+    connection_state(socket=int) -> int:
         place = self.rt_memory_alloc(32)
         Memory.store_64(place, 16)
-        result = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.peer_address), socket, place + 8, place))
+        state = self.short_result(Platform.call_3(self.socket_function(SocketLibrary.peer_address), socket, place + 8, place))
+        if state != 0:
+            self.has_failed(socket, place)
+            state = self.socket_state(Memory.load_u32(place))
         self.rt_memory_free(place)
-        return result == 0
+        return state
 
     # Asking takes the failure from the socket. The place has 16 bytes.
     has_failed(socket=int, place=int) -> bool:

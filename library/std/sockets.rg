@@ -96,8 +96,20 @@ Sockets:
             when comptime.is_web:
                 return failure(f"cannot connect to {address}:{port}: not available on this platform")
             else:
-                return failure(f"cannot connect to {address}:{port}")
+                return failure(f"cannot connect to {address}:{port}{self.connection_reason(socket)}")
         return failure(f"{address} is not an address")
+
+    # Not every system says why.
+    connection_reason(code=int) -> string:
+        match code:
+            case Reason.missing:
+                return ": no way leads there"
+            case Reason.refused:
+                return ": nobody listens there"
+            case Reason.invalid_name:
+                return ": not a port"
+            case _:
+                return ""
 
     # The four parts of a dotted address, the first in the highest byte.
     parse_address(address=string) -> null(int):

@@ -78,15 +78,9 @@ void addHoldersOfBases(AccessState& state) {
   Map<Id<Type>, std::vector<Id<Declaration>>> direct = state.holders;
   for (Id<Declaration> id : context.declarations.ids()) {
     if (declarationKindOf(context, id) != DeclarationKind::Interface) continue;
-    std::vector<Id<Declaration>> pending = context.declarations[id].interfaces;
-    Set<Id<Declaration>> visited;
-    while (!pending.empty()) {
-      Id<Declaration> next = pending.back();
-      pending.pop_back();
-      if (!visited.add(next)) continue;
-      const Declaration& base = context.declarations[next];
-      pending.insert(pending.end(), base.interfaces.begin(), base.interfaces.end());
-      const std::vector<Id<Declaration>>* records = direct.find(base.valueType);
+    for (Id<Declaration> base : allInterfaces(context, id)) {
+      const std::vector<Id<Declaration>>* records =
+          direct.find(context.declarations[base].valueType);
       if (records == nullptr) continue;
       std::vector<Id<Declaration>>& own = state.holders[context.declarations[id].valueType];
       own.insert(own.end(), records->begin(), records->end());

@@ -223,6 +223,14 @@ struct JoinedPaths {
       if (!path.assigned[i]) result.assigned[i] = false;
     }
   }
+  /// The flow goes on where all paths meet.
+  void leaveIn(InitFlowSet& set) {
+    if (result.isTerminated) {
+      set.isTerminated = true;
+    } else {
+      set = std::move(result);
+    }
+  }
 };
 
 void walkInitAssignment(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
@@ -269,11 +277,7 @@ void walkInitBranches(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
   }
   if (Id<SyntaxNode> otherwise = nodeChildC(context, id)) walkInitBlock(state, set, otherwise);
   joined.add(set);
-  if (joined.result.isTerminated) {
-    set.isTerminated = true;
-  } else {
-    set = std::move(joined.result);
-  }
+  joined.leaveIn(set);
 }
 
 void walkInitCases(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
@@ -288,11 +292,7 @@ void walkInitCases(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {
     catchesAll |= hasNodeFlag(context.tree.nodes[branch], NodeFlag::CatchAll);
   }
   if (!catchesAll) joined.add(set);
-  if (joined.result.isTerminated) {
-    set.isTerminated = true;
-  } else {
-    set = std::move(joined.result);
-  }
+  joined.leaveIn(set);
 }
 
 void walkInitStatement(InitState& state, InitFlowSet& set, Id<SyntaxNode> id) {

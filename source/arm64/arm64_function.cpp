@@ -193,7 +193,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   if (generator.hasFrame) emitEarlyTest(generator, emitCondBranchPlaceholder);
   emitPrologue(generator);
   emitBlocks(generator);
-  emitEarlyReturn(generator);
+  if (emitEarlyReturn(generator, patchBranch)) emitReturn(emitter);
 
   for (auto [position, target] : generator.branchFixups) {
     patchBranch(emitter, position, offsetOf(generator, target));

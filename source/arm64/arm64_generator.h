@@ -115,8 +115,6 @@ int32_t stackBytesOf(std::span<const ArgumentPlace> places);
 /// Memory of the frame by its displacement, which counts from where the function found the stack.
 Arm64Memory frameMemory(const Arm64Generator& generator, int32_t displacement);
 bool needsStackCheck(const Arm64Generator& generator);
-/// Behind the last block.
-void emitEarlyReturn(Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(Arm64Generator& generator);

@@ -211,16 +211,4 @@ void leaveCallFrame(Arm64Generator& generator) {
 
 // --- Returning before there is a frame ---
 
-void emitEarlyReturn(Arm64Generator& generator) {
-  if (!generator.earlyReturn.block) return;
-  Arm64Emitter& emitter = generator.emitter;
-  patchBranch(emitter, generator.earlyReturn.jump, emitter.position());
-  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
-  Id<LirNode> value = generator.at(last).a;
-  emitBeforeFrame(generator, [&] {
-    if (value) loadReturnedValue(generator, value);
-  });
-  emitReturn(emitter);
-}
-
 }  // namespace rung

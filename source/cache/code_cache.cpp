@@ -24,9 +24,10 @@ std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t ch
   return Bytes(first, first + std::ptrdiff_t(entry->length));
 }
 
-void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check, Bytes bytes) {
+void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check,
+                    std::span<const uint8_t> bytes) {
   cache.pendingSize += int64_t(bytes.size()) + codeCacheEntryHeader;
-  cache.pending.push_back({key, check, std::move(bytes)});
+  cache.pending.push_back({key, check, Bytes(bytes.begin(), bytes.end())});
   cache.used.add(key);
 }
 

@@ -47,6 +47,6 @@ constexpr int64_t codeCacheEntryHeader = 32;  // key, check, length and checksum
 
 /// Counts a hit or a miss. Bytes that have changed in their file are a miss.
 std::optional<Bytes> codeCacheLookup(CodeCache& cache, uint64_t key, uint64_t check);
-void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check, Bytes bytes);
+void codeCacheStore(CodeCache& cache, uint64_t key, uint64_t check, std::span<const uint8_t> bytes);
 
 }  // namespace rung

@@ -123,8 +123,6 @@ TEST(StructuralHash, ToldByStructureAndNames) {
     StructuralHashContext context{module};
     StructuralHasher hasher;
     EXPECT_TRUE(hashFunctionStructure(context, hasher, function));
-    SymbolNumbers numbers;
-    hashInternalSymbols(module, hasher, numbers, function);
     return hasher;
   };
   StructuralHasher plain = hashOf({});

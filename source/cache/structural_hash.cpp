@@ -1,5 +1,7 @@
 #include "cache/structural_hash.h"
 
+#include <array>
+
 #include "lir/low_ir_builder.h"
 
 namespace rung {
@@ -11,9 +13,7 @@ namespace {
 constexpr int64_t none = -1;
 
 /// Several small numbers in one.
-constexpr int64_t packed(uint64_t high, uint64_t low) {
-  return int64_t(high << 32 | uint32_t(low));
-}
+constexpr uint64_t packed(uint64_t high, uint64_t low) { return high << 32 | uint32_t(low); }
 
 void hashSignature(const LowIrModule& module, StructuralHasher& hasher, Id<LirSignature> id) {
   if (!id) return mixValue(hasher, none);
@@ -98,6 +98,61 @@ bool findPlace(const std::vector<int32_t>& places, int32_t firstPlace, int32_t i
   return true;
 }
 
+/// Signatures are few, and calls many.
+uint64_t signatureHash(StructuralHashContext& context, Id<LirSignature> id) {
+  if (!id) return 0;
+  if (size_t(id.index) >= context.signatures.size()) {
+    context.signatures.resize(size_t(context.module.signatures.size()));
+  }
+  std::optional<uint64_t>& known = context.signatures[size_t(id.index)];
+  if (!known) {
+    StructuralHasher hasher;
+    hashSignature(context.module, hasher, id);
+    known = hasher.key;
+  }
+  return *known;
+}
+
+StructuralHasher symbolHash(StructuralHashContext& context, Id<LirSymbol> id) {
+  if (size_t(id.index) >= context.symbols.size()) {
+    context.symbols.resize(size_t(context.module.symbols.size()));
+  }
+  if (!context.symbols[size_t(id.index)].isKnown) {
+    StructuralHasher own;
+    hashSymbol(context, own, id);
+    // What leads back to data that is being hashed has another hash when it is asked for alone.
+    if (context.symbols[size_t(id.index)].isInProgress) return own;
+    context.symbols[size_t(id.index)].hash = own;
+    context.symbols[size_t(id.index)].isKnown = true;
+  }
+  return context.symbols[size_t(id.index)].hash;
+}
+
+/// 0 for a symbol that others can see, too.
+int32_t symbolNumber(StructuralHashContext& context, Id<LirSymbol> id) {
+  if (context.module.symbols[id].linkage != LirLinkage::Internal) return 0;
+  if (size_t(id.index) >= context.symbolNumbers.size()) {
+    context.symbolNumbers.resize(size_t(context.module.symbols.size()));
+  }
+  int32_t& number = context.symbolNumbers[size_t(id.index)];
+  if (number < context.firstNumber) number = context.nextNumber++;
+  return number - context.firstNumber + 1;
+}
+
+/// Mixes all words in one step. The products need not wait for each other, and their sum is as wide
+/// as both parts of the hash.
+void mixWords(StructuralHasher& hasher, const std::array<uint64_t, 8>& words) {
+  using Wide = unsigned __int128;
+  constexpr std::array<uint64_t, 8> salts{
+      0xa4093822299f31d1, 0x082efa98ec4e6c89, 0x452821e638d01377, 0xbe5466cf34e90c6d,
+      0xc0ac29b7c97c50dd, 0x3f84d5b5b5470917, 0x9216d5d98979fb1b, 0xd1310ba698dfb5ad};
+  Wide sum = 0;
+  for (size_t i = 0; i < words.size(); i += 2) {
+    sum += Wide(words[i] + salts[i]) * (words[i + 1] + salts[i + 1]);
+  }
+  mixParts(hasher, uint64_t(sum), uint64_t(sum >> 64));
+}
+
 bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const LirNode& node) {
   const LowIrModule& module = context.module;
   auto nodePlace = [&](Id<LirNode> id, int32_t& position) {
@@ -113,28 +168,22 @@ bool hashNode(StructuralHashContext& context, StructuralHasher& hasher, const Li
       !blockPlace(target, places[3]) || !blockPlace(falseTarget, places[4])) {
     return false;
   }
-  mixValue(hasher, packed(uint64_t(kind) | uint64_t(type) << 8 | uint64_t(maySuspend) << 16 |
-                              uint64_t(isSlowPath) << 17,
-                          uint64_t(code)));
-  mixValue(hasher, packed(uint64_t(places[0]), uint64_t(places[1])));
-  mixValue(hasher, packed(uint64_t(places[2]), uint64_t(operands.count)));
-  mixValue(hasher, packed(uint64_t(places[3]), uint64_t(places[4])));
-  if (isCall(kind)) {
-    hashSignature(module, hasher, lirCallSignature(node));
-  } else {
-    mixValue(hasher, immediate);
-  }
-  if (symbol) {
-    hashSymbolInto(context, hasher, symbol);
-  } else {
-    mixValue(hasher, none);
-  }
+  StructuralHasher named = symbol ? symbolHash(context, symbol) : StructuralHasher{};
+  int32_t number = symbol ? symbolNumber(context, symbol) : -1;
+  uint64_t value =
+      isCall(kind) ? signatureHash(context, lirCallSignature(node)) : uint64_t(immediate);
+  mixWords(hasher, {packed(uint64_t(kind) | uint64_t(type) << 8 | uint64_t(maySuspend) << 16 |
+                               uint64_t(isSlowPath) << 17,
+                           uint64_t(code)),
+                    packed(uint64_t(places[0]), uint64_t(places[1])),
+                    packed(uint64_t(places[2]), uint64_t(operands.count)),
+                    packed(uint64_t(places[3]), uint64_t(places[4])), value,
+                    packed(uint64_t(blocks.count), uint64_t(number)), named.key, named.check});
   for (Id<LirNode> operand : module.operandPool[operands]) {
     int32_t position;
     if (!nodePlace(operand, position)) return false;
     mixValue(hasher, position);
   }
-  mixValue(hasher, blocks.count);
   for (Id<LirBlock> block : module.blockPool[blocks]) {
     int32_t position;
     if (!blockPlace(block, position)) return false;
@@ -211,18 +260,7 @@ void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
 }
 
 void hashSymbolInto(StructuralHashContext& context, StructuralHasher& hasher, Id<LirSymbol> id) {
-  if (size_t(id.index) >= context.symbols.size()) {
-    context.symbols.resize(size_t(context.module.symbols.size()));
-  }
-  if (!context.symbols[size_t(id.index)].isKnown) {
-    StructuralHasher own;
-    hashSymbol(context, own, id);
-    // What leads back to data that is being hashed has another hash when it is asked for alone.
-    if (context.symbols[size_t(id.index)].isInProgress) return mixHash(hasher, own);
-    context.symbols[size_t(id.index)].hash = own;
-    context.symbols[size_t(id.index)].isKnown = true;
-  }
-  mixHash(hasher, context.symbols[size_t(id.index)].hash);
+  mixHash(hasher, symbolHash(context, id));
 }
 
 bool hashFunctionStructure(StructuralHashContext& context, StructuralHasher& hasher,
@@ -250,18 +288,6 @@ std::vector<Id<LirNode>> functionNodeIds(const LowIrModule& module, Id<LirFuncti
     ids.insert(ids.end(), nodes.begin(), nodes.end());
   }
   return ids;
-}
-
-void hashInternalSymbols(const LowIrModule& module, StructuralHasher& hasher,
-                         SymbolNumbers& numbers, Id<LirFunction> function) {
-  for (Id<LirBlock> block : module.functions[function].blocks) {
-    for (Id<LirNode> id : module.blocks[block].nodes) {
-      Id<LirSymbol> symbol = module.nodes[id].symbol;
-      if (!symbol || module.symbols[symbol].linkage != LirLinkage::Internal) continue;
-      numbers.add(symbol, int32_t(numbers.size()));
-      mixValue(hasher, *numbers.find(symbol));
-    }
-  }
 }
 
 }  // namespace rung

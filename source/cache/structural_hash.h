@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -16,11 +17,14 @@ struct StructuralHasher {
   friend bool operator==(const StructuralHasher&, const StructuralHasher&) = default;
 };
 
-inline void mixValue(StructuralHasher& hasher, int64_t value) {
-  hasher.key = (hasher.key ^ uint64_t(value)) * 0x9e3779b97f4a7c15;
+inline void mixParts(StructuralHasher& hasher, uint64_t forKey, uint64_t forCheck) {
+  hasher.key = (hasher.key ^ forKey) * 0x9e3779b97f4a7c15;
   hasher.key ^= hasher.key >> 31;
-  hasher.check = (hasher.check + uint64_t(value) + 1) * 0xc2b2ae3d27d4eb4f;
+  hasher.check = (hasher.check + forCheck + 1) * 0xc2b2ae3d27d4eb4f;
   hasher.check ^= hasher.check >> 29;
+}
+inline void mixValue(StructuralHasher& hasher, int64_t value) {
+  mixParts(hasher, uint64_t(value), uint64_t(value));
 }
 inline void mixHash(StructuralHasher& hasher, const StructuralHasher& other) {
   mixValue(hasher, int64_t(other.key));
@@ -45,6 +49,14 @@ struct StructuralHashContext {
     bool isInProgress = false;  // its data leads back to it
   };
   std::vector<SymbolHash> symbols{};
+  std::vector<std::optional<uint64_t>> signatures{};
+
+  /// Data that only its unit sees counts by its contents, and two pieces of it may be alike. So
+  /// each use of such a symbol also counts by a number, which tells functions apart that use one of
+  /// them twice, or both. Smaller numbers than the first one belong to earlier functions.
+  std::vector<int32_t> symbolNumbers{};
+  int32_t firstNumber = 1;
+  int32_t nextNumber = 1;
 
   // Where each node and block stands in the current function, counted from `firstPlace`. Those of
   // other functions have smaller numbers.
@@ -57,6 +69,10 @@ struct StructuralHashContext {
 /// What the module says about all of its functions. A field that back ends or passes read must be
 /// among them.
 void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher);
+/// The next functions number their symbols anew.
+inline void forgetSymbolNumbers(StructuralHashContext& context) {
+  context.firstNumber = context.nextNumber;
+}
 /// False when the function refers to something that belongs to another one; then the hash is of no
 /// use.
 bool hashFunctionStructure(StructuralHashContext& context, StructuralHasher& hasher,
@@ -66,12 +82,5 @@ void hashSymbolInto(StructuralHashContext& context, StructuralHasher& hasher, Id
 
 /// The nodes in the order of the function's blocks.
 std::vector<Id<LirNode>> functionNodeIds(const LowIrModule& module, Id<LirFunction> function);
-
-/// Symbols by their first use.
-using SymbolNumbers = Map<Id<LirSymbol>, int32_t>;
-/// Data that only its unit sees counts by its contents, and two pieces of it may be alike. This
-/// tells functions apart that use one of them twice, or both.
-void hashInternalSymbols(const LowIrModule& module, StructuralHasher& hasher,
-                         SymbolNumbers& numbers, Id<LirFunction> function);
 
 }  // namespace rung

@@ -234,6 +234,21 @@ bool isRecordFunction(const CompilationContext& context, const Function& functio
   return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
 }
 
+const std::vector<Id<Function>>& functionsOf(UnitCache& cache, size_t unit) {
+  if (cache.functionsOfUnits.empty()) {
+    const CompilationContext& context = cache.state.context;
+    cache.functionsOfUnits.resize(cache.partition.names.size());
+    for (Id<Function> id : context.functions.ids()) {
+      Id<Declaration> owner = context.functions[id].owner;
+      if (!owner) continue;
+      Id<Module> module = context.declarations[owner].module;
+      int32_t number = cache.partition.unitOfModule[size_t(module.index)];
+      cache.functionsOfUnits[size_t(number)].push_back(id);
+    }
+  }
+  return cache.functionsOfUnits[unit];
+}
+
 const UnitInterface& interfaceOf(UnitCache& cache, const std::string& unit) {
   if (const UnitCacheRecord* record = cache.find(unit)) return record->interface;
   if (!cache.interfaces.contains(unit)) {
@@ -241,7 +256,8 @@ const UnitInterface& interfaceOf(UnitCache& cache, const std::string& unit) {
     UnitInterface made;
     if (found != cache.partition.names.end()) {
       size_t number = size_t(found - cache.partition.names.begin());
-      made = describeUnit(cache.state.context, cache.partition.modules[number]);
+      made = describeUnit(cache.state.context, cache.partition.modules[number],
+                          functionsOf(cache, number));
     }
     cache.interfaces.add(unit, std::move(made));
   }
@@ -386,7 +402,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
 }
 
 bool isObjectCodeSound(const UnitCacheRecord& record) {
-  return checksumOf(record.objectCode) == record.objectChecksum;
+  bool isFromCompiler = record.file.empty();
+  return isFromCompiler || checksumOf(record.objectCode) == record.objectChecksum;
 }
 
 void applyCachedUnitRecords(UnitCache& cache) {

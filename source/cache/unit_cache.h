@@ -46,7 +46,8 @@ struct UnitCache {
   Map<std::string, Validity> validity{};
   std::vector<UnitCondition> interfaceConditions{};
   std::vector<UnitCondition> taskConditions{};
-  UnitPartition partition{};                     // once the program is loaded
+  UnitPartition partition{};                                  // once the program is loaded
+  std::vector<std::vector<Id<Function>>> functionsOfUnits{};  // when the first one is described
   Map<std::string, UnitInterface> interfaces{};  // of units that are compiled in this pass
 
   const UnitCacheRecord* find(const std::string& unit) const;  // none when it must be compiled

@@ -369,18 +369,12 @@ BodyForms findForms(const CompilationContext& context, Id<SyntaxNode> body) {
 }  // namespace
 
 UnitInterface describeUnit(const CompilationContext& context,
-                           const std::vector<Id<Module>>& modules) {
+                           const std::vector<Id<Module>>& modules,
+                           const std::vector<Id<Function>>& functions) {
   UnitInterface unit;
   InterfaceBuilder builder{context};
-  std::vector<Id<Function>> functions;
-  std::vector<bool> isOfUnit(size_t(context.modules.size()));
-  for (Id<Module> module : modules) isOfUnit[size_t(module.index)] = true;
-  for (Id<Function> id : context.functions.ids()) {
-    const Function& row = context.functions[id];
-    if (!row.owner) continue;
-    if (!isOfUnit[size_t(context.declarations[row.owner].module.index)]) continue;
-    functions.push_back(id);
-    if (row.node) builder.functionOfNode.add(row.node, id);
+  for (Id<Function> id : functions) {
+    if (context.functions[id].node) builder.functionOfNode.add(context.functions[id].node, id);
   }
   Id<Module> first = modules.front();
   if (isLibraryModule(context, first) && context.modules[first].name == coreModuleName) {

@@ -37,8 +37,10 @@ struct UnitInterface {
 /// comes too late for the hash.
 constexpr uint64_t runsTasksFlag = 32;
 
+/// `functions` are those of the modules' declarations.
 UnitInterface describeUnit(const CompilationContext& context,
-                           const std::vector<Id<Module>>& modules);
+                           const std::vector<Id<Module>>& modules,
+                           const std::vector<Id<Function>>& functions);
 
 /// Changes when other functions of the unit may let tasks run.
 uint64_t hashOfTasks(const CompilationContext& context, const UnitInterface& unit);

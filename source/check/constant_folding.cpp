@@ -139,30 +139,20 @@ std::optional<int64_t> foldIntegerBinary(TokenKind operation, int64_t a, int64_t
                                          bool isUnsignedType) {
   uint64_t ua = uint64_t(a);
   uint64_t ub = uint64_t(b);
-  int64_t result = 0;
-  uint64_t unsignedResult = 0;
+  auto exact = [&](auto overflows) -> std::optional<int64_t> {
+    int64_t result = 0;
+    uint64_t unsignedResult = 0;
+    if (isUnsignedType ? overflows(ua, ub, &unsignedResult) : overflows(a, b, &result)) return {};
+    return isUnsignedType ? int64_t(unsignedResult) : result;
+  };
   switch (operation) {
     case TokenKind::Plus:
-      if (isUnsignedType) {
-        if (__builtin_add_overflow(ua, ub, &unsignedResult)) return {};
-        return int64_t(unsignedResult);
-      }
-      if (__builtin_add_overflow(a, b, &result)) return {};
-      return result;
+      return exact([](auto x, auto y, auto* sum) { return __builtin_add_overflow(x, y, sum); });
     case TokenKind::Minus:
-      if (isUnsignedType) {
-        if (__builtin_sub_overflow(ua, ub, &unsignedResult)) return {};
-        return int64_t(unsignedResult);
-      }
-      if (__builtin_sub_overflow(a, b, &result)) return {};
-      return result;
+      return exact([](auto x, auto y, auto* rest) { return __builtin_sub_overflow(x, y, rest); });
     case TokenKind::Star:
-      if (isUnsignedType) {
-        if (__builtin_mul_overflow(ua, ub, &unsignedResult)) return {};
-        return int64_t(unsignedResult);
-      }
-      if (a == smallestInt || __builtin_mul_overflow(a, b, &result)) return {};
-      return result;
+      if (a == smallestInt && !isUnsignedType) return {};
+      return exact([](auto x, auto y, auto* all) { return __builtin_mul_overflow(x, y, all); });
     case TokenKind::Slash:
     case TokenKind::SlashSlash:
     case TokenKind::Percent: {

@@ -54,7 +54,7 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
       addCheckNote(state, error, joinTexts("the module ", other, " has it"));
     } else {
       addSimilarNameNote(state, error, import.text, row.declarations,
-                         [&](Id<Declaration> other) { return context.declarations[other].name; });
+                         [&](Id<Declaration> known) { return context.declarations[known].name; });
     }
     names.missingNames.add(import.secondText);
     return;

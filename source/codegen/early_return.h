@@ -51,4 +51,18 @@ void emitEarlyTest(Generator& generator, EmitJumpIf emitJumpIf) {
   });
 }
 
+/// Behind the last block: where the jump of the test leads, up to the return itself. False when
+/// there is no such test. `patchJump` lets the jump lead to a place in the code.
+template <typename Generator, typename PatchJump>
+bool emitEarlyReturn(Generator& generator, PatchJump patchJump) {
+  const EarlyReturn& early = generator.earlyReturn;
+  if (!early.block) return false;
+  patchJump(generator.emitter, early.jump, generator.emitter.position());
+  Id<LirNode> value = generator.at(generator.module.blocks[early.block].nodes.back()).a;
+  emitBeforeFrame(generator, [&] {
+    if (value) loadReturnedValue(generator, value);
+  });
+  return true;
+}
+
 }  // namespace rung

@@ -229,78 +229,95 @@ Liveness computeLiveness(AllocationState& state) {
   return live;
 }
 
+/// The current block while ranges are collected.
+struct BlockSpan {
+  int start = 0;
+  int end = 0;
+  int64_t weight = 0;
+  std::vector<int> mentioned{};  // candidates that live there
+};
+
+void mention(AllocationState& state, BlockSpan& span, Candidate& candidate) {
+  if (std::exchange(candidate.isMentioned, true)) return;
+  span.mentioned.push_back(int(&candidate - state.candidates.data()));
+}
+
+/// An operation other than phis and parameters, which have no position of their own.
+void collectOperation(AllocationState& state, BlockSpan& span, Id<LirNode> id, int position) {
+  const LirNode& node = state.module.nodes[id];
+  forEachCandidateRead(state, node, [&](Candidate& candidate) {
+    candidate.weight += span.weight;
+    candidate.lastUsedAt = position;
+    mention(state, span, candidate);
+  });
+  if (Candidate* own = state.find(id)) own->weight += span.weight;
+  state.operations.push_back({id, position});
+  int callPoint = callPointOf(state.allocator.rules, node, position);
+  if (callPoint < 0) return;
+  state.callPoints.push_back({callPoint, id, state.callWeight});
+  bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
+  state.callWeight += isOwn ? span.weight : forbiddenCrossing;
+}
+
+/// Adds the ranges of a block that is complete.
+void closeRanges(AllocationState& state, BlockSpan& span) {
+  for (int index : span.mentioned) {
+    Candidate& candidate = state.candidates[size_t(index)];
+    int start = candidate.definedAt >= 0 ? candidate.definedAt : span.start;
+    int end = candidate.isLiveOut ? span.end + 1 : std::max(candidate.lastUsedAt, start);
+    bool isPhi =
+        candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
+    if (isPhi) end = std::max(end, span.start + 1);
+    // Through several blocks a value has one range, which keeps large functions fast.
+    bool goesOn = !candidate.ranges.empty() && candidate.ranges.back().end + 1 == start;
+    if (goesOn) {
+      candidate.ranges.back().end = end;
+    } else {
+      candidate.ranges.push_back({start, end});
+    }
+    candidate.definedAt = candidate.lastUsedAt = -1;
+    candidate.isMentioned = candidate.isLiveOut = false;
+  }
+  span.mentioned.clear();
+}
+
 /// Collects ranges, weights and calls block by block.
 void collectRanges(AllocationState& state) {
   Liveness live = computeLiveness(state);
-  std::vector<int> mentioned;
-  auto mention = [&](Candidate& candidate) {
-    if (!std::exchange(candidate.isMentioned, true)) {
-      mentioned.push_back(int(&candidate - state.candidates.data()));
-    }
-  };
+  BlockSpan span;
   int position = 0;
   for (size_t block = 0; block < state.blocks.size(); block++) {
-    int blockStart = position;
-    position += 2;
-    int blockEnd = position;
     int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
-    int64_t weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+    span.start = position;
+    span.end = position + 2;
+    span.weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+    position += 2;
     for (Id<LirNode> id : state.nodesOf(block)) {
       const LirNode& node = state.module.nodes[id];
-      Candidate* own = state.find(id);
       int at = position;
       if (node.kind == LirOpKind::Phi) {
-        at = blockStart;
+        at = span.start;
         for (Id<LirNode> value : lirOperands(state.module, node)) {
-          if (Candidate* incoming = state.find(value)) incoming->weight += weight;
+          if (Candidate* incoming = state.find(value)) incoming->weight += span.weight;
         }
       } else if (node.kind == LirOpKind::Parameter) {
         at = 0;
       } else {
-        blockEnd = position;
+        span.end = position;
         position += 2;
-        forEachCandidateRead(state, node, [&](Candidate& candidate) {
-          candidate.weight += weight;
-          candidate.lastUsedAt = at;
-          mention(candidate);
-        });
-        if (own != nullptr) own->weight += weight;
-        state.operations.push_back({id, at});
-        int callPoint = callPointOf(state.allocator.rules, node, at);
-        if (callPoint >= 0) {
-          state.callPoints.push_back({callPoint, id, state.callWeight});
-          bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
-          state.callWeight += isOwn ? weight : forbiddenCrossing;
-        }
+        collectOperation(state, span, id, at);
       }
-      if (own != nullptr) {
+      if (Candidate* own = state.find(id)) {
         own->definedAt = at;
-        mention(*own);
+        mention(state, span, *own);
       }
     }
-    for (int index : live.in[block]) mention(state.candidates[size_t(index)]);
+    for (int index : live.in[block]) mention(state, span, state.candidates[size_t(index)]);
     for (int index : live.out[block]) {
-      mention(state.candidates[size_t(index)]);
+      mention(state, span, state.candidates[size_t(index)]);
       state.candidates[size_t(index)].isLiveOut = true;
     }
-    for (int index : mentioned) {
-      Candidate& candidate = state.candidates[size_t(index)];
-      int start = candidate.definedAt >= 0 ? candidate.definedAt : blockStart;
-      int end = candidate.isLiveOut ? blockEnd + 1 : std::max(candidate.lastUsedAt, start);
-      bool isPhi =
-          candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
-      if (isPhi) end = std::max(end, blockStart + 1);
-      // Through several blocks a value has one range, which keeps large functions fast.
-      bool goesOn = !candidate.ranges.empty() && candidate.ranges.back().end + 1 == start;
-      if (goesOn) {
-        candidate.ranges.back().end = end;
-      } else {
-        candidate.ranges.push_back({start, end});
-      }
-      candidate.definedAt = candidate.lastUsedAt = -1;
-      candidate.isMentioned = candidate.isLiveOut = false;
-    }
-    mentioned.clear();
+    closeRanges(state, span);
   }
 }
 

@@ -353,7 +353,7 @@ int64_t runPipeline(TargetBuild& build) {
     lowerToMidLevelIr(build, program);
     checkMidLevelIr(build, program);
   }
-  if (units && needsWholeSources(build, *units)) return 1;
+  if (units && needsWholeSources(build, program, *units)) return 1;
   printDiagnosticsSummary(build);
   if (!isLoaded || errorCount > 0) return 1;
   if (options.mode == BuildMode::CheckOnly) return 0;

@@ -2,6 +2,7 @@
 
 #include "driver/output_files.h"
 #include "driver/target_build.h"
+#include "platform/run_directory.h"
 #include "support/text.h"
 
 namespace rung {
@@ -29,12 +30,12 @@ std::string quoteWords(const platform::Words& words) {
 
 int64_t runExecutable(TargetBuild& build, std::string_view program) {
   std::string temporary = platform::temporaryDirectory();
-  std::string directory = platform::createPrivateDirectory(temporary, "rung-");
-  if (directory.empty()) {
+  platform::RunDirectory directory(temporary);
+  if (directory.path().empty()) {
     printErrorLine(*build.options.sink, joinTexts("cannot write ", temporary, "\n"));
     return 1;
   }
-  std::string path = joinTexts(directory, "/", build.baseName);
+  std::string path = joinTexts(directory.path(), "/", build.baseName);
   int64_t code = 1;
   if (writeOutputFile(build, program, path)) {
     platform::Words words = build.options.programArguments;
@@ -49,7 +50,6 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
                                      targetText(build.pair), "\n"));
     }
   }
-  platform::deleteTree(directory);
   return code;
 }
 

@@ -26,9 +26,11 @@ bool usesCachedTexts(const TargetBuild& build) {
                              [](const Module& module) { return module.isCached; });
 }
 
-/// Whether whole sources might give other errors. The declarations of the library are all that a
-/// program sees of it, but an error that lies there shows its line.
-bool mayChangeErrors(const TargetBuild& build) {
+/// Whether whole sources might give other errors. The declarations of the library are all that the
+/// checker sees of it, but an error that lies there shows its line. What a lowered program does wrong
+/// depends on the bodies, too.
+bool mayChangeErrors(const TargetBuild& build, const IrProgram& program) {
+  if (program.functions.size() > 0) return usesCachedTexts(build);
   const DiagnosticStore& store = *build.diagnostics;
   auto isInCachedText = [&](const Diagnostic& diagnostic) {
     Id<SourceFile> file = fileOf(diagnostic.location);
@@ -51,32 +53,17 @@ bool askForWholeSources(TargetBuild& build) {
   return true;
 }
 
+/// Puts the program together from units, each of which has at least the functions that the others
+/// ask for.
 struct UnitCompiler {
   TargetBuild& build;
   IrProgram& program;
   UnitCache& cache;
   LinkJob job{};
   std::vector<Text> initializers{};  // of all units but the main one
-  const Set<std::string>* neededNames = nullptr;
-  Set<std::string> leftOut{};  // link names of functions that nobody needed
-
-  Bytes compile(int32_t unit, bool serialize) {
-    bool isMain = unit == cache.partition.mainUnit;
-    LowIrModule module;
-    CodegenState state = newCodegenState(*build.context, program, module);
-    setCodegenModule(state, unit, cache.partition.unitOfModule,
-                     Text(cache.partition.names[size_t(unit)]), isMain,
-                     isMain ? initializers : std::vector<Text>{});
-    state.neededNames = isMain ? nullptr : neededNames;
-    generateLirModule(state);
-    leftOut.clear();
-    for (Id<IrFunction> function : state.heldBack) {
-      leftOut.add(module.functions[state.lirFunctionOf[function]].linkName.string());
-    }
-    promoteLocals(module);
-    return compileUnitToObject(job, module, build.context->diagnostics.files,
-                               isMain ? state.entryFunction : Id<LirFunction>{}, serialize);
-  }
+  std::vector<CompiledUnit> units{};
+  std::vector<bool> isCompiled{};  // in this pass; the others come from the build cache
+  Set<std::string> neededNames{};  // link names of functions that a unit asks others for
 };
 
 /// For whoever wants to look at them.
@@ -101,76 +88,133 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
   }
 }
 
-/// For the compiler that is being built.
-void keepLibraryUnit(UnitCompiler& compiler) {
-  UnitCache& cache = compiler.cache;
-  const std::vector<std::string>& names = cache.partition.names;
-  auto unit = int32_t(std::ranges::find(names, coreSymbolName) - names.begin());
-  addLibraryRecord(cache, unit, compiler.compile(unit, true), *compiler.build.libraryUnits);
+/// Programs find functions by their names, and whoever looks at units wants to see whole ones.
+bool needsWholeUnits(const UnitCompiler& compiler) {
+  const TargetBuild& build = compiler.build;
+  return build.context->hasNameTable || build.libraryUnits != nullptr || copyDirectory();
+}
+
+/// The first build of a unit leaves out what the program does not need. Whoever changes a unit, or
+/// asks for more of it, will soon do so again: from then on it is complete.
+bool isCompiledWhole(const UnitCompiler& compiler, int32_t unit) {
+  const UnitCache& cache = compiler.cache;
+  const UnitCacheRecord* old = cache.loaded.find(cache.partition.names[size_t(unit)]);
+  return unit == cache.partition.mainUnit || (old != nullptr && !old->file.empty()) ||
+         needsWholeUnits(compiler);
+}
+
+void collectNeededNames(UnitCompiler& compiler, const CompiledUnit& unit) {
+  const std::vector<ObjectSymbol>& places = unit.module.symbols;
+  for (size_t i = 0; i < unit.symbols.size(); i++) {
+    const UnitSymbol& symbol = unit.symbols[i];
+    bool isDefined = i < places.size() && places[i].section != SectionKind::Undefined;
+    if (isDefined || symbol.isLeftOut || symbol.kind != LirSymbolKind::Function) continue;
+    compiler.neededNames.add(std::string(symbol.name));
+  }
+}
+
+void compileUnit(UnitCompiler& compiler, int32_t unit) {
+  TargetBuild& build = compiler.build;
+  const UnitPartition& partition = compiler.cache.partition;
+  bool isMain = unit == partition.mainUnit;
+  LowIrModule module;
+  CodegenState state = newCodegenState(*build.context, compiler.program, module);
+  setCodegenModule(state, unit, partition.unitOfModule, Text(partition.names[size_t(unit)]), isMain,
+                   isMain ? compiler.initializers : std::vector<Text>{});
+  if (!isCompiledWhole(compiler, unit)) state.neededNames = &compiler.neededNames;
+  generateLirModule(state);
+  promoteLocals(module);
+  CompiledUnit compiled =
+      compileUnitToObject(compiler.job, module, build.context->diagnostics.files,
+                          isMain ? state.entryFunction : Id<LirFunction>{});
+  for (Id<IrFunction> function : state.heldBack) {
+    Id<LirSymbol> symbol = module.functions[state.lirFunctionOf[function]].symbol;
+    compiled.symbols[size_t(symbol.index)].isLeftOut = true;
+  }
+  collectNeededNames(compiler, compiled);
+  compiler.units[size_t(unit)] = std::move(compiled);
+  compiler.isCompiled[size_t(unit)] = true;
 }
 
 /// False when the kept code is damaged.
-bool addUnit(UnitCompiler& compiler, int32_t unit) {
-  UnitCache& cache = compiler.cache;
-  const std::string& name = cache.partition.names[size_t(unit)];
-  if (const UnitCacheRecord* record = cache.find(name)) {
-    keepReads(compiler.build, *record);
-    if (!isObjectCodeSound(*record) || !addCompiledUnit(compiler.job, record->objectCode, 0)) {
-      return false;
-    }
-    copyUnit(name, record->objectCode);
-    completeRecord(cache, unit);
-    return true;
+bool takeKeptUnit(UnitCompiler& compiler, int32_t unit, const UnitCacheRecord& record) {
+  keepReads(compiler.build, record);
+  if (!isObjectCodeSound(record) || !addCompiledUnit(compiler.job, record.objectCode, 0)) {
+    return false;
   }
-  Bytes bytes = compiler.compile(unit, true);
-  copyUnit(name, bytes);
-  storeCompiledUnit(cache, unit, bytes);
+  compiler.units[size_t(unit)] = std::move(compiler.job.units.back());
+  compiler.job.units.pop_back();
+  collectNeededNames(compiler, compiler.units[size_t(unit)]);
+  copyUnit(compiler.cache.partition.names[size_t(unit)], record.objectCode);
+  completeRecord(compiler.cache, unit);
   return true;
 }
 
-/// Nobody will use the units again: each gets only what the program needs of it. Those that came
-/// with the compiler are whole.
-void compileForThisProgram(UnitCompiler& compiler) {
+/// Whether a function is missing that the program needs. With `wantsAll` any will do.
+bool lacksFunction(const UnitCompiler& compiler, int32_t unit, bool wantsAll) {
+  return std::ranges::any_of(compiler.units[size_t(unit)].symbols, [&](const UnitSymbol& symbol) {
+    return symbol.isLeftOut && (wantsAll || compiler.neededNames.contains(symbol.name));
+  });
+}
+
+/// Fills `newStaleUnits` when kept units are damaged or lack something.
+void makeUnits(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
-  std::vector<CompiledUnit>& linked = compiler.job.units;
-  Set<std::string> needed;
-  compiler.neededNames = &needed;
-  std::vector<CompiledUnit> units(partition.names.size());
-  std::vector<Set<std::string>> leftOut(units.size());
-  auto compile = [&](size_t number) {
-    const UnitCacheRecord* record = compiler.cache.find(partition.names[number]);
-    if (record == nullptr) {
-      compiler.compile(int32_t(number), false);
-      leftOut[number] = compiler.leftOut;
-    } else {
-      check(addCompiledUnit(compiler.job, record->objectCode, 0), "the compiler is undamaged");
-    }
-    CompiledUnit& unit = units[number] = std::move(linked.back());
-    linked.pop_back();
-    for (size_t i = 0; i < unit.symbols.size(); i++) {
-      const UnitSymbol& symbol = unit.symbols[i];
-      bool isDefined = unit.module.symbols[i].section != SectionKind::Undefined;
-      if (isDefined || symbol.kind != LirSymbolKind::Function) continue;
-      if (!leftOut[number].contains(symbol.name)) needed.add(std::string(symbol.name));
-    }
-  };
-  auto mainUnit = size_t(partition.mainUnit);
-  compile(mainUnit);
+  std::vector<std::string>& staleUnits = compiler.build.newStaleUnits;
+  auto count = int32_t(partition.names.size());
+  compileUnit(compiler, partition.mainUnit);
   // Units use those before them. Should one ask for more of a later one, that is compiled again.
-  for (size_t number = units.size(); number-- > 0;) {
-    if (number != mainUnit) compile(number);
+  for (int32_t unit = count; unit-- > 0;) {
+    if (unit == partition.mainUnit) continue;
+    const std::string& name = partition.names[size_t(unit)];
+    const UnitCacheRecord* record = compiler.cache.find(name);
+    if (record == nullptr) {
+      compileUnit(compiler, unit);
+    } else if (!takeKeptUnit(compiler, unit, *record)) {
+      staleUnits.push_back(name);
+      return;
+    }
   }
-  for (size_t number = 0; number < units.size(); number++) {
-    bool isMissing = false;
-    for (const std::string& name : leftOut[number]) isMissing |= needed.contains(name);
-    if (!isMissing) continue;
-    compile(number);
-    number = size_t(-1);
+  for (int32_t unit = 0; unit < count; unit++) {
+    if (!compiler.isCompiled[size_t(unit)] || !lacksFunction(compiler, unit, false)) continue;
+    compileUnit(compiler, unit);
+    unit = -1;
   }
-  for (size_t number = 0; number < units.size(); number++) {
-    if (number != mainUnit) linked.push_back(std::move(units[number]));
+  // A unit that gets all of its functions may ask for more of the next one, and so on.
+  bool wantsAll = needsWholeUnits(compiler) || compiler.build.reruns >= maximumPartialReruns;
+  for (int32_t unit = 0; unit < count; unit++) {
+    if (compiler.isCompiled[size_t(unit)] || !lacksFunction(compiler, unit, wantsAll)) continue;
+    staleUnits.push_back(partition.names[size_t(unit)]);
   }
-  linked.push_back(std::move(units[mainUnit]));
+}
+
+/// For the next build, also when this one has to begin again.
+void keepCompiledUnits(UnitCompiler& compiler) {
+  const UnitPartition& partition = compiler.cache.partition;
+  if (!compiler.job.errors.empty()) return;
+  if (compiler.cache.state.compilerKey == 0 && !copyDirectory()) return;
+  for (int32_t unit = 0; unit < int32_t(partition.names.size()); unit++) {
+    if (unit == partition.mainUnit || !compiler.isCompiled[size_t(unit)]) continue;
+    Bytes bytes = serializeCompiledUnit(compiler.units[size_t(unit)]);
+    copyUnit(partition.names[size_t(unit)], bytes);
+    storeCompiledUnit(compiler.cache, unit, bytes);
+  }
+}
+
+/// For the compiler that is being built.
+void keepLibraryUnit(UnitCompiler& compiler) {
+  const std::vector<std::string>& names = compiler.cache.partition.names;
+  auto unit = int32_t(std::ranges::find(names, coreSymbolName) - names.begin());
+  compileUnit(compiler, unit);
+  addLibraryRecord(compiler.cache, unit, serializeCompiledUnit(compiler.units[size_t(unit)]),
+                   *compiler.build.libraryUnits);
+}
+
+/// The main unit is the last one.
+void collectUnits(UnitCompiler& compiler) {
+  auto main = compiler.units.begin() + compiler.cache.partition.mainUnit;
+  std::rotate(main, main + 1, compiler.units.end());
+  compiler.job.units = std::move(compiler.units);
 }
 
 }  // namespace
@@ -211,8 +255,10 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
   return !build.newStaleUnits.empty();
 }
 
-bool needsWholeSources(TargetBuild& build, UnitCache& cache) {
-  if (build.diagnostics->errorCount > 0) return mayChangeErrors(build) && askForWholeSources(build);
+bool needsWholeSources(TargetBuild& build, const IrProgram& program, UnitCache& cache) {
+  if (build.diagnostics->errorCount > 0) {
+    return mayChangeErrors(build, program) && askForWholeSources(build);
+  }
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();
 }
@@ -225,27 +271,23 @@ int64_t finishUnitBuild(TargetBuild& build, IrProgram& program, UnitCache& cache
   job.wantsSymbolMap = !build.options.symbolMapPath.empty();
   job.nameTable = build.context->hasNameTable;
   job.usesThreads = build.context->target.usesThreads;
+  const std::vector<std::string>& names = cache.partition.names;
+  compiler.units.resize(names.size());
+  compiler.isCompiled.resize(names.size());
   if (build.libraryUnits != nullptr) {
     keepLibraryUnit(compiler);
     return 0;
   }
-  const std::vector<std::string>& names = cache.partition.names;
-  int32_t mainUnit = cache.partition.mainUnit;
   for (size_t unit = 0; unit < names.size(); unit++) {
-    if (int32_t(unit) == mainUnit) continue;
+    if (int32_t(unit) == cache.partition.mainUnit) continue;
     compiler.initializers.push_back(Text(joinTexts(unitInitializerPrefix, names[unit])));
   }
-  if (cache.state.compilerKey == 0 && !copyDirectory() && !build.context->hasNameTable) {
-    compileForThisProgram(compiler);
-  } else {
-    for (size_t unit = 0; unit < names.size(); unit++) {
-      if (int32_t(unit) == mainUnit || addUnit(compiler, int32_t(unit))) continue;
-      build.newStaleUnits.push_back(names[unit]);
-      return 1;
-    }
-    compiler.compile(mainUnit, false);
-  }
+  makeUnits(compiler);
   markPhase(build.timer, "units");
+  keepCompiledUnits(compiler);
+  markPhase(build.timer, "kept units");
+  if (!build.newStaleUnits.empty()) return 1;
+  collectUnits(compiler);
   Bytes image = linkCompiledUnits(job);
   markPhase(build.timer, "link");
   if (build.pair.platform == Platform::Web) {

@@ -21,7 +21,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build, std::optional
 bool hasStaleUnits(TargetBuild& build, UnitCache& cache);
 /// After the mid-level IR was checked. True when there must be another pass: errors are reported
 /// from whole sources only.
-bool needsWholeSources(TargetBuild& build, UnitCache& cache);
+bool needsWholeSources(TargetBuild& build, const IrProgram& program, UnitCache& cache);
 
 /// Compiles the units that the cache does not have, links all, and runs or writes the program. The
 /// exit code.

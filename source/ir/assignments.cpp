@@ -272,15 +272,19 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
     return;
   }
   Id<IrPlace> place = placeOf(state, target);
-  Id<IrLocal> current = emitLoad(state, placeAddress(state, place, location), type, location);
+  Id<IrLocal> address = placeAddress(state, place, location);
+  Id<IrLocal> current = emitLoad(state, address, type, location);
   if (isCounted(state, current)) current = emitCopy(state, current, location);
   int32_t pins = pinMark(state);
   pinTemporary(state, temporary(current));
   Id<IrLocal> result = lowerAugmentedValue(state, statement, current, type);
   unpinTemporariesTo(state, pins);
   emitReleaseIfRefCounted(state, current, location);
-  // The value may have moved the place: its address is made again.
-  storeReleasingOld(state, placeAddress(state, place, location), result, type, location);
+  // The value may have moved the place: its address is made again. A map would be searched again.
+  bool stays = isScalarKind(state.context, type) && isConstantLike(state, syntax.childB) &&
+               !infoOf(state, statement).function;
+  if (!stays) address = placeAddress(state, place, location);
+  storeReleasingOld(state, address, result, type, location);
   releaseTemporariesTo(state, mark, location);
 }
 

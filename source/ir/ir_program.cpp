@@ -48,6 +48,16 @@ std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> functio
   return program.blocks[blocks[size_t(position)]].nodes;
 }
 
+std::vector<int32_t> irSuccessors(const IrProgram& program, const IrFunction& function,
+                                  int32_t position) {
+  const std::vector<Id<IrNode>>& nodes = program.blocks[function.blocks[size_t(position)]].nodes;
+  if (nodes.empty()) return {};
+  const IrNode& last = program.nodes[nodes.back()];
+  if (last.kind == IrNodeKind::Jump) return {last.thenBlock};
+  if (last.kind == IrNodeKind::Branch) return {last.thenBlock, last.elseBlock};
+  return {};
+}
+
 Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local) {
   const std::vector<IrLocal>& locals = program.functions[function].locals;
   check(local.index >= 0 && size_t(local.index) < locals.size(), "the function has this local");

@@ -346,6 +346,9 @@ int32_t newIrBlock(IrProgram& program, Id<IrFunction> function);
 /// The nodes of the block at a position of the function.
 std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> function,
                                       int32_t position);
+/// Where the block at a position of the function may lead.
+std::vector<int32_t> irSuccessors(const IrProgram& program, const IrFunction& function,
+                                  int32_t position);
 Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local);
 Id<IrString> internIrString(IrProgram& program, Text text);
 bool isOwnedParameter(const IrFunction& function, size_t position);

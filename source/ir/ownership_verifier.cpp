@@ -48,15 +48,6 @@ std::span<const Id<IrNode>> nodesOf(const Search& search, int32_t block) {
   return search.program.blocks[search.function.blocks[size_t(block)]].nodes;
 }
 
-std::vector<int32_t> successorsOf(const Search& search, int32_t block) {
-  std::span<const Id<IrNode>> nodes = nodesOf(search, block);
-  if (nodes.empty()) return {};
-  const IrNode& last = nodeOf(search, nodes.back());
-  if (last.kind == IrNodeKind::Jump) return {last.thenBlock};
-  if (last.kind == IrNodeKind::Branch) return {last.thenBlock, last.elseBlock};
-  return {};
-}
-
 void findLiveLocals(Search& search) {
   size_t blocks = search.function.blocks.size();
   search.liveLocals.assign(blocks, std::vector<bool>(search.function.locals.size()));
@@ -64,7 +55,7 @@ void findLiveLocals(Search& search) {
     hasChanged = false;
     for (int32_t block = int32_t(blocks) - 1; block >= 0; block--) {
       std::vector<bool> live(search.function.locals.size());
-      for (int32_t next : successorsOf(search, block)) {
+      for (int32_t next : irSuccessors(search.program, search.function, block)) {
         for (size_t i = 0; i < live.size(); i++) {
           live[i] = live[i] || search.liveLocals[size_t(next)][i];
         }
@@ -98,7 +89,7 @@ void findFailures(Search& search) {
       std::span<const Id<IrNode>> nodes = nodesOf(search, block);
       if (nodes.empty() || search.endsInFailure[size_t(block)]) continue;
       IrNodeKind last = nodeOf(search, nodes.back()).kind;
-      std::vector<int32_t> next = successorsOf(search, block);
+      std::vector<int32_t> next = irSuccessors(search.program, search.function, block);
       search.endsInFailure[size_t(block)] =
           last == IrNodeKind::Unreachable ||
           (!next.empty() && std::all_of(next.begin(), next.end(), [&](int32_t successor) {
@@ -330,7 +321,7 @@ void followPaths(Search& search, PathState start) {
       continue;
     }
     const IrNode& last = nodeOf(search, nodes.back());
-    for (int32_t next : successorsOf(search, block)) {
+    for (int32_t next : irSuccessors(search.program, search.function, block)) {
       PathState entered =
           last.kind == IrNodeKind::Branch
               ? alongEdge(state, irOperand(search.program, nodes.back(), 0), next == last.thenBlock)

@@ -173,19 +173,11 @@ bool isKept(const ReferenceState& state, Id<IrLocal> copy, int steps = 0) {
   return !isWrapped || isKept(state, node.destination, steps + 1);
 }
 
-std::vector<int32_t> successorsOf(const ReferenceState& state, int32_t block) {
-  const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
-  if (nodes.empty()) return {};
-  const IrNode& last = nodeOf(state, nodes.back());
-  if (last.kind == IrNodeKind::Jump) return {last.thenBlock};
-  if (last.kind == IrNodeKind::Branch) return {last.thenBlock, last.elseBlock};
-  return {};
-}
-
 /// Every way through the function comes to the node once, and none uses the parameter later.
 bool isLastUseOnAllPaths(const ReferenceState& state, Id<IrNode> use, Id<IrLocal> parameter) {
   int32_t home = state.nodeBlock[use];
-  size_t count = state.program.functions[state.currentFunction].blocks.size();
+  const IrFunction& function = state.program.functions[state.currentFunction];
+  size_t count = function.blocks.size();
   // 1: reached without the node, 2: reached after it.
   std::vector<uint8_t> reached(count);
   auto spread = [&](std::vector<int32_t> pending, uint8_t mark) {
@@ -195,11 +187,11 @@ bool isLastUseOnAllPaths(const ReferenceState& state, Id<IrNode> use, Id<IrLocal
       if ((reached[size_t(block)] & mark) != 0) continue;
       reached[size_t(block)] |= mark;
       if (mark == 1 && block == home) continue;
-      for (int32_t next : successorsOf(state, block)) pending.push_back(next);
+      for (int32_t next : irSuccessors(state.program, function, block)) pending.push_back(next);
     }
   };
   spread({0}, 1);
-  spread(successorsOf(state, home), 2);
+  spread(irSuccessors(state.program, function, home), 2);
   if ((reached[size_t(home)] & 2) != 0) return false;
   for (int32_t block = 0; block < int32_t(count); block++) {
     if (block == home || (reached[size_t(block)] & 1) == 0) continue;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "link/program_data.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
 #include "package/deflate.h"
@@ -15,9 +16,13 @@ namespace {
 // where they go; every pointer in them is an offset in a section, whose address the header has.
 
 constexpr int64_t smallestImage = 4096;
+// Unpacking touches every page of the image, while a program otherwise loads only those that it
+// uses. Up to here that takes no longer than starts differ from each other; what goes beyond stays
+// as it is.
+constexpr int64_t largestImage = 16384;
 constexpr int64_t headerSize = 80;
 constexpr uint64_t lengthFactor = 1000003;
-constexpr uint64_t maskFactor = 69069069;
+constexpr uint64_t maskFactor = DataImageLayout::maskFactor;
 
 constexpr std::string_view neverPacked[] = {dataImageName, locationTableName, nameTableName,
                                             androidTableName};
@@ -168,9 +173,10 @@ std::vector<Id<LirGlobal>> selectPackedGlobals(const CodegenUnit& unit,
   if (!unit.packsData || !findGlobal(unit.lir, dataImageName)) return packed;
   int64_t size = 0;
   for (Id<LirGlobal> id : globals) {
-    if (!canPack(unit, unit.lir.globals[id])) continue;
+    const LirGlobal& global = unit.lir.globals[id];
+    if (size + sizeOf(global) > largestImage || !canPack(unit, global)) continue;
     packed.push_back(id);
-    size += sizeOf(unit.lir.globals[id]);
+    size += sizeOf(global);
   }
   if (size < smallestImage) packed.clear();
   return packed;
@@ -185,14 +191,13 @@ void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
   DataImage image = copyData(unit, packed, region, table);
   int64_t slotList = image.slots.empty() ? 0 : int64_t(image.bytes.size());
   if (slotList > 0) appendSlotList(image);
-  constexpr int64_t stepSize = 16;  // so much is read and written at once, beyond the end, too
-  int64_t end = region + int64_t(image.bytes.size()) + stepSize;
-  reserveAligned(module, end - module.zeroInitSize, 1);
+  int64_t end = alignUp(region + int64_t(image.bytes.size()) + DataImageLayout::margin, 8);
+  reserveAligned(module, end + DataImageLayout::workSpace - module.zeroInitSize, 1);
 
   Bytes data = unit.codeCache != nullptr ? deflateBytesCached(*unit.codeCache, image.bytes)
                                          : deflateBytes(image.bytes, 10);
   uint64_t seed = ((image.bytes.size() * lengthFactor + data.size() * maskFactor) & 0x7fffffff) | 1;
-  for (size_t i = 0; i < data.size(); i++) data[i] ^= uint8_t((seed + i) * maskFactor >> 24);
+  for (size_t i = 0; i < data.size(); i++) data[i] ^= uint8_t((seed + i) * maskFactor);
   appendHeader(unit,
                {.packedSize = int64_t(data.size()),
                 .unpackedSize = int64_t(image.bytes.size()),
@@ -202,7 +207,7 @@ void packDataImage(CodegenUnit& unit, const std::vector<Id<LirGlobal>>& packed,
                entry);
   Bytes& bytes = module.readOnlyData;
   bytes.insert(bytes.end(), data.begin(), data.end());
-  bytes.resize(bytes.size() + 8);  // words are read beyond the end
+  bytes.resize(bytes.size() + 16);  // words are read beyond the end
 }
 
 }  // namespace rung

@@ -223,9 +223,8 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
   unit.codeCache->compiled.all++;
   StructuralHasher hasher;
   mixHash(hasher, cache.base);
+  forgetSymbolNumbers(cache.hashes);
   if (!hashFunctionStructure(cache.hashes, hasher, id)) return unit.codeTarget->compileFunction(id);
-  SymbolNumbers numbers;
-  hashInternalSymbols(unit.lir, hasher, numbers, id);
   enterFunction(cache, id);
   if (std::optional<Bytes> bytes = codeCacheLookup(*unit.codeCache, hasher.key, hasher.check)) {
     if (installFunction(cache, id, *bytes)) {
@@ -238,7 +237,7 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
   unit.codeTarget->compileFunction(id);
   if (unit.module.functions.size() != mark.functions + 1) return;
   if (std::optional<Bytes> bytes = encodeFunction(cache, id, mark)) {
-    codeCacheStore(*unit.codeCache, hasher.key, hasher.check, std::move(*bytes));
+    codeCacheStore(*unit.codeCache, hasher.key, hasher.check, *bytes);
   }
 }
 

@@ -294,6 +294,33 @@ TEST(Link, PacksTheDataOfLargePrograms) {
   }
 }
 
+TEST(Link, PacksNoMoreDataThanStartsTakeNoticeOf) {
+  LowIrModule module;
+  Id<LirFunction> function = lirNewFunction(module, Text("entry"), {}, LirValueType::None);
+  lirSetFunction(module, function);
+  lirReturn(module, {});
+  const struct {
+    size_t size;
+    bool isPacked;
+  } data[] = {{8192, true}, {8193, false}, {8184, true}, {9, false}, {8, true}, {8, false}};
+  std::vector<Id<LirGlobal>> globals;
+  for (const auto& d : data) {
+    Text name(joinTexts("data", globals.size()));
+    globals.push_back(lirNewGlobal(module, name, Bytes(d.size, 7), 0, 1, true));
+    // Data outside that points into the packed data finds it there.
+    lirAddGlobalRelocation(module, globals.back(), 0, module.globals[globals[0]].symbol);
+  }
+  lirNewGlobal(module, Text(dataImageName), Bytes(80), 0, 8, true);
+  CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
+  unit.packsData = true;
+  generateNativeCode(unit, function);
+  for (size_t i = 0; i < globals.size(); i++) {
+    SCOPED_TRACE(data[i].size);
+    ObjectSymbol symbol = unit.module.symbols[size_t(module.globals[globals[i]].symbol.index)];
+    EXPECT_EQ(symbol.section == SectionKind::ZeroInit, data[i].isPacked);
+  }
+}
+
 TEST(Link, WritesImagesForEveryMachine) {
   enum class Form { Static, DynamicWithThreads, Shared };
   for (Architecture architecture : {Architecture::X64, Architecture::Arm64, Architecture::X86}) {

@@ -600,8 +600,8 @@ Bytes linkWebProgram(MergedUnits& merged) {
 
 }  // namespace
 
-Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile>& files,
-                          Id<LirFunction> entry, bool serialize) {
+CompiledUnit compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile>& files,
+                                 Id<LirFunction> entry) {
   bool isWeb = job.target.platform == Platform::Web;
   for (const LirExport& row : lir.exports) {
     if (!isWeb) job.errors.push_back(joinTexts("cannot export ", row.name, " from a unit"));
@@ -625,15 +625,15 @@ Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile
   }
   job.errors.insert(job.errors.end(), unit.errors.begin(), unit.errors.end());
   std::ranges::sort(unit.module.relocations, {}, relocationOrder);
-  job.units.push_back(
-      makeCompiledUnit(lir, std::move(unit.module), std::move(unitFiles.names), entry));
-  job.units.back().extension = std::move(extension);
+  CompiledUnit compiled =
+      makeCompiledUnit(lir, std::move(unit.module), std::move(unitFiles.names), entry);
+  compiled.extension = std::move(extension);
   // Nobody asks for the names of what only this unit sees.
-  for (UnitSymbol& symbol : job.units.back().symbols) {
+  for (UnitSymbol& symbol : compiled.symbols) {
     bool isNamed = symbol.linkage != LirLinkage::Internal || symbol.name == locationWordsName;
     if (!isNamed) symbol.name = {};
   }
-  return serialize ? serializeCompiledUnit(job.units.back()) : Bytes();
+  return compiled;
 }
 
 Bytes linkCompiledUnits(LinkJob& job) {

@@ -5,10 +5,9 @@
 
 namespace rung {
 
-/// Compiles the functions and data of one unit and adds them to the job. The bytes for the build
-/// cache when they are asked for.
-Bytes compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile>& files,
-                          Id<LirFunction> entry, bool serialize);
+/// Compiles the functions and data of one unit. The errors go to the job.
+CompiledUnit compileUnitToObject(LinkJob& job, LowIrModule& lir, const Table<SourceFile>& files,
+                                 Id<LirFunction> entry);
 
 /// Makes one program of the units, without the functions and data that nothing refers to. The
 /// symbol map and the errors are in the job; with errors there is no program.

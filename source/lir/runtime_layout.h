@@ -171,6 +171,13 @@ struct RuntimeBlockLayout {
   static constexpr int64_t size = 4096;
 };
 
+/// What the library needs to unpack the data of an optimised program.
+struct DataImageLayout {
+  static constexpr int64_t maskFactor = 77;
+  static constexpr int64_t margin = 32;       // behind the data, which is written in whole words
+  static constexpr int64_t workSpace = 4708;  // behind the margin, at a full word
+};
+
 /// The words of a fiber record that generated routines touch.
 struct FiberLayout {
   static constexpr int64_t stackPointer = 0;

@@ -645,10 +645,9 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   LirOptimizer& optimizer = writer.optimizer;
   LowIrModule& module = writer.module;
   Id<LirBlock> place = block == writer.splitBlock ? writer.splitRest : block;
-  SplitBlock split = splitAtCall(optimizer, place, call);
-  nodesOf(optimizer, place) = std::move(split.before);
+  Id<LirBlock> rest = splitAtCall(optimizer, place, call);
   writer.splitBlock = block;
-  writer.splitRest = split.rest;
+  writer.splitRest = rest;
   Id<LirBlock> slow = newBlock(optimizer, {});
   writer.begin(place);
   if (!loop.isText) {
@@ -658,10 +657,10 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   } else {
     writeTextAppend(writer, loop.object, appendedText(optimizer, call), slow);
   }
-  lirBranch(module, split.rest);
+  lirBranch(module, rest);
 
   std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
-  blocks.push_back(split.rest);
+  blocks.push_back(rest);
   blocks.push_back(slow);
   writer.begin(slow);
   if (kept != nullptr) {
@@ -672,7 +671,7 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   nodeAt(optimizer, call).isSlowPath = true;
   nodesOf(optimizer, module.currentBlock).push_back(call);
   if (kept != nullptr) loadState(writer, loop, *kept);
-  lirBranch(module, split.rest);
+  lirBranch(module, rest);
 }
 
 }  // namespace

@@ -199,12 +199,14 @@ void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& valu
                        [&values](Id<LirNode> value) { return mapped(values, value); });
 }
 
-SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
+Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-  auto place = std::find(nodes.begin(), nodes.end(), call);
-  SplitBlock split{{nodes.begin(), place}, newBlock(optimizer, {place + 1, nodes.end()})};
-  replaceSuccessorPhiBlocks(optimizer, block, split.rest);
-  return split;
+  // Blocks with many calls are split from their end.
+  auto behind = std::find(nodes.rbegin(), nodes.rend(), call).base();
+  Id<LirBlock> rest = newBlock(optimizer, {behind, nodes.end()});
+  nodes.erase(behind - 1, nodes.end());
+  replaceSuccessorPhiBlocks(optimizer, block, rest);
+  return rest;
 }
 
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,

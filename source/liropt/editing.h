@@ -116,13 +116,9 @@ inline Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
 }
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values);
 
-struct SplitBlock {
-  std::vector<Id<LirNode>> before;
-  Id<LirBlock> rest{};  // what stood behind the call
-};
-/// Moves what stands behind the call to a new block. The old one keeps its nodes; `before` is for
-/// those that shall stay there.
-SplitBlock splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call);
+/// Moves what stands behind the call to a new block, which is returned, and takes the call out. The
+/// old block needs a new end.
+Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call);
 
 /// Appends nodes before the terminator of the block.
 void insertBeforeTerminator(LirOptimizer& optimizer, Id<LirBlock> block,

@@ -200,8 +200,8 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                 Id<LirFunction> callee, const std::vector<Id<LirBlock>>& bodies,
                 AddedParts& parts) {
   LowIrModule& module = optimizer.module;
-  SplitBlock split = splitAtCall(optimizer, block, call);
-  Expansion expansion{optimizer, parts, call, callee, split.rest, {}, {}, {}, {}, {}, {}, {}};
+  Id<LirBlock> rest = splitAtCall(optimizer, block, call);
+  Expansion expansion{optimizer, parts, call, callee, rest, {}, {}, {}, {}, {}, {}, {}};
   std::vector<Id<LirBlock>> added;
   for (Id<LirBlock> body : bodies) {
     added.push_back(newBlock(optimizer, {}));
@@ -209,19 +209,18 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   }
   for (Id<LirBlock> body : bodies) copyCalleeBlock(expansion, body);
   for (Id<LirNode> copy : expansion.copies) connectCopy(expansion, copy);
-  split.before.push_back(newBranch(optimizer, added[0]));
-  nodesOf(optimizer, block) = std::move(split.before);
+  nodesOf(optimizer, block).push_back(newBranch(optimizer, added[0]));
   growNodeTables(optimizer);
 
   LirValueType type = nodeAt(optimizer, call).type;
   if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
     for (Id<LirNode>& value : expansion.returnValues) value = mapped(expansion.values, value);
     Id<LirNode> phi = lirAppendPhi(module, type, expansion.returnBlocks, expansion.returnValues);
-    std::vector<Id<LirNode>>& rest = nodesOf(optimizer, split.rest);
-    rest.insert(rest.begin(), phi);
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
+    nodes.insert(nodes.begin(), phi);
     optimizer.replacement[call] = phi;
   }
-  parts.blocks.push_back(split.rest);
+  parts.blocks.push_back(rest);
   parts.blocks.insert(parts.blocks.end(), added.rbegin(), added.rend());
 }
 
@@ -256,8 +255,9 @@ std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
 /// Copies the first test of the callee in front of the call, which is then often skipped.
 void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                     Id<LirFunction> callee, AddedParts& parts) {
-  SplitBlock split = splitAtCall(optimizer, block, call);
-  Id<LirBlock> callBlock = newBlock(optimizer, {call, newBranch(optimizer, split.rest)});
+  Id<LirBlock> rest = splitAtCall(optimizer, block, call);
+  std::vector<Id<LirNode>>& before = nodesOf(optimizer, block);
+  Id<LirBlock> callBlock = newBlock(optimizer, {call, newBranch(optimizer, rest)});
   ValueMap values;
   Id<LirBlock> first = optimizer.module.functions[callee].blocks[0];
   for (Id<LirNode> id : nodesOf(optimizer, first)) {
@@ -272,13 +272,12 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
     mapOperands(optimizer, copy, values);
     LirNode& row = nodeAt(optimizer, copy);
     for (Id<LirBlock>* target : {&row.target, &row.falseTarget}) {
-      if (*target) *target = isBareReturn(optimizer, *target) ? split.rest : callBlock;
+      if (*target) *target = isBareReturn(optimizer, *target) ? rest : callBlock;
     }
-    split.before.push_back(copy);
+    before.push_back(copy);
   }
-  nodesOf(optimizer, block) = std::move(split.before);
   growNodeTables(optimizer);
-  parts.blocks.push_back(split.rest);
+  parts.blocks.push_back(rest);
   parts.blocks.push_back(callBlock);
 }
 
@@ -314,9 +313,10 @@ void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                   const FirstReturn& first, AddedParts& parts) {
   LowIrModule& module = optimizer.module;
   std::vector<Id<LirNode>> test = nodesOf(optimizer, currentBlocks(optimizer)[0]);
-  SplitBlock split = splitAtCall(optimizer, block, call);
+  Id<LirBlock> rest = splitAtCall(optimizer, block, call);
+  std::vector<Id<LirNode>>& before = nodesOf(optimizer, block);
   Id<LirNode> repeated = copyNode(optimizer, call);
-  Id<LirBlock> callBlock = newBlock(optimizer, {repeated, newBranch(optimizer, split.rest)});
+  Id<LirBlock> callBlock = newBlock(optimizer, {repeated, newBranch(optimizer, rest)});
   ValueMap values;
   for (Id<LirNode> id : test) {
     const LirNode& node = nodeAt(optimizer, id);
@@ -324,21 +324,20 @@ void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
       values.add(id, lirOperand(module, nodeAt(optimizer, call), node.immediate));
       continue;
     }
-    split.before.push_back(copyNode(optimizer, id));
-    mapOperands(optimizer, split.before.back(), values);
-    values.add(id, split.before.back());
+    before.push_back(copyNode(optimizer, id));
+    mapOperands(optimizer, before.back(), values);
+    values.add(id, before.back());
   }
-  LirNode& choice = nodeAt(optimizer, split.before.back());
-  choice.target = first.returnsWhenTrue ? split.rest : callBlock;
-  choice.falseTarget = first.returnsWhenTrue ? callBlock : split.rest;
+  LirNode& choice = nodeAt(optimizer, before.back());
+  choice.target = first.returnsWhenTrue ? rest : callBlock;
+  choice.falseTarget = first.returnsWhenTrue ? callBlock : rest;
   Id<LirNode> phi = lirAppendPhi(module, nodeAt(optimizer, call).type, {block, callBlock},
                                  {mapped(values, first.value), repeated});
-  std::vector<Id<LirNode>>& rest = nodesOf(optimizer, split.rest);
-  rest.insert(rest.begin(), phi);
-  nodesOf(optimizer, block) = std::move(split.before);
+  std::vector<Id<LirNode>>& behind = nodesOf(optimizer, rest);
+  behind.insert(behind.begin(), phi);
   growNodeTables(optimizer);
   optimizer.replacement[call] = phi;
-  parts.blocks.push_back(split.rest);
+  parts.blocks.push_back(rest);
   parts.blocks.push_back(callBlock);
 }
 

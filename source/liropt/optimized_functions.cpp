@@ -1,6 +1,7 @@
 #include "liropt/optimized_functions.h"
 
 #include "liropt/module_passes.h"
+#include "support/packed_writer.h"
 
 namespace rung {
 namespace {
@@ -110,16 +111,14 @@ std::vector<Id<LirFunction>> calleesOf(LirOptimizer& optimizer) {
 /// False when the function has no key.
 bool findKey(OptimizedFunctions& functions) {
   LirOptimizer& optimizer = functions.optimizer;
-  const LowIrModule& module = optimizer.module;
   functions.key = functions.base;
   functions.symbols.clear();
   functions.symbolPositions.clear();
   functions.signatures.clear();
   functions.signaturePositions.clear();
   hashFacts(functions, functions.key, optimizer.function);
+  forgetSymbolNumbers(functions.hashes);
   if (!hashFunctionStructure(functions.hashes, functions.key, optimizer.function)) return false;
-  SymbolNumbers numbers;
-  hashInternalSymbols(module, functions.key, numbers, optimizer.function);
   OptimizedFunctions::Done own;
   collectNames(functions, optimizer.function, own);
   enterNames(functions, own);
@@ -134,7 +133,6 @@ bool findKey(OptimizedFunctions& functions) {
     }
     // It stands in a circle with this one, or has no body.
     if (!hashFunctionStructure(functions.hashes, functions.key, callee)) return false;
-    hashInternalSymbols(module, functions.key, numbers, callee);
     OptimizedFunctions::Done names;
     collectNames(functions, callee, names);
     enterNames(functions, names);
@@ -144,14 +142,37 @@ bool findKey(OptimizedFunctions& functions) {
 
 // --- Bodies in bytes ---
 
-enum class NameForm : uint8_t { None, Position, Text };
+/// The lowest bit of a number that says how a symbol is named, and stands before its position or
+/// the length of its name.
+enum class NameForm : uint8_t { Position, Text };
+
+/// Which fields of a node follow. Most have few.
+enum NodeFields : uint8_t {
+  CodeField = 1,
+  FirstValueField = 2,
+  OtherValueFields = 4,
+  SymbolField = 8,
+  ImmediateField = 16,
+  TargetFields = 32,
+  OperandsField = 64,
+  BlocksField = 128,
+};
+
+uint8_t fieldsOf(const LirNode& node) {
+  return uint8_t((node.code != 0 ? CodeField : 0) | (node.a ? FirstValueField : 0) |
+                 (node.b || node.c ? OtherValueFields : 0) | (node.symbol ? SymbolField : 0) |
+                 (node.immediate != 0 ? ImmediateField : 0) |
+                 (node.target || node.falseTarget ? TargetFields : 0) |
+                 (node.operands.count > 0 ? OperandsField : 0) |
+                 (node.blocks.count > 0 ? BlocksField : 0));
+}
 
 /// Nodes and blocks count from the first of the function.
 struct BodyWriter {
   const OptimizedFunctions& functions;
   int32_t firstMark = 0;  // `mark` of the first node
   Map<Id<LirBlock>, int32_t> blockPlaces{};
-  ByteWriter out{};
+  PackedWriter& out;
   bool failed = false;
 
   /// 0 for none, else the position and 1.
@@ -166,66 +187,71 @@ struct BodyWriter {
     out.writeUnsignedLeb(uint64_t(number));
   }
   void symbol(Id<LirSymbol> id) {
-    if (!id) return out.writeU8(uint8_t(NameForm::None));
     if (const int32_t* position = functions.symbolPositions.find(id)) {
-      out.writeU8(uint8_t(NameForm::Position));
-      return out.writeUnsignedLeb(uint64_t(*position));
+      return out.writeUnsignedLeb(uint64_t(*position) << 1 | uint64_t(NameForm::Position));
     }
     const LirSymbol& row = functions.optimizer.module.symbols[id];
     failed |= row.linkage == LirLinkage::Internal || row.name.empty();
-    out.writeU8(uint8_t(NameForm::Text));
-    out.writeUnsignedLeb(row.name.view().size());
+    out.writeUnsignedLeb(row.name.view().size() << 1 | uint64_t(NameForm::Text));
     out.writeRaw(bytesOf(row.name));
   }
 };
 
 void writeNode(BodyWriter& writer, const LirNode& node) {
   const LowIrModule& module = writer.functions.optimizer.module;
-  ByteWriter& out = writer.out;
+  PackedWriter& out = writer.out;
+  uint8_t fields = fieldsOf(node);
   out.writeU8(uint8_t(node.kind));
   out.writeU8(
       uint8_t(uint8_t(node.type) << 2 | uint8_t(node.maySuspend) << 1 | uint8_t(node.isSlowPath)));
-  out.writeSignedLeb(node.code);
-  writer.node(node.a);
-  writer.node(node.b);
-  writer.node(node.c);
-  writer.symbol(node.symbol);
+  out.writeU8(fields);
+  if (fields & CodeField) out.writeUnsignedLeb(foldSign(node.code));
+  if (fields & FirstValueField) writer.node(node.a);
+  if (fields & OtherValueFields) {
+    writer.node(node.b);
+    writer.node(node.c);
+  }
+  if (fields & SymbolField) writer.symbol(node.symbol);
   if (Id<LirSignature> signature = lirCallSignature(node)) {
     const int32_t* position = writer.functions.signaturePositions.find(signature);
     writer.failed |= position == nullptr;
-    out.writeSignedLeb(position != nullptr ? *position + 1 : 0);
-  } else {
-    out.writeSignedLeb(node.immediate);
+    out.writeUnsignedLeb(position != nullptr ? foldSign(*position + 1) : 0);
+  } else if (fields & ImmediateField) {
+    out.writeUnsignedLeb(foldSign(node.immediate));
   }
-  writer.block(node.target);
-  writer.block(node.falseTarget);
-  out.writeUnsignedLeb(uint64_t(node.operands.count));
-  for (Id<LirNode> operand : module.operandPool[node.operands]) writer.node(operand);
-  out.writeUnsignedLeb(uint64_t(node.blocks.count));
-  for (Id<LirBlock> block : module.blockPool[node.blocks]) writer.block(block);
+  if (fields & TargetFields) {
+    writer.block(node.target);
+    writer.block(node.falseTarget);
+  }
+  if (fields & OperandsField) {
+    out.writeUnsignedLeb(uint64_t(node.operands.count));
+    for (Id<LirNode> operand : module.operandPool[node.operands]) writer.node(operand);
+  }
+  if (fields & BlocksField) {
+    out.writeUnsignedLeb(uint64_t(node.blocks.count));
+    for (Id<LirBlock> block : module.blockPool[node.blocks]) writer.block(block);
+  }
 }
 
-std::optional<Bytes> writeBody(OptimizedFunctions& functions) {
+/// False when another build could not read it.
+bool writeBody(OptimizedFunctions& functions, PackedWriter& out) {
   LirOptimizer& optimizer = functions.optimizer;
   const LowIrModule& module = optimizer.module;
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
-  BodyWriter writer{functions, optimizer.lastMark + 1};
+  BodyWriter writer{.functions = functions, .firstMark = optimizer.lastMark + 1, .out = out};
   for (Id<LirBlock> block : blocks) {
     writer.blockPlaces.add(block, int32_t(writer.blockPlaces.size()));
     for (Id<LirNode> node : module.blocks[block].nodes) optimizer.mark[node] = ++optimizer.lastMark;
   }
-  auto nodeCount = size_t(optimizer.lastMark + 1 - writer.firstMark);
-  writer.out.bytes.reserve(nodeCount * 16);
-  writer.out.writeUnsignedLeb(nodeCount);
-  writer.out.writeUnsignedLeb(blocks.size());
+  out.writeUnsignedLeb(uint64_t(optimizer.lastMark + 1 - writer.firstMark));
+  out.writeUnsignedLeb(blocks.size());
   for (Id<LirBlock> block : blocks) {
-    writer.out.writeUnsignedLeb(module.blocks[block].nodes.size());
+    out.writeUnsignedLeb(module.blocks[block].nodes.size());
     for (Id<LirNode> id : module.blocks[block].nodes) {
       writeNode(writer, module.nodes[id]);
     }
   }
-  if (writer.failed) return {};
-  return std::move(writer.out.bytes);
+  return !writer.failed;
 }
 
 struct BodyReader {
@@ -249,15 +275,14 @@ struct BodyReader {
   Id<LirNode> node() { return {place(firstNode, nodeCount)}; }
   Id<LirBlock> block() { return {place(firstBlock, blockCount)}; }
   Id<LirSymbol> symbol() {
-    uint8_t form = in.readU8();
-    if (form == uint8_t(NameForm::None)) return {};
-    uint64_t value = in.readUnsignedLeb();
+    uint64_t number = in.readUnsignedLeb();
+    uint64_t value = number >> 1;
     Id<LirSymbol> found;
-    if (form == uint8_t(NameForm::Position) && value < functions.symbols.size()) {
-      found = functions.symbols[size_t(value)];
-    } else if (form == uint8_t(NameForm::Text)) {
+    if (NameForm(number & 1) == NameForm::Text) {
       found =
           lirFindSymbol(functions.optimizer.module, findText(textOf(in.readRaw(size_t(value)))));
+    } else if (value < functions.symbols.size()) {
+      found = functions.symbols[size_t(value)];
     }
     if (!found) in.failed = true;
     return found;
@@ -275,6 +300,7 @@ StoredNode readNode(BodyReader& reader) {
   StoredNode node;
   uint8_t kind = in.readU8();
   uint8_t typeAndFlags = in.readU8();
+  uint8_t fields = in.readU8();
   if (kind > uint8_t(LirOpKind::Last) || typeAndFlags >> 2 > uint8_t(LirValueType::Pointer)) {
     in.failed = true;
     return node;
@@ -283,12 +309,14 @@ StoredNode readNode(BodyReader& reader) {
   node.row.type = LirValueType(typeAndFlags >> 2);
   node.row.maySuspend = (typeAndFlags & 2) != 0;
   node.row.isSlowPath = (typeAndFlags & 1) != 0;
-  node.row.code = int32_t(in.readSignedLeb());
-  node.row.a = reader.node();
-  node.row.b = reader.node();
-  node.row.c = reader.node();
-  node.row.symbol = reader.symbol();
-  node.row.immediate = in.readSignedLeb();
+  if (fields & CodeField) node.row.code = int32_t(unfoldSign(in.readUnsignedLeb()));
+  if (fields & FirstValueField) node.row.a = reader.node();
+  if (fields & OtherValueFields) {
+    node.row.b = reader.node();
+    node.row.c = reader.node();
+  }
+  if (fields & SymbolField) node.row.symbol = reader.symbol();
+  if (fields & ImmediateField) node.row.immediate = unfoldSign(in.readUnsignedLeb());
   if (isCall(node.row.kind) && node.row.immediate > 0) {
     const std::vector<Id<LirSignature>>& signatures = reader.functions.signatures;
     auto position = size_t(node.row.immediate - 1);
@@ -298,10 +326,14 @@ StoredNode readNode(BodyReader& reader) {
     }
     node.row.immediate = signatures[position].index + 1;
   }
-  node.row.target = reader.block();
-  node.row.falseTarget = reader.block();
-  for (int32_t left = reader.count(); left > 0; left--) node.operands.push_back(reader.node());
-  for (int32_t left = reader.count(); left > 0; left--) node.blocks.push_back(reader.block());
+  if (fields & TargetFields) {
+    node.row.target = reader.block();
+    node.row.falseTarget = reader.block();
+  }
+  int32_t operands = fields & OperandsField ? reader.count() : 0;
+  for (; operands > 0; operands--) node.operands.push_back(reader.node());
+  int32_t blocks = fields & BlocksField ? reader.count() : 0;
+  for (; blocks > 0; blocks--) node.blocks.push_back(reader.block());
   return node;
 }
 
@@ -363,8 +395,10 @@ bool restoreOptimizedFunction(OptimizedFunctions& functions) {
 
 void storeOptimizedFunction(OptimizedFunctions& functions) {
   if (!functions.done[size_t(functions.optimizer.function.index)].isKnown) return;
-  if (std::optional<Bytes> bytes = writeBody(functions)) {
-    codeCacheStore(functions.cache, functions.key.key, functions.key.check, std::move(*bytes));
+  functions.body.length = 0;
+  if (writeBody(functions, functions.body)) {
+    codeCacheStore(functions.cache, functions.key.key, functions.key.check,
+                   functions.body.written());
   }
 }
 

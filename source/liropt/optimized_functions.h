@@ -3,6 +3,7 @@
 #include "cache/code_cache.h"
 #include "cache/structural_hash.h"
 #include "liropt/lir_optimizer.h"
+#include "support/packed_writer.h"
 
 namespace rung {
 
@@ -42,6 +43,7 @@ struct OptimizedFunctions {
   Map<Id<LirSymbol>, int32_t> symbolPositions{};
   std::vector<Id<LirSignature>> signatures{};
   Map<Id<LirSignature>, int32_t> signaturePositions{};
+  PackedWriter body{};  // its bytes
 };
 
 /// Whether the current function has its optimised body now. `storeOptimizedFunction` has to follow

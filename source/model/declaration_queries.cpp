@@ -90,6 +90,22 @@ Id<Declaration> findNestedDeclaration(const CompilationContext& context,
   return {};
 }
 
+std::vector<Id<Declaration>> allInterfaces(const CompilationContext& context,
+                                           Id<Declaration> declaration) {
+  std::vector<Id<Declaration>> result;
+  Set<Id<Declaration>> visited;
+  std::vector<Id<Declaration>> pending = context.declarations[declaration].interfaces;
+  while (!pending.empty()) {
+    Id<Declaration> interface = pending.back();
+    pending.pop_back();
+    if (!visited.add(interface)) continue;
+    result.push_back(interface);
+    const std::vector<Id<Declaration>>& bases = context.declarations[interface].interfaces;
+    pending.insert(pending.end(), bases.begin(), bases.end());
+  }
+  return result;
+}
+
 bool isDeclaredBefore(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b) {
   if (a == b) return false;
   Id<Module> moduleA = context.declarations[a].module;

@@ -22,6 +22,9 @@ Id<Function> findMethodByName(const CompilationContext& context, Id<Declaration>
                               std::string_view name);
 Id<Declaration> findNestedDeclaration(const CompilationContext& context,
                                       Id<Declaration> declaration, Text name);
+/// The interfaces that the declaration names, and all that those build on.
+std::vector<Id<Declaration>> allInterfaces(const CompilationContext& context,
+                                           Id<Declaration> declaration);
 
 /// Declarations are ordered by their place in the module; one of an imported module comes first.
 bool isDeclaredBefore(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);

@@ -4,20 +4,21 @@
 #include <utility>
 
 #include "lir/symbol_names.h"
+#include "support/packed_writer.h"
 
 namespace rung {
 namespace {
 
-constexpr std::string_view magic = "OBJ1";
+constexpr std::string_view magic = "OBJ2";
 
 // Every number is a varint of its zigzag form, so that small ones of either sign take one byte.
 // `transfer` names the fields of a struct once; the writer and the reader below offer it the same
 // functions, and so cannot drift apart.
 
 struct UnitWriter {
-  ByteWriter out;
+  PackedWriter out;
 
-  void number(int64_t value) { out.writeUnsignedLeb(uint64_t(value) << 1 ^ uint64_t(value >> 63)); }
+  void number(int64_t value) { out.writeUnsignedLeb(foldSign(value)); }
   /// One of a list whose neighbours are alike.
   void next(int64_t value, int64_t& last) {
     number(int64_t(uint64_t(value) - uint64_t(std::exchange(last, value))));
@@ -29,9 +30,9 @@ struct UnitWriter {
   void within(Kind value, Kind, Kind) {
     number(int64_t(value));
   }
-  void raw(std::span<const uint8_t> bytes) {
-    number(int64_t(bytes.size()));
-    out.writeRaw(bytes);
+  void raw(std::span<const uint8_t> value) {
+    number(int64_t(value.size()));
+    out.writeRaw(value);
   }
   void text(std::string_view value) { raw(bytesOf(value)); }
   void section(const CompiledUnit& unit, SectionKind kind) { raw(sectionBytes(unit, kind)); }
@@ -45,10 +46,7 @@ struct UnitWriter {
 struct UnitReader {
   ByteReader in;
 
-  int64_t read() {
-    uint64_t value = in.readUnsignedLeb();
-    return int64_t(value >> 1 ^ (0 - (value & 1)));
-  }
+  int64_t read() { return unfoldSign(in.readUnsignedLeb()); }
   void number(int64_t& value) { value = read(); }
   void next(int64_t& value, int64_t& last) {
     value = last = int64_t(uint64_t(last) + uint64_t(read()));
@@ -105,6 +103,7 @@ void transfer(auto& stream, RowOf<UnitSymbol> auto& symbol) {
   stream.within(symbol.kind, LirSymbolKind::Function, LirSymbolKind::Library);
   stream.within(symbol.linkage, LirLinkage{}, LirLinkage::Internal);
   stream.number(symbol.external);
+  stream.flag(symbol.isLeftOut);
 }
 
 void transfer(auto& stream, RowOf<UnitExternal> auto& external) {
@@ -280,6 +279,7 @@ Bytes serializeCompiledUnit(const CompiledUnit& unit) {
   transfer(writer, unit);
   writer.flag(unit.extension.has_value());
   if (unit.extension) transfer(writer, *unit.extension);
+  writer.out.bytes.resize(writer.out.length);
   return std::move(writer.out.bytes);
 }
 

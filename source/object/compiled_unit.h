@@ -16,7 +16,8 @@ struct UnitSymbol {
   std::string_view name;
   LirSymbolKind kind = LirSymbolKind::Function;
   LirLinkage linkage = LirLinkage::Unique;
-  int64_t external = -1;  // position in `CompiledUnit::externals`
+  int64_t external = -1;   // position in `CompiledUnit::externals`
+  bool isLeftOut = false;  // a function of the unit that no program has asked for yet
 };
 
 struct UnitExternal {

@@ -219,6 +219,17 @@ sockaddr_in socketAddress(uint32_t address, uint16_t port) {
 
 bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
+int64_t connectionFailure(int error) {
+  switch (error) {
+    case EINPROGRESS:
+    case EALREADY: return wouldBlock;
+    case ECONNREFUSED: return refused;
+    case ENETUNREACH:
+    case EHOSTUNREACH: return unreachable;
+    default: return wouldWait(error) ? wouldBlock : failed;
+  }
+}
+
 }  // namespace
 
 // Process
@@ -739,17 +750,18 @@ int listenTcp(uint32_t address, uint16_t port) {
 
 int64_t connectTcp(int socket, uint32_t address, uint16_t port) {
   sockaddr_in remote = socketAddress(address, port);
-  if (connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0) return 0;
-  return errno == EINPROGRESS || errno == EALREADY || wouldWait(errno) ? wouldBlock : failed;
+  bool isDone = connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0;
+  return isDone ? 0 : connectionFailure(errno);
 }
 
-bool connectionEstablished(int socket) {
+int64_t connectionState(int socket) {
   int error = 0;
   socklen_t size = sizeof error;
   sockaddr_in remote{};
   socklen_t remoteSize = sizeof remote;
-  return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0 &&
-         getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0;
+  if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0) return failed;
+  if (error != 0) return connectionFailure(error);
+  return getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0 ? 0 : failed;
 }
 
 int64_t acceptTcp(int socket) {

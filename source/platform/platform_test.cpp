@@ -1,8 +1,17 @@
 #include "platform/platform.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+
+#include "platform/memory.h"
+#include "platform/run_directory.h"
 
 namespace rung::platform {
 namespace {
@@ -85,6 +94,26 @@ TEST(Platform, MovesAndDeletesPaths) {
   EXPECT_EQ(readWholeFile(folder / "outside/kept"), "x") << "links are not followed";
 }
 
+TEST(Platform, DeletesWhatKilledRunsLeft) {
+  TemporaryFolder folder;
+  auto makeOld = [](const std::string& path) {
+    const timespec times[2] = {};
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
+  };
+  for (const char* name : {"rung-run-old", "rung-run-new", "rung-other"}) {
+    ASSERT_EQ(createDirectories(folder / name, true), FileCode::Ok);
+    writeWholeFile(folder / name + "/program", "x", WriteMode::Plain);
+    if (std::string_view(name) != "rung-run-new") makeOld(folder / name);
+  }
+  {
+    RunDirectory used(folder.path);
+    makeOld(used.path());
+    RunDirectory next(folder.path);
+    EXPECT_EQ(modeOf(used.path()), 0700) << "it is still there";
+  }
+  EXPECT_EQ(listDirectory(folder.path), (Words{"rung-other/", "rung-run-new/"}));
+}
+
 TEST(Platform, RunsProcesses) {
   TemporaryFolder folder;
   const std::string script = "printf '%s|' \"$@\" > \"$0\"; exit 44";
@@ -105,6 +134,31 @@ TEST(Platform, GivesLargeStacks) {
   EXPECT_EQ(runOnLargeStack(size_t(1) << 30, [] { return countDown(100'000); }), 100'000);
 }
 
+TEST(Platform, KeepsTheHeapInLargePages) {
+#if defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizer has a heap of its own";
+#endif
+  if (access("/sys/kernel/mm/transparent_hugepage", F_OK) != 0) {
+    GTEST_SKIP() << "the system has no large pages";
+  }
+  prepareHeap();
+  void* block = std::malloc(size_t(64) << 20);
+  auto middle = std::bit_cast<uintptr_t>(block) + (size_t(32) << 20);
+  std::ifstream mappings("/proc/self/smaps");
+  std::string line, flags;
+  bool isHeap = false;
+  while (flags.empty() && std::getline(mappings, line)) {
+    uintptr_t start = 0, end = 0;
+    if (std::sscanf(line.c_str(), "%zx-%zx ", &start, &end) == 2) {
+      isHeap = start <= middle && middle < end;
+    } else if (isHeap && line.starts_with("VmFlags:")) {
+      flags = line + " ";
+    }
+  }
+  std::free(block);
+  EXPECT_NE(flags.find(" hg "), std::string::npos) << flags;
+}
+
 TEST(Platform, TalksOverSockets) {
   int listener = -1, port = 18'000;
   while (listener < 0 && ++port < 18'100) listener = listenTcp(0x7f000001, uint16_t(port));
@@ -115,7 +169,7 @@ TEST(Platform, TalksOverSockets) {
   EXPECT_TRUE(begun == 0 || begun == wouldBlock);
   std::vector<SocketWait> waits{{.socket = client, .forWriting = true}, {.socket = listener}};
   while (!waits[1].ready) ASSERT_GT(waitForSockets(waits, 5000), 0);
-  EXPECT_TRUE(connectionEstablished(client));
+  EXPECT_EQ(connectionState(client), 0);
   int server = int(acceptTcp(listener));
   char text[8];
   EXPECT_EQ(receiveBytes(server, text, sizeof text), wouldBlock);

@@ -164,6 +164,30 @@ constexpr int64_t immediateB(uint64_t word) { return int64_t(word) >> 48; }
 constexpr int64_t wideField(uint64_t word) { return int64_t(word >> 32); }
 constexpr int64_t wideImmediate(uint64_t word) { return int64_t(word) >> 32; }
 
+constexpr bool isJump(BytecodeOpcode opcode) {
+  return opcode >= BytecodeOpcode::Jump && opcode <= BytecodeOpcode::JumpGreaterEqualImmediate;
+}
+constexpr bool isLoad(BytecodeOpcode opcode) {
+  return opcode >= BytecodeOpcode::Load8 && opcode <= BytecodeOpcode::LoadFloat32;
+}
+constexpr bool isStore(BytecodeOpcode opcode) {
+  return opcode >= BytecodeOpcode::Store8 && opcode <= BytecodeOpcode::StoreFloat32;
+}
+/// Whether a simple instruction leaves its slot D alone.
+constexpr bool hasNoResult(BytecodeOpcode opcode) {
+  return isJump(opcode) || isStore(opcode) || opcode == BytecodeOpcode::Return;
+}
+constexpr bool isDivision(BytecodeOpcode opcode) {
+  return (opcode >= BytecodeOpcode::DivideSigned && opcode <= BytecodeOpcode::RemainderUnsigned) ||
+         opcode == BytecodeOpcode::DivideImmediate || opcode == BytecodeOpcode::RemainderImmediate;
+}
+/// Whether the field B of an instruction that only calculates is a number.
+constexpr bool hasImmediateB(BytecodeOpcode opcode) {
+  return (opcode >= BytecodeOpcode::AddImmediate && opcode <= BytecodeOpcode::RemainderImmediate) ||
+         (opcode >= BytecodeOpcode::EqualImmediate &&
+          opcode <= BytecodeOpcode::GreaterEqualImmediate);
+}
+
 /// How many raw words belong to the instruction that begins with this word.
 int64_t extraWordCount(uint64_t word);
 

@@ -317,7 +317,8 @@ int64_t dispatchSocketCall(HostCall& call, HostFunction function) {
     case HostFunction::Connect: return connectSocket(call);
     case HostFunction::ConnectionEstablished: {
       int socket = hostSocket(call.host, arguments[0]);
-      return socket >= 0 && platform::connectionEstablished(socket);
+      int64_t state = socket >= 0 ? platform::connectionState(socket) : platform::failed;
+      return state == 0 ? 1 : state;
     }
     case HostFunction::Accept: return acceptSocket(call);
     case HostFunction::Receive: return transferBytes(call, false);
@@ -387,7 +388,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
     case HostFunction::CloseSocket:
     case HostFunction::WaitForSockets:
       if (call.host.network) return dispatchSocketCall(call, function);
-      return function == HostFunction::ConnectionEstablished ? 0 : -1;
+      return -1;
   }
   failCheck("a known service");
 }

@@ -48,8 +48,8 @@ enum class HostFunction : uint8_t {
   TakeText,               // address
   Listen,                 // address, port: socket or -1
   NewSocket,              // : socket or -1
-  Connect,                // socket, address, port: 0, -2 in progress, -1
-  ConnectionEstablished,  // socket: 1 or 0
+  Connect,                // socket, address, port: 0, -2 in progress, -1 and below: why not
+  ConnectionEstablished,  // socket: 1, or why not
   Accept,                 // socket: socket, -2 none waits, -1
   Receive,                // socket, address, length: bytes, -2 none yet, -1
   Send,                   // socket, address, length: bytes, -2 none yet, -1

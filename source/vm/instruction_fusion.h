@@ -7,54 +7,39 @@
 
 namespace rung {
 
-/// Instructions that the interpreter alone knows. Most do the work of the two or three that stand
-/// from there on.
-enum class FusedOpcode : uint16_t {
-  CallWithTwo = bytecodeOpcodeCount,  // a `Call` with one or two arguments
-  CallWithFour,                       // with three or four
-  AddLoad8,
-  AddLoad64,
-  AddStore8,
-  AddStore64,
-  ShiftAdd,
-  ShiftAddLoad32,
-  ShiftAddLoad32Jump,
-  AddMultiplyAdd,
-  AndXorZeroExtend,
-  ShiftAddLoad64,
-  MultiplyAdd,
-  MultiplyImmediateAdd,
-  MultiplyAddImmediate,
-  LoadAdd,
-  LoadAddImmediateStore,
-  LoadLoad8,
-  LoadLoad64,
-  LoadJumpEqual,
-  LoadJumpNotEqual,
-  LoadJumpLessEqualUnsigned,
-  LoadJumpEqualImmediate,
-  LoadJumpNotEqualImmediate,
-  AddImmediateStore,
-  AddImmediateJumpLess,
-  AddImmediateJumpLessEqual,
-  AddImmediateJumpLessImmediate,
-  AddJumpLess,
-  AddJumpGreaterEqualUnsigned,
-  AddReturn,
-  AddSelect,
-  RemainderLess,
-  ShiftRightXor,
-  ShiftRightAnd,
-  XorJumpGreater,
-  MultiplyAddFloat,
-  LoadMultiplyAddFloat,
-  End,
+constexpr int maximumParts = 8;
+
+/// Stands for an operand that may come from anywhere.
+constexpr int8_t any = -1;
+
+/// A simple instruction as a part of a sequence, with the earlier parts whose results its operands
+/// are. The operands of an instruction without a result are D and A, of the others A and B.
+struct SequencePart {
+  BytecodeOpcode opcode = BytecodeOpcode::Nothing;
+  int8_t first = any;
+  int8_t second = any;
 };
 
-constexpr int fusedOpcodeCount = int(FusedOpcode::End) - bytecodeOpcodeCount;
+/// Simple instructions that the interpreter runs at once. `Nothing` stands behind the last one.
+struct Sequence {
+  SequencePart parts[maximumParts];
 
-/// Changes the opcodes of calls and the first ones of such sequences. The words stay as they are
-/// otherwise, so that a jump may still lead into the middle. The addresses of callees are in place.
+  constexpr int length() const {
+    int count = 0;
+    while (count < maximumParts && parts[count].opcode != BytecodeOpcode::Nothing) count++;
+    return count;
+  }
+};
+
+/// The other opcodes that only the interpreter knows: a `Call` with one or two arguments, and one
+/// with three or four.
+constexpr int callWithTwo = bytecodeOpcodeCount;
+constexpr int callWithFour = callWithTwo + 1;
+constexpr int firstSequenceOpcode = callWithFour + 1;
+
+/// Changes the opcodes of calls and of instructions that begin such a sequence. The words stay as
+/// they are otherwise, so that a jump may still lead into the middle. The addresses of callees are
+/// in place.
 void fuseInstructions(std::span<uint64_t> code);
 
 }  // namespace rung

@@ -4,85 +4,75 @@
 
 #include <random>
 
+#include "vm/fused_sequences.h"
 #include "vm/virtual_machine.h"
 
 namespace rung {
 namespace {
 
-using enum BytecodeOpcode;
-
-constexpr BytecodeOpcode usedOpcodes[] = {
-    Add,
-    Multiply,
-    RemainderSigned,
-    Xor,
-    ShiftRightSigned,
-    AddImmediate,
-    AndImmediate,
-    ShiftLeftImmediate,
-    ShiftRightImmediate,
-    MultiplyImmediate,
-    AddFloat,
-    MultiplyFloat,
-    LessImmediate,
-    Select,
-    Load8,
-    Load32,
-    Load64,
-    Store8,
-    Store64,
-    JumpEqual,
-    JumpNotEqual,
-    JumpLess,
-    JumpLessEqual,
-    JumpGreater,
-    JumpGreaterEqualUnsigned,
-    JumpLessEqualUnsigned,
-    JumpEqualImmediate,
-    JumpNotEqualImmediate,
-    JumpLessImmediate,
-    Return,
-};
-
+/// Instructions with random operands. Slots 0 to 3 hold small numbers at first, 4 to 7 addresses,
+/// as does all memory.
 struct RandomProgram {
   std::mt19937 random;
   std::vector<std::vector<uint64_t>> instructions;  // jumps name an instruction
-  int64_t lastResult = 0;
 
   explicit RandomProgram(uint32_t seed) : random(seed) {
-    for (int i = 0; i < 60; i++) add(usedOpcodes[pick(std::size(usedOpcodes))]);
-    instructions.push_back({bytecodeWord(Return, lastResult)});
+    for (int i = 0; i < 4; i++) add(fusedSequences[pick(fusedSequenceCount)]);
+    instructions.push_back({bytecodeWord(Return, pick(8) * 8)});
   }
 
-  int64_t pick(size_t count) { return int64_t(random() % count); }
-  /// Slots 0 to 3 hold small numbers at first, 4 to 7 addresses.
-  int64_t slot() { return pick(3) > 0 ? lastResult : pick(8) * 8; }
-  int64_t address() { return pick(3) > 0 ? lastResult : 32 + pick(4) * 8; }
+  int64_t pick(int64_t count) { return int64_t(random() % uint64_t(count)); }
 
-  void add(BytecodeOpcode opcode) {
-    bool isJump = opcode >= JumpEqual && opcode <= JumpLessImmediate;
-    bool isAccess = opcode >= Load8 && opcode <= Store64;
-    int64_t a = isAccess ? address() : slot();
-    int64_t b = isAccess                                            ? pick(4) * 8
-                : opcode >= AddImmediate && opcode <= LessImmediate ? pick(8)
-                                                                    : slot();
-    int64_t d = isJump || opcode == Store64 || opcode == Return ? slot() : pick(8) * 8;
-    instructions.push_back({bytecodeWord(opcode, d, a, b)});
-    if (opcode == Select) instructions.back().push_back(uint64_t(slot()));
-    if (isJump) instructions.back().push_back(instructions.size() + uint64_t(pick(3)));
-    if (!isJump) lastResult = d;
+  void add(const Sequence& sequence) {
+    for (int64_t i = 0; i < 8; i++) {
+      instructions.push_back({bytecodeWord(Move, i * 8, 64 + i * 8)});
+    }
+    int64_t results[maximumParts] = {};
+    for (int i = 0; i < sequence.length(); i++) {
+      const auto& [opcode, first, second] = sequence.parts[i];
+      bool isAddress = isUsedAsAddress(sequence, i);
+      auto slot = [&](int source, bool hasAddress) {
+        return source == any ? (hasAddress ? 32 : 0) + pick(4) * 8 : results[source];
+      };
+      results[i] = (isAddress ? 32 : 0) + pick(4) * 8;
+      int64_t a = slot(first, isLoad(opcode));
+      int64_t b = slot(second, isStore(opcode) || (isAddress && first != any));
+      int64_t number = isLoad(opcode) || isStore(opcode) ? pick(4) * 8 : 1 + pick(7);
+      if (hasNoResult(opcode)) {
+        bool hasNumber = isJump(opcode) && opcode >= JumpEqualImmediate;
+        instructions.push_back({bytecodeWord(opcode, a, hasNumber ? number : b, number)});
+      } else {
+        bool hasNumber = isLoad(opcode) || hasImmediateB(opcode);
+        instructions.push_back({bytecodeWord(opcode, results[i], a, hasNumber ? number : b)});
+      }
+      uint64_t next = instructions.size();
+      if (isJump(opcode)) instructions.back().push_back(next + uint64_t(pick(3)));
+      if (opcode == Constant) instructions.back().push_back(uint64_t(pick(100)));
+      if (opcode == Select) instructions.back().push_back(uint64_t(pick(8) * 8));
+    }
   }
 
-  /// With something between the instructions, there is nothing to fuse.
-  int64_t run(bool isSpread) const {
+  static bool isUsedAsAddress(const Sequence& sequence, int part) {
+    return std::any_of(sequence.parts, std::end(sequence.parts), [&](const SequencePart& user) {
+      return (isLoad(user.opcode) && user.first == part) ||
+             (isStore(user.opcode) && user.second == part);
+    });
+  }
+
+  /// What it returns, or why it was stopped. With something between the instructions, there is
+  /// nothing to fuse.
+  std::string run(bool isSpread) const {
     ProgramImage image;
     image.platform = imagePlatform;
     image.architecture = imageArchitecture;
-    image.data.resize(4096, 1);
+    image.data.resize(4096);
+    for (int64_t i = 0; i < 512; i++) {
+      image.dataFixups.push_back({.site = i * 8, .extra = 1024 + i % 7 * 64});
+    }
     for (int64_t i = 0; i < 4; i++) {
-      image.code.push_back(bytecodeWideWord(SmallConstant, i * 8, i * 8));
+      image.code.push_back(bytecodeWideWord(SmallConstant, 64 + i * 8, i));
       image.codeFixups.push_back({.site = int64_t(image.code.size()) + 1, .extra = 1024 + i * 64});
-      image.code.insert(image.code.end(), {bytecodeWord(Constant, 32 + i * 8), 0});
+      image.code.insert(image.code.end(), {bytecodeWord(Constant, 96 + i * 8), 0});
     }
     std::vector<uint64_t> starts;
     for (const std::vector<uint64_t>& words : instructions) {
@@ -91,16 +81,15 @@ struct RandomProgram {
       image.code.insert(image.code.end(), words.begin(), words.end());
     }
     for (size_t i = 0; i < instructions.size(); i++) {
-      BytecodeOpcode opcode = opcodeOf(instructions[i][0]);
-      if (opcode < JumpEqual || opcode > JumpLessImmediate) continue;
+      if (!isJump(opcodeOf(instructions[i][0]))) continue;
       uint64_t site = starts[i] + 1;
       image.code[site] = starts[std::min(image.code[site], starts.size() - 1)];
       image.jumpTargetSites.push_back(int64_t(site));
     }
-    image.functions = {{0, 64, 0, "main", 0}};
+    image.functions = {{0, 128, 0, "main", 0}};
     std::vector<std::string> errors;
     int64_t result = runProgramImage(image, {"test"}, errors);
-    return errors.empty() ? result : -1;
+    return errors.empty() ? std::to_string(result) : errors[0];
   }
 };
 
@@ -108,14 +97,32 @@ struct RandomProgram {
 
 TEST(InstructionFusion, ChangesNoResult) {
   int finished = 0;
-  for (uint32_t seed = 0; seed < 300; seed++) {
+  for (uint32_t seed = 0; seed < 400; seed++) {
     RandomProgram program(seed);
     // The second run finds its memory at the same address, since the first has given it back.
-    int64_t result = program.run(true);
+    std::string result = program.run(true);
     ASSERT_EQ(program.run(false), result) << "seed " << seed;
-    finished += result != -1;
+    finished += !result.starts_with("the program was stopped");
   }
-  EXPECT_GT(finished, 30);
+  EXPECT_GT(finished, 150);
+}
+
+TEST(InstructionFusion, FindsEverySequence) {
+  for (int row = 0; row < fusedSequenceCount; row++) {
+    const Sequence& sequence = fusedSequences[row];
+    std::vector<uint64_t> code;
+    auto slot = [](int part) { return part == any ? 8 : 80 + part * 8; };
+    for (int i = 0; i < sequence.length(); i++) {
+      const auto& [opcode, first, second] = sequence.parts[i];
+      int64_t a = slot(first);
+      int64_t b = slot(second);
+      code.push_back(hasNoResult(opcode) ? bytecodeWord(opcode, a, b)
+                                         : bytecodeWord(opcode, slot(i), a, b));
+      code.resize(code.size() + size_t(extraWordCount(code.back())));
+    }
+    fuseInstructions(code);
+    EXPECT_EQ(code[0] & 0xffff, uint64_t(firstSequenceOpcode + row));
+  }
 }
 
 }  // namespace rung

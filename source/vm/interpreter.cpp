@@ -4,28 +4,10 @@
 #include "lir/symbol_names.h"
 #include "support/arithmetic.h"
 #include "support/text.h"
-#include "vm/bytecode_opcode.h"
-#include "vm/instruction_fusion.h"
-#include "vm/vm_context.h"
+#include "vm/simple_instructions.h"
 
 namespace rung {
 namespace {
-
-int64_t readSlot(const uint8_t* frame, int64_t offset) {
-  int64_t value;
-  std::memcpy(&value, frame + offset, sizeof(value));
-  return value;
-}
-
-double readFloat(const uint8_t* frame, int64_t offset) {
-  return std::bit_cast<double>(readSlot(frame, offset));
-}
-
-template <typename Value>
-void writeSlot(uint8_t* frame, int64_t offset, Value value) {
-  static_assert(sizeof(value) == 8);
-  std::memcpy(frame + offset, &value, sizeof(value));
-}
 
 /// Copies the slots that the lower half of `slots` names to the first two of a callee.
 void passTwo(uint8_t* arguments, const uint8_t* frame, uint64_t slots) {
@@ -47,31 +29,6 @@ const uint64_t* passArguments(uint8_t* newFrame, const uint8_t* frame, const uin
     newFrame += 32;
   }
   return position;
-}
-
-template <typename Value>
-Value readGuest(GuestAddress address) {
-  Value value;
-  std::memcpy(&value, guestPointer(address), sizeof(value));
-  return value;
-}
-
-template <typename Value>
-void writeGuest(GuestAddress address, Value value) {
-  std::memcpy(guestPointer(address), &value, sizeof(value));
-}
-
-double toFloat32(double value) { return double(float(value)); }
-
-int64_t toSigned(double value) {
-  if (value >= 0x1p63) return INT64_MAX;
-  if (value < -0x1p63) return INT64_MIN;
-  return std::isnan(value) ? 0 : int64_t(value);
-}
-
-uint64_t toUnsigned(double value) {
-  if (value >= 0x1p64) return UINT64_MAX;
-  return value > 0 ? uint64_t(value) : 0;
 }
 
 /// From the first byte to the last, so that an overlap repeats what was copied before.
@@ -117,6 +74,11 @@ int64_t trapAccess(VmContext& context, const char* what, GuestAddress address,
                      position);
 }
 
+int64_t trapCall(VmContext& context, GuestAddress address, const uint64_t* position) {
+  return raiseVmTrap(context, joinTexts("call of address ", address, ", which is no function,"),
+                     position);
+}
+
 /// Names the innermost function of the program: those of the library tell its author nothing.
 int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
                            const CallRecord* callStackPointer) {
@@ -142,51 +104,40 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
     word = *position++;          \
     goto* labels[word & 0xffff]; \
   }
-#define RESULT(value)                      \
-  {                                        \
-    writeSlot(frame, fieldD(word), value); \
-    NEXT                                   \
+// Runs simple instructions, one or a sequence of them.
+#define RUN(sequence)                                    \
+  {                                                      \
+    int64_t results[maximumParts];                       \
+    switch (runSequence<sequence>(registers, results)) { \
+      case Outcome::BadLoad: goto badLoad;               \
+      case Outcome::BadStore: goto badStore;             \
+      case Outcome::DivisionByZero: goto divisionByZero; \
+      case Outcome::Return: goto leaveFunction;          \
+      case Outcome::GoOn: break;                         \
+    }                                                    \
+    NEXT                                                 \
+  }
+#define SIMPLE(name) \
+  name:              \
+  RUN((Sequence{{{BytecodeOpcode::name}}}))
+#define FUSED(number) Fused##number : RUN(fusedSequences[number])
+#define LABEL_OF(number) , &&Fused##number
+#define TEN(use, tens)                                                                       \
+  use(tens##0) use(tens##1) use(tens##2) use(tens##3) use(tens##4) use(tens##5) use(tens##6) \
+      use(tens##7) use(tens##8) use(tens##9)
+#define EACH_SEQUENCE(use)                                                                        \
+  TEN(use, )                                                                                      \
+  TEN(use, 1) TEN(use, 2) TEN(use, 3) TEN(use, 4) TEN(use, 5) TEN(use, 6) TEN(use, 7) TEN(use, 8) \
+      TEN(use, 9) TEN(use, 10)
+// The other instructions.
+#define RESULT(value)                               \
+  {                                                 \
+    writeSlot(frame, fieldD(word), int64_t(value)); \
+    NEXT                                            \
   }
 #define A readSlot(frame, fieldA(word))
 #define B readSlot(frame, fieldB(word))
 #define D readSlot(frame, fieldD(word))
-#define FLOAT_A readFloat(frame, fieldA(word))
-#define FLOAT_B readFloat(frame, fieldB(word))
-#define JUMP_IF(condition)                                                             \
-  {                                                                                    \
-    position = (condition) ? std::bit_cast<const uint64_t*>(*position) : position + 1; \
-    NEXT                                                                               \
-  }
-// Declares `at`, where a value of the type can be read or written.
-#define CHECK_ACCESS(pointer, Type, failure)            \
-  auto at = GuestAddress((pointer) + immediateB(word)); \
-  if (at - base > size - sizeof(Type)) [[unlikely]] {   \
-    address = at;                                       \
-    goto failure;                                       \
-  }
-#define LOAD(pointer, Type, convert)     \
-  {                                      \
-    CHECK_ACCESS(pointer, Type, badLoad) \
-    RESULT(convert(readGuest<Type>(at))) \
-  }
-#define STORE(pointer, Type, value)       \
-  {                                       \
-    CHECK_ACCESS(pointer, Type, badStore) \
-    writeGuest(at, Type(value));          \
-    NEXT                                  \
-  }
-// The first part of a fused instruction: the next part finds the result in `link`, too.
-#define LINK(value)                       \
-  {                                       \
-    link = int64_t(value);                \
-    writeSlot(frame, fieldD(word), link); \
-    word = *position++;                   \
-  }
-#define LINK_LOAD(pointer, Type)         \
-  {                                      \
-    CHECK_ACCESS(pointer, Type, badLoad) \
-    LINK(readGuest<Type>(at))            \
-  }
 #define ENTER_CALLEE(pass)                                                       \
   {                                                                              \
     uint8_t* newFrame = frame + function->totalFrameBytes;                       \
@@ -201,7 +152,7 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
     NEXT                                                                         \
   }
 
-int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uint8_t* frame,
+int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_t* entryFrame,
                           CallRecord* callStackPointer) {
   static const void* const labels[] = {
       &&Nothing,
@@ -331,247 +282,105 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* function, uin
       &&Reserved124,
       &&Reserved125,
       &&CallWithTwo,
-      &&CallWithFour,
-      &&AddLoad8,
-      &&AddLoad64,
-      &&AddStore8,
-      &&AddStore64,
-      &&ShiftAdd,
-      &&ShiftAddLoad32,
-      &&ShiftAddLoad32Jump,
-      &&AddMultiplyAdd,
-      &&AndXorZeroExtend,
-      &&ShiftAddLoad64,
-      &&MultiplyAdd,
-      &&MultiplyImmediateAdd,
-      &&MultiplyAddImmediate,
-      &&LoadAdd,
-      &&LoadAddImmediateStore,
-      &&LoadLoad8,
-      &&LoadLoad64,
-      &&LoadJumpEqual,
-      &&LoadJumpNotEqual,
-      &&LoadJumpLessEqualUnsigned,
-      &&LoadJumpEqualImmediate,
-      &&LoadJumpNotEqualImmediate,
-      &&AddImmediateStore,
-      &&AddImmediateJumpLess,
-      &&AddImmediateJumpLessEqual,
-      &&AddImmediateJumpLessImmediate,
-      &&AddJumpLess,
-      &&AddJumpGreaterEqualUnsigned,
-      &&AddReturn,
-      &&AddSelect,
-      &&RemainderLess,
-      &&ShiftRightXor,
-      &&ShiftRightAnd,
-      &&XorJumpGreater,
-      &&MultiplyAddFloat,
-      &&LoadMultiplyAddFloat,
+      &&CallWithFour EACH_SEQUENCE(LABEL_OF),
   };
-  static_assert(std::size(labels) == bytecodeOpcodeCount + fusedOpcodeCount);
+  static_assert(std::size(labels) == firstSequenceOpcode + fusedSequenceCount);
 
-  GuestAddress base = context.memory.base;
-  uint64_t size = context.memory.size;
-  const uint64_t* position = function->code;
+  // Nobody may take their addresses, or they move from registers to memory.
+  Registers registers{entry->code, entryFrame, entry, context.memory};
+  auto& [position, frame, function, memory, word, address] = registers;
   const FunctionEntry* callee = nullptr;
-  GuestAddress address = 0;
-  uint64_t word = 0;
-  int64_t link = 0;
 
   *callStackPointer++ = {};
   NEXT;
 
 Nothing:
   NEXT;
-Move:
-  RESULT(A);
-Constant:
-  writeSlot(frame, fieldD(word), *position++);
-  NEXT;
-SmallConstant:
-  RESULT(wideImmediate(word));
-
-Add:
-  RESULT(uint64_t(A) + uint64_t(B));
-Subtract:
-  RESULT(uint64_t(A) - uint64_t(B));
-Multiply:
-  RESULT(uint64_t(A) * uint64_t(B));
-DivideSigned:
-  if (B == 0) goto divisionByZero;
-  RESULT(divideWrapping(A, B));
-DivideUnsigned:
-  if (B == 0) goto divisionByZero;
-  RESULT(uint64_t(A) / uint64_t(B));
-RemainderSigned:
-  if (B == 0) goto divisionByZero;
-  RESULT(remainderWrapping(A, B));
-RemainderUnsigned:
-  if (B == 0) goto divisionByZero;
-  RESULT(uint64_t(A) % uint64_t(B));
-And:
-  RESULT(A & B);
-Or:
-  RESULT(A | B);
-Xor:
-  RESULT(A ^ B);
-ShiftLeft:
-  RESULT(uint64_t(A) << (B & 63));
-ShiftRight:
-  RESULT(uint64_t(A) >> (B & 63));
-ShiftRightSigned:
-  RESULT(A >> (B & 63));
-
-AddImmediate:
-  RESULT(uint64_t(A) + uint64_t(immediateB(word)));
-MultiplyImmediate:
-  RESULT(uint64_t(A) * uint64_t(immediateB(word)));
-AndImmediate:
-  RESULT(A & immediateB(word));
-OrImmediate:
-  RESULT(A | immediateB(word));
-XorImmediate:
-  RESULT(A ^ immediateB(word));
-ShiftLeftImmediate:
-  RESULT(uint64_t(A) << (fieldB(word) & 63));
-ShiftRightImmediate:
-  RESULT(uint64_t(A) >> (fieldB(word) & 63));
-ShiftRightSignedImmediate:
-  RESULT(A >> (fieldB(word) & 63));
-DivideImmediate:
-  if (immediateB(word) == 0) goto divisionByZero;
-  RESULT(divideWrapping(A, immediateB(word)));
-RemainderImmediate:
-  if (immediateB(word) == 0) goto divisionByZero;
-  RESULT(remainderWrapping(A, immediateB(word)));
-
-AddFloat:
-  RESULT(FLOAT_A + FLOAT_B);
-SubtractFloat:
-  RESULT(FLOAT_A - FLOAT_B);
-MultiplyFloat:
-  RESULT(FLOAT_A * FLOAT_B);
-DivideFloat:
-  RESULT(FLOAT_A / FLOAT_B);
-AddFloat32:
-  RESULT(toFloat32(FLOAT_A + FLOAT_B));
-SubtractFloat32:
-  RESULT(toFloat32(FLOAT_A - FLOAT_B));
-MultiplyFloat32:
-  RESULT(toFloat32(FLOAT_A * FLOAT_B));
-DivideFloat32:
-  RESULT(toFloat32(FLOAT_A / FLOAT_B));
-
-Negate:
-  RESULT(0 - uint64_t(A));
-Not:
-  RESULT(~A);
-NegateFloat:
-  RESULT(uint64_t(A) ^ uint64_t(1) << 63);
-
-Equal:
-  RESULT(int64_t(A == B));
-NotEqual:
-  RESULT(int64_t(A != B));
-Less:
-  RESULT(int64_t(A < B));
-LessEqual:
-  RESULT(int64_t(A <= B));
-Greater:
-  RESULT(int64_t(A > B));
-GreaterEqual:
-  RESULT(int64_t(A >= B));
-LessUnsigned:
-  RESULT(int64_t(uint64_t(A) < uint64_t(B)));
-LessEqualUnsigned:
-  RESULT(int64_t(uint64_t(A) <= uint64_t(B)));
-GreaterUnsigned:
-  RESULT(int64_t(uint64_t(A) > uint64_t(B)));
-GreaterEqualUnsigned:
-  RESULT(int64_t(uint64_t(A) >= uint64_t(B)));
-EqualFloat:
-  RESULT(int64_t(FLOAT_A == FLOAT_B));
-NotEqualFloat:
-  RESULT(int64_t(FLOAT_A != FLOAT_B));
-LessFloat:
-  RESULT(int64_t(FLOAT_A < FLOAT_B));
-LessEqualFloat:
-  RESULT(int64_t(FLOAT_A <= FLOAT_B));
-GreaterFloat:
-  RESULT(int64_t(FLOAT_A > FLOAT_B));
-GreaterEqualFloat:
-  RESULT(int64_t(FLOAT_A >= FLOAT_B));
-EqualImmediate:
-  RESULT(int64_t(A == immediateB(word)));
-NotEqualImmediate:
-  RESULT(int64_t(A != immediateB(word)));
-LessImmediate:
-  RESULT(int64_t(A < immediateB(word)));
-LessEqualImmediate:
-  RESULT(int64_t(A <= immediateB(word)));
-GreaterImmediate:
-  RESULT(int64_t(A > immediateB(word)));
-GreaterEqualImmediate:
-  RESULT(int64_t(A >= immediateB(word)));
-
-SignExtend8:
-  RESULT(int64_t(int8_t(A)));
-SignExtend16:
-  RESULT(int64_t(int16_t(A)));
-SignExtend32:
-  RESULT(int64_t(int32_t(A)));
-ZeroExtend8:
-  RESULT(int64_t(uint8_t(A)));
-ZeroExtend16:
-  RESULT(int64_t(uint16_t(A)));
-ZeroExtend32:
-  RESULT(int64_t(uint32_t(A)));
-FloatToSigned:
-  RESULT(toSigned(FLOAT_A));
-FloatToUnsigned:
-  RESULT(toUnsigned(FLOAT_A));
-SignedToFloat:
-  RESULT(double(A));
-UnsignedToFloat:
-  RESULT(double(uint64_t(A)));
-SignedToFloat32:
-  RESULT(double(float(A)));
-UnsignedToFloat32:
-  RESULT(double(float(uint64_t(A))));
-RoundToFloat32:
-  RESULT(toFloat32(FLOAT_A));
-Float32ToBits:
-  RESULT(uint64_t(std::bit_cast<uint32_t>(float(FLOAT_A))));
-BitsToFloat32:
-  RESULT(double(std::bit_cast<float>(uint32_t(A))));
-Select : {
-  int64_t chosen = A != 0 ? fieldB(word) : int64_t(*position);
-  position++;
-  RESULT(readSlot(frame, chosen));
-}
-
-Load8:
-  LOAD(A, uint8_t, uint64_t);
-Load16:
-  LOAD(A, uint16_t, uint64_t);
-Load32:
-  LOAD(A, uint32_t, uint64_t);
-Load64:
-  LOAD(A, uint64_t, uint64_t);
-LoadFloat32:
-  LOAD(A, float, double);
-Store8:
-  STORE(A, uint8_t, D);
-Store16:
-  STORE(A, uint16_t, D);
-Store32:
-  STORE(A, uint32_t, D);
-Store64:
-  STORE(A, int64_t, D);
-StoreFloat32:
-  STORE(A, float, readFloat(frame, fieldD(word)));
-
+  SIMPLE(Move);
+  SIMPLE(Constant);
+  SIMPLE(SmallConstant);
+  SIMPLE(Add);
+  SIMPLE(Subtract);
+  SIMPLE(Multiply);
+  SIMPLE(DivideSigned);
+  SIMPLE(DivideUnsigned);
+  SIMPLE(RemainderSigned);
+  SIMPLE(RemainderUnsigned);
+  SIMPLE(And);
+  SIMPLE(Or);
+  SIMPLE(Xor);
+  SIMPLE(ShiftLeft);
+  SIMPLE(ShiftRight);
+  SIMPLE(ShiftRightSigned);
+  SIMPLE(AddImmediate);
+  SIMPLE(MultiplyImmediate);
+  SIMPLE(AndImmediate);
+  SIMPLE(OrImmediate);
+  SIMPLE(XorImmediate);
+  SIMPLE(ShiftLeftImmediate);
+  SIMPLE(ShiftRightImmediate);
+  SIMPLE(ShiftRightSignedImmediate);
+  SIMPLE(DivideImmediate);
+  SIMPLE(RemainderImmediate);
+  SIMPLE(AddFloat);
+  SIMPLE(SubtractFloat);
+  SIMPLE(MultiplyFloat);
+  SIMPLE(DivideFloat);
+  SIMPLE(AddFloat32);
+  SIMPLE(SubtractFloat32);
+  SIMPLE(MultiplyFloat32);
+  SIMPLE(DivideFloat32);
+  SIMPLE(Negate);
+  SIMPLE(Not);
+  SIMPLE(NegateFloat);
+  SIMPLE(Equal);
+  SIMPLE(NotEqual);
+  SIMPLE(Less);
+  SIMPLE(LessEqual);
+  SIMPLE(Greater);
+  SIMPLE(GreaterEqual);
+  SIMPLE(LessUnsigned);
+  SIMPLE(LessEqualUnsigned);
+  SIMPLE(GreaterUnsigned);
+  SIMPLE(GreaterEqualUnsigned);
+  SIMPLE(EqualFloat);
+  SIMPLE(NotEqualFloat);
+  SIMPLE(LessFloat);
+  SIMPLE(LessEqualFloat);
+  SIMPLE(GreaterFloat);
+  SIMPLE(GreaterEqualFloat);
+  SIMPLE(EqualImmediate);
+  SIMPLE(NotEqualImmediate);
+  SIMPLE(LessImmediate);
+  SIMPLE(LessEqualImmediate);
+  SIMPLE(GreaterImmediate);
+  SIMPLE(GreaterEqualImmediate);
+  SIMPLE(SignExtend8);
+  SIMPLE(SignExtend16);
+  SIMPLE(SignExtend32);
+  SIMPLE(ZeroExtend8);
+  SIMPLE(ZeroExtend16);
+  SIMPLE(ZeroExtend32);
+  SIMPLE(FloatToSigned);
+  SIMPLE(FloatToUnsigned);
+  SIMPLE(SignedToFloat);
+  SIMPLE(UnsignedToFloat);
+  SIMPLE(SignedToFloat32);
+  SIMPLE(UnsignedToFloat32);
+  SIMPLE(RoundToFloat32);
+  SIMPLE(Float32ToBits);
+  SIMPLE(BitsToFloat32);
+  SIMPLE(Select);
+  SIMPLE(Load8);
+  SIMPLE(Load16);
+  SIMPLE(Load32);
+  SIMPLE(Load64);
+  SIMPLE(LoadFloat32);
+  SIMPLE(Store8);
+  SIMPLE(Store16);
+  SIMPLE(Store32);
+  SIMPLE(Store64);
+  SIMPLE(StoreFloat32);
 CopyConstant : {
   auto length = int64_t(*position);
   if (length != 0) {
@@ -590,48 +399,26 @@ FillConstant : {
   position++;
   NEXT;
 }
-ObjectAddress:
-  RESULT(guestAddress(frame) + function->slotFrameBytes + uint64_t(wideField(word)));
-
-Jump:
-  position = std::bit_cast<const uint64_t*>(*position);
-  NEXT;
-JumpIfTrue:
-  JUMP_IF(D != 0);
-JumpIfFalse:
-  JUMP_IF(D == 0);
-JumpEqual:
-  JUMP_IF(D == A);
-JumpNotEqual:
-  JUMP_IF(D != A);
-JumpLess:
-  JUMP_IF(D < A);
-JumpLessEqual:
-  JUMP_IF(D <= A);
-JumpGreater:
-  JUMP_IF(D > A);
-JumpGreaterEqual:
-  JUMP_IF(D >= A);
-JumpLessUnsigned:
-  JUMP_IF(uint64_t(D) < uint64_t(A));
-JumpLessEqualUnsigned:
-  JUMP_IF(uint64_t(D) <= uint64_t(A));
-JumpGreaterUnsigned:
-  JUMP_IF(uint64_t(D) > uint64_t(A));
-JumpGreaterEqualUnsigned:
-  JUMP_IF(uint64_t(D) >= uint64_t(A));
-JumpEqualImmediate:
-  JUMP_IF(D == immediateA(word));
-JumpNotEqualImmediate:
-  JUMP_IF(D != immediateA(word));
-JumpLessImmediate:
-  JUMP_IF(D < immediateA(word));
-JumpLessEqualImmediate:
-  JUMP_IF(D <= immediateA(word));
-JumpGreaterImmediate:
-  JUMP_IF(D > immediateA(word));
-JumpGreaterEqualImmediate:
-  JUMP_IF(D >= immediateA(word));
+  SIMPLE(ObjectAddress);
+  SIMPLE(Jump);
+  SIMPLE(JumpIfTrue);
+  SIMPLE(JumpIfFalse);
+  SIMPLE(JumpEqual);
+  SIMPLE(JumpNotEqual);
+  SIMPLE(JumpLess);
+  SIMPLE(JumpLessEqual);
+  SIMPLE(JumpGreater);
+  SIMPLE(JumpGreaterEqual);
+  SIMPLE(JumpLessUnsigned);
+  SIMPLE(JumpLessEqualUnsigned);
+  SIMPLE(JumpGreaterUnsigned);
+  SIMPLE(JumpGreaterEqualUnsigned);
+  SIMPLE(JumpEqualImmediate);
+  SIMPLE(JumpNotEqualImmediate);
+  SIMPLE(JumpLessImmediate);
+  SIMPLE(JumpLessEqualImmediate);
+  SIMPLE(JumpGreaterImmediate);
+  SIMPLE(JumpGreaterEqualImmediate);
 Switch : {
   uint64_t choice = uint64_t(D) - position[0];
   position =
@@ -681,7 +468,7 @@ CallImport : {
   int64_t result = dispatchImportCall(context, import, arguments);
   if (context.exitRequested) return context.exitCode;
   if (!context.error.empty()) return -1;
-  size = context.memory.size;
+  memory = context.memory;
   RESULT(result);
 }
 Return:
@@ -696,7 +483,7 @@ leaveFunction : {
   position = record.returnAddress;
   frame = record.callerFrame;
   function = record.callerFunction;
-  writeSlot(frame, record.destination, address);
+  writeSlot(frame, record.destination, int64_t(address));
   NEXT;
 }
 ReturnNothing:
@@ -705,15 +492,10 @@ ReturnNothing:
 Trap:
   return raiseVmTrap(context, "the program reached a place that it should never reach", position);
 
-SquareRoot:
-  RESULT(std::sqrt(FLOAT_A));
-Floor:
-  RESULT(std::floor(FLOAT_A));
-Ceiling:
-  RESULT(std::ceil(FLOAT_A));
-Truncate:
-  RESULT(std::trunc(FLOAT_A));
-
+  SIMPLE(SquareRoot);
+  SIMPLE(Floor);
+  SIMPLE(Ceiling);
+  SIMPLE(Truncate);
 Copy:
   if (B != 0) {
     if (!holdsRanges(context.memory, uint64_t(D), uint64_t(A), B)) goto badCopy;
@@ -740,126 +522,7 @@ Reserved124:
 Reserved125:
   return raiseVmTrap(context, joinTexts("unknown instruction ", word & 0xffff), position);
 
-// Two or three instructions at once.
-AddLoad8:
-  LINK(A + B);
-  LOAD(link, uint8_t, uint64_t);
-AddLoad64:
-  LINK(A + B);
-  LOAD(link, uint64_t, uint64_t);
-AddStore8:
-  LINK(A + B);
-  STORE(link, uint8_t, D);
-AddStore64:
-  LINK(A + B);
-  STORE(link, int64_t, D);
-ShiftAdd:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  RESULT(link + B);
-ShiftAddLoad32:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  LINK(link + B);
-  LOAD(link, uint32_t, uint64_t);
-ShiftAddLoad32Jump:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  LINK(link + B);
-  LINK_LOAD(link, uint32_t);
-  JUMP_IF(link != immediateA(word));
-AddMultiplyAdd:
-  LINK(A + immediateB(word));
-  LINK(uint64_t(link) * uint64_t(immediateB(word)));
-  RESULT(link + B);
-AndXorZeroExtend:
-  LINK(A & B);
-  LINK(link ^ B);
-  RESULT(uint64_t(uint32_t(link)));
-ShiftAddLoad64:
-  LINK(uint64_t(A) << (fieldB(word) & 63));
-  LINK(link + B);
-  LOAD(link, uint64_t, uint64_t);
-MultiplyAdd:
-  LINK(uint64_t(A) * uint64_t(B));
-  RESULT(link + B);
-MultiplyImmediateAdd:
-  LINK(uint64_t(A) * uint64_t(immediateB(word)));
-  RESULT(link + B);
-MultiplyAddImmediate:
-  LINK(uint64_t(A) * uint64_t(B));
-  RESULT(link + immediateB(word));
-LoadAdd:
-  LINK_LOAD(A, uint64_t);
-  RESULT(link + B);
-LoadAddImmediateStore:
-  LINK_LOAD(A, uint64_t);
-  LINK(link + immediateB(word));
-  STORE(A, int64_t, link);
-LoadLoad8:
-  LINK_LOAD(A, uint64_t);
-  LOAD(link, uint8_t, uint64_t);
-LoadLoad64:
-  LINK_LOAD(A, uint64_t);
-  LOAD(A, uint64_t, uint64_t);
-LoadJumpEqual:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link == A);
-LoadJumpNotEqual:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link != A);
-LoadJumpLessEqualUnsigned:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(uint64_t(link) <= uint64_t(A));
-LoadJumpEqualImmediate:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link == immediateA(word));
-LoadJumpNotEqualImmediate:
-  LINK_LOAD(A, uint64_t);
-  JUMP_IF(link != immediateA(word));
-AddImmediateStore:
-  LINK(A + immediateB(word));
-  STORE(A, int64_t, link);
-AddImmediateJumpLess:
-  LINK(A + immediateB(word));
-  JUMP_IF(link < A);
-AddImmediateJumpLessEqual:
-  LINK(A + immediateB(word));
-  JUMP_IF(link <= A);
-AddImmediateJumpLessImmediate:
-  LINK(A + immediateB(word));
-  JUMP_IF(link < immediateA(word));
-AddJumpLess:
-  LINK(A + B);
-  JUMP_IF(link < A);
-AddJumpGreaterEqualUnsigned:
-  LINK(A + B);
-  JUMP_IF(uint64_t(link) >= uint64_t(A));
-AddReturn:
-  address = uint64_t(A + B);
-  goto leaveFunction;
-AddSelect:
-  LINK(A + B);
-  if (A == 0) link = readSlot(frame, int64_t(*position));
-  position++;
-  RESULT(link);
-RemainderLess:
-  if (B == 0) goto divisionByZero;
-  LINK(remainderWrapping(A, B));
-  RESULT(int64_t(link < immediateB(word)));
-ShiftRightXor:
-  LINK(uint64_t(A) >> (fieldB(word) & 63));
-  RESULT(link ^ B);
-ShiftRightAnd:
-  LINK(A >> (B & 63));
-  RESULT(link & immediateB(word));
-XorJumpGreater:
-  LINK(A ^ B);
-  JUMP_IF(link > A);
-MultiplyAddFloat:
-  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
-  RESULT(FLOAT_A + std::bit_cast<double>(link));
-LoadMultiplyAddFloat:
-  LINK_LOAD(A, uint64_t);
-  LINK(std::bit_cast<int64_t>(FLOAT_A * FLOAT_B));
-  RESULT(FLOAT_A + std::bit_cast<double>(link));
+  EACH_SEQUENCE(FUSED);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);
@@ -877,8 +540,7 @@ noCode:
                                "', which has no code,"),
                      position);
 noFunction:
-  return raiseVmTrap(context, joinTexts("call of address ", address, ", which is no function,"),
-                     position);
+  return trapCall(context, address, position);
 noThread:
   return raiseVmTrap(context, "switch to a thread that does not exist", position);
 // More room for records, or a new piece of stack for the frame of the callee, which ends with it.
@@ -897,24 +559,22 @@ stackIsFull : {
   function = callee;
   frame = newFrame;
   position = callee->code;
-  size = context.memory.size;
+  memory = context.memory;
   NEXT;
 }
 }
 
 #undef NEXT
+#undef RUN
+#undef SIMPLE
+#undef FUSED
+#undef LABEL_OF
+#undef TEN
+#undef EACH_SEQUENCE
 #undef RESULT
 #undef A
 #undef B
 #undef D
-#undef FLOAT_A
-#undef FLOAT_B
-#undef JUMP_IF
-#undef LOAD
-#undef STORE
-#undef LINK_LOAD
-#undef LINK
-#undef CHECK_ACCESS
 #undef ENTER_CALLEE
 
 }  // namespace rung

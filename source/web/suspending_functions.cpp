@@ -251,12 +251,14 @@ void findSavedValues(Rewriter& state) {
       }
     }
   }
+  // They are in the order of their blocks, which is the same in every build, unlike their ids.
+  auto numberOf = [&](Id<LirNode> value) { return *numbers.find(value); };
   for (SuspendPoint& point : state.points) {
     for (Id<LirNode> used : lirUsedValues(module, module.nodes[point.call])) {
-      if (numbers.find(used)) point.saved.push_back(used);
+      if (!numbers.find(used)) continue;
+      auto place = std::ranges::lower_bound(point.saved, numberOf(used), {}, numberOf);
+      if (place == point.saved.end() || *place != used) point.saved.insert(place, used);
     }
-    std::ranges::sort(point.saved);
-    point.saved.erase(std::unique(point.saved.begin(), point.saved.end()), point.saved.end());
   }
 }
 

@@ -262,4 +262,21 @@ void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id
   emitBranchFixup(generator, jump, target);
 }
 
+// --- Functions ---
+
+constexpr int64_t loopAlignment = 32;
+
+template <typename Generator>
+void emitAllBlocks(Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  const EarlyReturn& early = generator.earlyReturn;
+  auto alignLoop = [&] {
+    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+  };
+  emitBlocks(
+      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
+      [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&emitter] { emitTrap(emitter); });
+}
+
 }  // namespace rung

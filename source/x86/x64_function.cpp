@@ -6,7 +6,6 @@
 namespace rung {
 namespace {
 
-constexpr int64_t loopAlignment = 32;
 constexpr int64_t stubSize = 8;  // once its jump is short
 
 /// Stands for a function whose frame would be larger than any stack.
@@ -41,17 +40,6 @@ void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
   emitCallRel32(emitter, generator.module.functions[thunk].symbol);
   emitRet(emitter);
   resumeJump = emitJmpRel32(emitter);
-}
-
-void emitBlocks(X64Generator& generator) {
-  X86Emitter& emitter = generator.emitter;
-  auto alignLoop = [&] {
-    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
-  };
-  emitBlocks(
-      generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
-      alignLoop, [&](Id<LirNode> node) { selectInstruction(generator, node); },
-      [&emitter] { emitTrap(emitter); });
 }
 
 /// Makes the jumps short and corrects what else depends on places in the code.
@@ -113,8 +101,8 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   generator.earlyReturn = {};
   if (!generator.framesCalls) emitEarlyTest(generator, emitJccRel32);
   emitPrologue(generator);
-  emitBlocks(generator);
-  emitEarlyReturn(generator);
+  emitAllBlocks(generator);
+  if (emitEarlyReturn(generator, patchRel32)) emitRet(emitter);
 
   for (auto [field, target] : generator.branchFixups) {
     patchRel32(emitter, field, offsetOf(generator, target));

@@ -82,8 +82,6 @@ bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(FunctionPlan& plan);
 bool needsStackCheck(const X64Generator& generator);
-/// Behind the last block.
-void emitEarlyReturn(X64Generator& generator);
 void emitPrologue(X64Generator& generator);
 /// Around a call when `framesCalls`.
 void enterCallFrame(X64Generator& generator);

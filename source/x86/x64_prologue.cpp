@@ -146,18 +146,6 @@ void emitEpilogue(X64Generator& generator) {
   emitPop(emitter, rbp);
 }
 
-void emitEarlyReturn(X64Generator& generator) {
-  if (!generator.earlyReturn.block) return;
-  X86Emitter& emitter = generator.emitter;
-  patchRel32(emitter, generator.earlyReturn.jump, emitter.position());
-  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
-  Id<LirNode> value = generator.at(last).a;
-  emitBeforeFrame(generator, [&] {
-    if (value) loadReturnedValue(generator, value);
-  });
-  emitRet(emitter);
-}
-
 void enterCallFrame(X64Generator& generator) {
   if (!generator.framesCalls) return;
   emitPush(generator.emitter, rbp);

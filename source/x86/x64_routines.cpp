@@ -330,17 +330,19 @@ void emitForwardCopy(Routine r) {
   r.ret();
 }
 
+/// More than 16 bytes, from the end. The first piece reaches over the one behind it, and is read
+/// first.
 void emitBackwardCopy(Routine r) {
-  r.alu(X86Alu::Add, r10, rcx);
-  r.alu(X86Alu::Add, r11, rcx);
-  for (int32_t size : {8, 4, 1}) {
+  emitMovupsLoad(r.emitter, 1, at(r11));
+  for (int32_t size : {64, 16}) {
     emitPieces(r, size, [&r](int32_t bytes) {
-      r.subtract(r10, bytes);
-      r.subtract(r11, bytes);
-      emitLoad(r.emitter, rax, at(r11), bytes);
-      emitStore(r.emitter, rax, at(r10), bytes);
+      for (int32_t end = 16; end <= bytes; end += 16) {
+        emitMovupsLoad(r.emitter, 0, {.base = r11, .displacement = -end, .index = rcx});
+        emitMovupsStore(r.emitter, 0, {.base = r10, .displacement = -end, .index = rcx});
+      }
     });
   }
+  emitMovupsStore(r.emitter, 1, at(r10));
   r.ret();
 }
 

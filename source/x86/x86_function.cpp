@@ -6,7 +6,6 @@
 namespace rung {
 namespace {
 
-constexpr int64_t loopAlignment = 32;
 /// Of the objects in a frame; a larger one could end below address 0.
 constexpr int64_t maximumFrame = int64_t(1) << 27;
 
@@ -68,18 +67,6 @@ void emitGrowthStub(X86Generator& generator) {
   patchRel32(emitter, emitJmpRel32(emitter), generator.checkResume);
 }
 
-void emitBlocks(X86Generator& generator) {
-  X86Emitter& emitter = generator.emitter;
-  auto alignLoop = [&] {
-    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
-  };
-  const EarlyReturn& early = generator.earlyReturn;
-  emitBlocks(
-      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
-      [&](Id<LirNode> node) { selectInstruction(generator, node); },
-      [&emitter] { emitTrap(emitter); });
-}
-
 }  // namespace
 
 void generateFunction(X86Generator& generator, Id<LirFunction> function) {
@@ -109,8 +96,11 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   int64_t start = emitter.position();
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
   emitPrologue(generator);
-  emitBlocks(generator);
-  emitEarlyReturn(generator);
+  emitAllBlocks(generator);
+  if (emitEarlyReturn(generator, patchRel32)) {
+    emitPop(emitter, ebp);  // all that the function has saved so early
+    emitRet(emitter, generator.argumentBytes);
+  }
   for (auto [field, target] : generator.branchFixups) {
     patchRel32(emitter, field, offsetOf(generator, target));
   }

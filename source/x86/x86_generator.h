@@ -73,8 +73,6 @@ int32_t x86ArgumentBytes(LirValueType type, bool isPlatform);
 std::vector<ArgumentPlace> x86ArgumentPlaces(std::span<const LirValueType> types, bool isPlatform);
 bool needsStackCheck(const X86Generator& generator);
 void emitPrologue(X86Generator& generator);
-/// Behind the last block. So early the function has only saved ebp.
-void emitEarlyReturn(X86Generator& generator);
 /// Restores the registers of the caller and returns.
 void emitEpilogue(X86Generator& generator);
 /// Takes the stack pointer back to the end of the frame.
@@ -99,6 +97,10 @@ void loadLow(X86Generator& generator, int reg, Id<LirNode> value);
 void loadPair(X86Generator& generator, Id<LirNode> value);
 /// The value with all 32 bits in order, in eax, ecx or edx.
 void loadExtended(X86Generator& generator, int reg, Id<LirNode> value, bool isSigned);
+/// Loads what the function returns into edx:eax or xmm0.
+inline void loadReturnedValue(X86Generator& generator, Id<LirNode> value) {
+  isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
+}
 /// Puts edx:eax, or only the half that counts, into place.
 void storePair(X86Generator& generator, Id<LirNode> value);
 /// Puts a result of at most 32 bits into place.

@@ -62,20 +62,6 @@ void emitPrologue(X86Generator& generator) {
   });
 }
 
-void emitEarlyReturn(X86Generator& generator) {
-  if (!generator.earlyReturn.block) return;
-  X86Emitter& emitter = generator.emitter;
-  patchRel32(emitter, generator.earlyReturn.jump, emitter.position());
-  Id<LirNode> last = generator.module.blocks[generator.earlyReturn.block].nodes.back();
-  emitBeforeFrame(generator, [&] {
-    Id<LirNode> value = generator.at(last).a;
-    if (!value) return;
-    isFloatNode(generator.at(value)) ? loadFloat(generator, 0, value) : loadPair(generator, value);
-  });
-  emitPop(emitter, ebp);
-  emitRet(emitter, generator.argumentBytes);
-}
-
 void emitEpilogue(X86Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const std::vector<int>& saved = generator.frame.savedIntegers;

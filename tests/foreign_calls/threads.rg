@@ -43,7 +43,10 @@ Bell:
 Main:
     init(args=[string]):
         done = channel(int, 1)
-        ticking = Native.start_ticking(Log(done))
+        log = Log(done)
+        ticking = Native.start_ticking(log)
+        while length(log.words) == 0:
+            sleep(0.001)
         for _ in range(50):
             if length(parallel [Work.square(n) for n in range(20)]) != 20:
                 print("lost")

@@ -253,8 +253,9 @@ Writer:
                 self.loop(head, f"_text{self.count}", "text")
                 self.variables.pop()
             case 9:
+                holder = self.holder(1)
                 self.count += 1
-                self.loop(f"for _text{self.count}, _item{self.count} in {self.holder(1)}.by_name.copy().entries():", f"_item{self.count}", "item")
+                self.loop(f"for _text{self.count}, _item{self.count} in {holder}.by_name.copy().entries():", f"_item{self.count}", "item")
             case 0, 1:
                 self.line(f"if {self.condition(2)}:")
                 self.body(1 + self.random.below(3))

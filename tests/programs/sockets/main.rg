@@ -50,8 +50,15 @@ Main:
             print(total)
             listener.close()
             print(listener.accept().error(), Sockets.connect("localhost", port).succeeded())
+            self.refused(port)
             self.closing(port)
             self.full_queue(port)
+
+    refused(port=int):
+        message = Sockets.connect("localhost", port).error()
+        message.replace(to_text(port), "PORT")
+        print(message)
+        print(Sockets.connect("localhost", -1).error())
 
     # Who waits for a socket that is closed gets a failure, not what the next socket of that number gets.
     closing(port=int):

@@ -1,3 +1,5 @@
+from money import Money
+
 Counter:
     count = 0
 
@@ -6,6 +8,9 @@ Counter:
 
     double(count=int) -> int:
         return count * 2
+
+    ends(counts=[int]) -> string:
+        return Money.ends(counts)
 
 Box:
     size = int

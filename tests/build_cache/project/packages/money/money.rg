@@ -8,3 +8,7 @@ Money:
 
     price(count=int) -> string:
         return f"{count * 2}.50"
+
+    ends(amounts=[int]) -> string:
+        amounts.sort()
+        return f"{amounts[0]} to {amounts[length(amounts) - 1]}"

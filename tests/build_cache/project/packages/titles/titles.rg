@@ -6,3 +6,7 @@ Texts:
 
     pair(text=string):
         return (text, Letters.count(text))
+
+    # Nothing calls this at first, nor what it calls.
+    ends(texts=[string]) -> string:
+        return Letters.ends(texts)
