@@ -44,7 +44,7 @@ int main(int count, char** words) {
   using namespace rung;
   if (count != 2) return 2;
   platform::prepareProcess();
-  return int(platform::runOnLargeStack(size_t(1) << 30, [&] {
+  platform::endProcess(platform::runOnLargeStack(size_t(1) << 30, [&] {
     platform::useSmallBlocks();
     return writeLibraryUnits(words[1]);
   }));

@@ -116,7 +116,6 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
     pending.pop_back();
     if (!id) continue;
     const SyntaxNode& node = context.tree.nodes[id];
-    std::span<const Id<SyntaxNode>> list = childList(context.tree, id);
     switch (node.kind) {
       // The blocks of these two are items of their own.
       case NodeKind::StartBlockStmt: continue;
@@ -149,10 +148,7 @@ void scanItemBody(CallGraphState& state, int32_t item, Id<SyntaxNode> root) {
       default: break;
     }
     addCallEdges(state, item, id, node.location);
-    pending.insert(pending.end(), {node.childA, node.childB, node.childC});
-    pending.insert(pending.end(), list.begin(), list.end());
-    std::span<const Id<SyntaxNode>> second = secondChildList(context.tree, id);
-    pending.insert(pending.end(), second.begin(), second.end());
+    addChildren(context.tree, node, pending);
   }
 }
 

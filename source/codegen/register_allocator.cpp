@@ -657,6 +657,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
                         .blocks = module.functions[function].blocks,
                         .shape = shape,
                         .registers = registers};
+  state.candidates.reserve(candidates.size());
   for (Id<LirNode> node : candidates) {
     int index = int(state.candidates.size());
     bool isFloatClass = !allocator.singleClass && isFloat(module.nodes[node].type);

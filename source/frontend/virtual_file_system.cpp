@@ -19,15 +19,33 @@ extern "C" const LibraryFile libraryFilesEnd[];
 namespace rung {
 namespace {
 
-/// Enters a file or a directory, whose key ends with a slash, into the directory that holds it.
-void indexBuiltinDirectory(VirtualFileSystem& files, std::string_view key) {
-  size_t slash = key.rfind('/', key.size() - 2);
-  bool isTopLevel = key.size() < 2 || slash == std::string_view::npos;
-  std::string_view parent = isTopLevel ? "" : key.substr(0, slash);
-  std::string_view name = isTopLevel ? key : key.substr(slash + 1);
-  bool isNew = !files.builtinDirectories.contains(parent);
-  files.builtinDirectories[parent].emplace_back(name);
-  if (isNew && !parent.empty()) indexBuiltinDirectory(files, key.substr(0, slash + 1));
+// A build asks for few built-in files, so that searching the table takes less than an index.
+
+std::string_view keyOf(const LibraryFile& file) { return {file.path, file.pathLength}; }
+
+const LibraryFile* findBuiltinFile(std::string_view key) {
+  const LibraryFile* file =
+      std::find_if(libraryFiles, libraryFilesEnd,
+                   [key](const LibraryFile& candidate) { return keyOf(candidate) == key; });
+  return file == libraryFilesEnd ? nullptr : file;
+}
+
+/// What the directory holds, with "/" behind directories; nothing when there is no such directory.
+std::vector<std::string> listBuiltinDirectory(std::string_view key) {
+  while (key.ends_with('/')) key.remove_suffix(1);
+  std::vector<std::string> names;
+  for (const BuiltinFile& file : listBuiltinFiles()) {
+    std::string_view rest = file.path;
+    if (!key.empty()) {
+      if (!rest.starts_with(key) || rest.substr(key.size(), 1) != "/") continue;
+      rest.remove_prefix(key.size() + 1);
+    }
+    size_t slash = rest.find('/');
+    names.emplace_back(slash == std::string_view::npos ? rest : rest.substr(0, slash + 1));
+  }
+  std::ranges::sort(names);
+  names.erase(std::unique(names.begin(), names.end()), names.end());
+  return names;
 }
 
 /// The place on disk that answers for the path; none for a file of the table.
@@ -50,18 +68,13 @@ VirtualFileSystem newVirtualFileSystem() {
   VirtualFileSystem files;
   files.builtinRoot =
       platform::environmentVariable(joinTexts(variablePrefix, "LIBRARY_SOURCE")).value_or("");
-  if (!files.builtinRoot.empty()) return files;
-  for (const BuiltinFile& file : listBuiltinFiles()) {
-    files.builtinFiles.add(file.path, file.contents);
-    indexBuiltinDirectory(files, file.path);
-  }
   return files;
 }
 
 std::vector<BuiltinFile> listBuiltinFiles() {
   std::vector<BuiltinFile> result;
   for (const LibraryFile* file = libraryFiles; file != libraryFilesEnd; file++) {
-    result.push_back({{file->path, file->pathLength}, {file->contents, file->contentsLength}});
+    result.push_back({keyOf(*file), {file->contents, file->contentsLength}});
   }
   return result;
 }
@@ -76,14 +89,14 @@ bool isVfsFile(VirtualFileSystem& files, std::string_view path) {
   if (std::optional<std::string> disk = diskPath(files, path)) {
     return kindOnDisk(files, *disk) == platform::PathKind::File;
   }
-  return files.builtinFiles.contains(std::string_view(*mapBuiltinPath(path)));
+  return findBuiltinFile(*mapBuiltinPath(path)) != nullptr;
 }
 
 bool isVfsDirectory(VirtualFileSystem& files, std::string_view path) {
   if (std::optional<std::string> disk = diskPath(files, path)) {
     return kindOnDisk(files, *disk) == platform::PathKind::Directory;
   }
-  return files.builtinDirectories.contains(std::string_view(*mapBuiltinPath(path)));
+  return !listBuiltinDirectory(*mapBuiltinPath(path)).empty();
 }
 
 std::optional<std::vector<std::string>> listVfsDirectory(VirtualFileSystem& files,
@@ -91,23 +104,18 @@ std::optional<std::vector<std::string>> listVfsDirectory(VirtualFileSystem& file
   if (std::optional<std::string> disk = diskPath(files, path)) {
     return platform::listDirectory(*disk, &files.diskError);
   }
-  std::string key = *mapBuiltinPath(path);
-  while (key.ends_with('/')) key.pop_back();
-  const std::vector<std::string>* entries = files.builtinDirectories.find(std::string_view(key));
-  if (entries == nullptr) return std::nullopt;
-  std::vector<std::string> result = *entries;
-  std::sort(result.begin(), result.end());
-  return result;
+  std::vector<std::string> entries = listBuiltinDirectory(*mapBuiltinPath(path));
+  if (entries.empty()) return std::nullopt;
+  return entries;
 }
 
 std::optional<std::string> readVfsFile(VirtualFileSystem& files, std::string_view path) {
   if (std::optional<std::string> disk = diskPath(files, path)) {
     return platform::readWholeFile(*disk, &files.diskError);
   }
-  const std::string_view* contents =
-      files.builtinFiles.find(std::string_view(*mapBuiltinPath(path)));
-  if (contents == nullptr) return std::nullopt;
-  return std::string(*contents);
+  const LibraryFile* file = findBuiltinFile(*mapBuiltinPath(path));
+  if (file == nullptr) return std::nullopt;
+  return std::string(file->contents, file->contentsLength);
 }
 
 }  // namespace rung

@@ -24,8 +24,6 @@ struct BuiltinFile {
 /// the library inside the program, every other path goes to the disk. Built-in files are addressed
 /// by their key, the path relative to the built-in root; the root itself has the empty key.
 struct VirtualFileSystem {
-  Map<std::string_view, std::string_view> builtinFiles;                // key -> contents
-  Map<std::string_view, std::vector<std::string>> builtinDirectories;  // "/" ends directories
   std::string builtinRoot;  // when not empty: the directory on disk that replaces the table
   platform::FileCode diskError = platform::FileCode::Ok;  // of the last disk operation
 };

@@ -28,14 +28,14 @@ struct PromotionState {
   LirOptimizer& optimizer;
   const BlockGraph& graph;
   std::vector<SlotCandidate> slots;
-  Map<Id<LirNode>, size_t> slotOfNode;
+  int32_t firstMark = 0;  // of the node of the first slot
   std::vector<PromotedPhi> phis;
   std::vector<std::vector<size_t>> phisOfBlock;
   std::vector<uint8_t> marks{};  // of blocks, for one slot at a time
 
   SlotCandidate* find(Id<LirNode> address) {
-    size_t* slot = address ? slotOfNode.find(address) : nullptr;
-    return slot == nullptr || !slots[*slot].promotable ? nullptr : &slots[*slot];
+    auto slot = address ? size_t(int64_t(optimizer.mark[address]) - firstMark) : slots.size();
+    return slot >= slots.size() || !slots[slot].promotable ? nullptr : &slots[slot];
   }
   std::vector<Id<LirNode>>& nodesOfBlock(int block) {
     return nodesOf(optimizer, graph.blocks[size_t(block)]);
@@ -219,10 +219,11 @@ void renameValues(PromotionState& state, const DominatorTree& tree) {
 }  // namespace
 
 bool forwardMemoryValues(LirOptimizer& optimizer) {
-  PromotionState state{optimizer, optimizer.graph, {}, {}, {}, {}};
+  growNodeTables(optimizer);
+  PromotionState state{optimizer, optimizer.graph, {}, optimizer.lastMark + 1, {}, {}};
   for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[0])) {
     if (nodeAt(optimizer, node).kind != LirOpKind::StackSlot) continue;
-    state.slotOfNode.add(node, state.slots.size());
+    optimizer.mark[node] = ++optimizer.lastMark;
     state.slots.push_back({.node = node});
   }
   if (state.slots.empty()) return false;

@@ -30,14 +30,9 @@ void collectUsedNames(const SyntaxTree& tree, Id<SyntaxNode> item, Set<Text>& na
   while (!work.empty()) {
     Id<SyntaxNode> id = work.back();
     work.pop_back();
-    if (!id) continue;
     const SyntaxNode& node = tree.nodes[id];
     if (node.kind == NodeKind::NameExpr) names.add(node.text);
-    work.insert(work.end(), {node.childA, node.childB, node.childC});
-    for (Run<Id<SyntaxNode>> list : {node.list, node.secondList}) {
-      std::span<const Id<SyntaxNode>> children = tree.childIndexes[list];
-      work.insert(work.end(), children.begin(), children.end());
-    }
+    addChildren(tree, node, work);
   }
 }
 

@@ -64,6 +64,19 @@ bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
 /// Whether the code holds "self", a nested body, "emit" or the test of an event.
 bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node);
 
+/// Puts the children of a node behind what a walk has still to visit.
+inline void addChildren(const SyntaxTree& tree, const SyntaxNode& node,
+                        std::vector<Id<SyntaxNode>>& work) {
+  for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
+    if (child) work.push_back(child);
+  }
+  for (Run<Id<SyntaxNode>> list : {node.list, node.secondList}) {
+    for (Id<SyntaxNode> child : tree.childIndexes[list]) {
+      if (child) work.push_back(child);
+    }
+  }
+}
+
 /// Whether `matches` holds for any node below and including the given one.
 template <typename Matches>
 bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches matches) {
@@ -75,11 +88,7 @@ bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches mat
     work.pop_back();
     const SyntaxNode& node = context.tree.nodes[id];
     if (matches(node)) return true;
-    for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
-      if (child) work.push_back(child);
-    }
-    for (Id<SyntaxNode> child : childList(context.tree, id)) work.push_back(child);
-    for (Id<SyntaxNode> child : secondChildList(context.tree, id)) work.push_back(child);
+    addChildren(context.tree, node, work);
   }
   return false;
 }
