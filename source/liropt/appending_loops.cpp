@@ -267,7 +267,7 @@ int repeatedByte(const LirOptimizer& optimizer, Id<LirNode> constant, int size) 
 }
 
 /// Whether the loop, which leaves at its header, only counts and pushes the same in each round.
-bool onlyRepeatsPush(const AppendState& state, const AppendingLoop& found) {
+bool onlyRepeatsPush(const AppendState& state, int index, const AppendingLoop& found) {
   const LirOptimizer& optimizer = state.optimizer;
   auto isAllowed = [&](Id<LirNode> id) {
     switch (nodeAt(optimizer, id).kind) {
@@ -286,7 +286,9 @@ bool onlyRepeatsPush(const AppendState& state, const AppendingLoop& found) {
   const std::vector<int>& blocks = found.loop->blocks;
   return found.pushesEachRound == 1 && std::all_of(blocks.begin(), blocks.end(), [&](int block) {
            const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
-           return std::all_of(nodes.begin(), nodes.end(), isAllowed);
+           // A loop inside would never end.
+           return state.innermost[size_t(block)] == index &&
+                  std::all_of(nodes.begin(), nodes.end(), isAllowed);
          });
 }
 
@@ -330,7 +332,7 @@ void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
   for (auto [block, call] : found.calls) {
     found.pushesEachRound += state.tree.dominates(optimizer.blockPosition[block], latch);
   }
-  if (found.calls.size() != 1 || !onlyRepeatsPush(state, found)) return;
+  if (found.calls.size() != 1 || !onlyRepeatsPush(state, index, found)) return;
   Id<LirNode> call = found.calls[0].second;
   found.filler =
       repeatedByte(optimizer, argumentOf(optimizer, call, 1), pushedBytes(optimizer, call));

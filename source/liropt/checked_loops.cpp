@@ -109,7 +109,8 @@ bool findCounter(CheckedLoop& loop) {
   const LirNode& branch = nodeAt(optimizer, choice);
   const LirNode& test = nodeAt(optimizer, branch.a);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      branch.target != loop.header) {
+      branch.target != loop.header ||
+      loop.contains[size_t(optimizer.blockPosition[branch.falseTarget])]) {
     return false;
   }
   loop.exit = branch.falseTarget;

@@ -198,6 +198,9 @@ bool returnBehindCalls(LirOptimizer& optimizer) {
 bool separateFirstReturn(LirOptimizer& optimizer) {
   constexpr size_t maximumNodes = 8;
   buildBlockGraph(optimizer);
+  auto hasOtherWays = [&optimizer](Id<LirBlock> block) {
+    return optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])].size() > 1;
+  };
   Id<LirBlock> first = currentBlocks(optimizer)[0];
   Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
   if (!choice) return false;
@@ -205,14 +208,13 @@ bool separateFirstReturn(LirOptimizer& optimizer) {
        {nodeAt(optimizer, choice).target, nodeAt(optimizer, choice).falseTarget}) {
     Id<LirBlock> from = first;
     Id<LirBlock> block = target;
-    if (nodesOf(optimizer, block).size() == 1 &&
+    if (nodesOf(optimizer, block).size() == 1 && !hasOtherWays(block) &&
         terminatorOf(optimizer, block, LirOpKind::Branch)) {
       from = block;
       block = nodeAt(optimizer, nodesOf(optimizer, block)[0]).target;
     }
     const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    bool isShared = optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])].size() > 1;
-    if (!isShared || nodes.size() > maximumNodes ||
+    if (!hasOtherWays(block) || nodes.size() > maximumNodes ||
         !terminatorOf(optimizer, block, LirOpKind::Return) ||
         !std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> node) {
           return nodeAt(optimizer, node).kind == LirOpKind::Phi || isNumberable(optimizer, node);
