@@ -53,8 +53,6 @@ bool askForWholeSources(TargetBuild& build) {
   return true;
 }
 
-/// Puts the program together from units, each of which has at least the functions that the others
-/// ask for.
 /// The names of units hold the version of the program. When it changes, the texts are still found by
 /// their paths, but not the code.
 bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cache) {
@@ -66,6 +64,8 @@ bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cach
   return false;
 }
 
+/// Puts the program together from units, each of which has at least the functions that the others
+/// ask for.
 struct UnitCompiler {
   TargetBuild& build;
   IrProgram& program;
