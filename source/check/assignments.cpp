@@ -144,7 +144,7 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
     Id<Diagnostic> error = reportCheckError(
         state, row.location,
         joinTexts("'", operatorText(row.operation), "=' does not take ", typeName(context, type)));
-    if (typeKindOf(context, type) == TypeKind::List) {
+    if (row.operation == TokenKind::Plus && typeKindOf(context, type) == TypeKind::List) {
       addCheckNote(state, error, "push(...) adds an element to a list");
     }
     checkExpression(state, value);

@@ -100,10 +100,10 @@ TEST(Platform, DeletesWhatKilledRunsLeft) {
     const timespec times[2] = {};
     ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
   };
-  for (const char* name : {"rung-run-old", "rung-run-new", "rung-other"}) {
+  for (const char* name : {"rung-run-old000", "rung-run-new000", "rung-run-results"}) {
     ASSERT_EQ(createDirectories(folder / name, true), FileCode::Ok);
     writeWholeFile(folder / name + "/program", "x", WriteMode::Plain);
-    if (std::string_view(name) != "rung-run-new") makeOld(folder / name);
+    if (std::string_view(name) != "rung-run-new000") makeOld(folder / name);
   }
   {
     RunDirectory used(folder.path);
@@ -111,7 +111,7 @@ TEST(Platform, DeletesWhatKilledRunsLeft) {
     RunDirectory next(folder.path);
     EXPECT_EQ(modeOf(used.path()), 0700) << "it is still there";
   }
-  EXPECT_EQ(listDirectory(folder.path), (Words{"rung-other/", "rung-run-new/"}));
+  EXPECT_EQ(listDirectory(folder.path), (Words{"rung-run-new000/", "rung-run-results/"}));
 }
 
 TEST(Platform, RunsProcesses) {

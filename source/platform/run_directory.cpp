@@ -12,18 +12,16 @@ namespace rung::platform {
 namespace {
 
 constexpr std::string_view prefix = "rung-run-";
+constexpr size_t randomLetters = 6;      // which `createPrivateDirectory` puts behind it
 constexpr time_t youngestLeftover = 60;  // seconds: a new directory has no lock for a moment
 
-/// A handle whose lock ends with the process at the latest. -1 when somebody else has the lock, or
-/// the file system has none.
-int lockDirectory(const std::string& path) {
-  int handle = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-  if (handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) != 0) {
-    close(handle);
-    return -1;
-  }
-  return handle;
+int openDirectory(const std::string& path) {
+  return open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
 }
+
+/// The lock ends with the process at the latest. False when somebody else has it, or the file
+/// system has none.
+bool lockDirectory(int directory) { return flock(directory, LOCK_EX | LOCK_NB) == 0; }
 
 bool isOwnAndOld(int directory) {
   struct stat information {};
@@ -35,11 +33,13 @@ bool isOwnAndOld(int directory) {
 void deleteLeftovers(const std::string& parent) {
   for (const std::string& name : listDirectory(parent).value_or(Words{})) {
     if (!name.starts_with(prefix) || !name.ends_with('/')) continue;
+    if (name.size() != prefix.size() + randomLetters + 1) continue;  // somebody's own
     std::string path = parent + "/" + name.substr(0, name.size() - 1);
-    int lock = lockDirectory(path);
-    if (lock < 0) continue;
-    if (isOwnAndOld(lock)) deleteTree(path);
-    close(lock);
+    int directory = openDirectory(path);
+    if (directory < 0) continue;
+    // The lock of a new directory is left to the process that has just made it.
+    if (isOwnAndOld(directory) && lockDirectory(directory)) deleteTree(path);
+    close(directory);
   }
 }
 
@@ -48,7 +48,8 @@ void deleteLeftovers(const std::string& parent) {
 RunDirectory::RunDirectory(const std::string& parent) {
   deleteLeftovers(parent);
   path_ = createPrivateDirectory(parent, std::string(prefix));
-  if (!path_.empty()) lock_ = lockDirectory(path_);
+  if (!path_.empty()) lock_ = openDirectory(path_);
+  if (lock_ >= 0) lockDirectory(lock_);
 }
 
 RunDirectory::~RunDirectory() {
