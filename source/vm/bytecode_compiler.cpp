@@ -69,11 +69,6 @@ BytecodeValueState stateOf(const LowIrModule& module, const LirNode& node, uint8
   }
 }
 
-bool isConstant(LirOpKind kind) {
-  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-         kind == LirOpKind::SymbolAddress;
-}
-
 /// Decides how the instructions get at each value. The constants that move to the start.
 std::vector<Id<LirNode>> decideStates(BytecodeCompiler& compiler, const LirFunction& function,
                                       const FunctionShape& shape) {
@@ -111,6 +106,11 @@ int64_t planValues(BytecodeCompiler& compiler, const FunctionShape& shape,
 }
 
 }  // namespace
+
+bool isConstant(LirOpKind kind) {
+  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
+         kind == LirOpKind::SymbolAddress;
+}
 
 void loadConstant(BytecodeCompiler& compiler, Id<LirNode> id) {
   const LirNode& node = compiler.module.nodes[id];

@@ -7,11 +7,6 @@ namespace {
 
 constexpr int64_t nearDistance = 32;  // instructions between a value and a user that reads it there
 
-bool isConstant(LirOpKind kind) {
-  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-         kind == LirOpKind::SymbolAddress;
-}
-
 struct Position {
   Id<LirBlock> block{};
   int64_t index = 0;

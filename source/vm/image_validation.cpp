@@ -95,9 +95,7 @@ std::string checkInstruction(ValidationState& state, int64_t start) {
       }
       break;
     default:
-      if (opcode >= BytecodeOpcode::Jump && opcode <= BytecodeOpcode::JumpGreaterEqualImmediate) {
-        firstTarget = start + 1;
-      }
+      if (isJump(opcode)) firstTarget = start + 1;
   }
   for (int64_t target = firstTarget; target <= last; target++) {
     if (!(state.markAt(target) & ListedTarget)) {

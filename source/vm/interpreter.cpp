@@ -1,9 +1,8 @@
 #include <algorithm>
-#include <cmath>
 
 #include "lir/symbol_names.h"
-#include "support/arithmetic.h"
 #include "support/text.h"
+#include "vm/fused_sequences.h"
 #include "vm/simple_instructions.h"
 
 namespace rung {

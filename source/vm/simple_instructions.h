@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "support/arithmetic.h"
-#include "vm/fused_sequences.h"
+#include "vm/instruction_fusion.h"
 #include "vm/vm_context.h"
 
 namespace rung {

@@ -392,6 +392,7 @@ void callLoopFunction(LoopMover& state, int number) {
   const MovedLoop& loop = state.loops[size_t(number)];
   module.currentFunction = state.outer;
   Id<LirNode> exit = callUntilDone(state, number);
+  if (loop.exits.empty()) lirUnreachable(module);  // it never ends
   for (size_t i = 0; i < loop.exits.size(); i++) {
     Id<LirBlock> way = lirNewBlock(module);
     if (i + 1 < loop.exits.size()) {

@@ -76,5 +76,20 @@ TEST(LongLoops, LeaveFunctionsThatRunOnce) {
   EXPECT_NE(holds(first, loop), holds(second, loop));
 }
 
+TEST(LongLoops, MayBeEndless) {
+  LowIrModule module;
+  Id<LirFunction> entry = lirNewFunction(module, Text(programEntryName), {}, None);
+  lirSetFunction(module, entry);
+  Id<LirBlock> loop = lirNewBlock(module);
+  lirBranch(module, loop);
+  module.currentBlock = loop;
+  lirBranch(module, loop);
+  lirAddExport(module, entry, Text("start"));
+  ASSERT_EQ(verifyLowIr(module), "");
+  separateLongLoops(module);
+  EXPECT_EQ(verifyLowIr(module), "");
+  EXPECT_EQ(module.functions.size(), 2);
+}
+
 }  // namespace
 }  // namespace rung
