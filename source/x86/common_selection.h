@@ -266,6 +266,10 @@ void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id
 
 constexpr int64_t loopAlignment = 32;
 
+/// Stands for a function whose frame would be larger than any stack.
+void emitOverflowingFunction(X86Emitter& emitter, const LowIrModule& module,
+                             const LirFunction& function);
+
 template <typename Generator>
 void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
