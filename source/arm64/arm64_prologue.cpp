@@ -209,6 +209,4 @@ void leaveCallFrame(Arm64Generator& generator) {
                    generator.frame.size);
 }
 
-// --- Returning before there is a frame ---
-
 }  // namespace rung

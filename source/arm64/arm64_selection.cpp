@@ -341,16 +341,6 @@ void emitAccess(Arm64Generator& generator, bool isLoad, int reg, const Arm64Memo
   generator.lastAccess = access;
 }
 
-/// Calls `visit` with the offset and size of each piece of at most 32 bytes.
-template <typename Visit>
-void forEachPiece(int64_t count, Visit visit) {
-  for (int64_t offset = 0; offset < count;) {
-    int size = int(std::bit_floor(uint64_t(std::min<int64_t>(count - offset, 32))));
-    visit(offset, size);
-    offset += size;
-  }
-}
-
 Arm64Memory withOffset(Arm64Memory memory, int64_t offset) {
   memory.offset += offset;
   return memory;
@@ -405,7 +395,7 @@ void selectCopy(Arm64Generator& generator, const LirNode& node) {
   Arm64Scratch scratch;
   Arm64Memory to = memoryOperand(generator, node.a, 0, scratch);
   Arm64Memory from = memoryOperand(generator, node.b, 0, scratch);
-  forEachPiece(node.immediate, [&](int64_t offset, int size) {
+  forEachPiece(node.immediate, 32, [&](int32_t offset, int size) {
     if (size == 32) {
       emitTwoVectors(emitter, withOffset(from, offset), false);
       emitTwoVectors(emitter, withOffset(to, offset), true);
@@ -440,7 +430,7 @@ void selectFill(Arm64Generator& generator, const LirNode& node) {
     emitStore(emitter, pattern, place, 8);
     emitStore(emitter, pattern, withOffset(place, 8), 8);
   };
-  forEachPiece(node.immediate, [&](int64_t offset, int size) {
+  forEachPiece(node.immediate, 32, [&](int32_t offset, int size) {
     Arm64Memory place = withOffset(to, offset);
     if (size < 16) return emitStore(emitter, pattern, place, size);
     for (int done = 0; done < size; done += 16) storePair(withOffset(place, done));

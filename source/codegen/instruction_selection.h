@@ -1,11 +1,24 @@
 #pragma once
 
+#include <algorithm>
+#include <bit>
+
 #include "codegen/early_return.h"
 #include "codegen/function_plan.h"
 
 // What the back ends do alike for each node. `Generator` is the state of one of them; its header
 // declares the functions that are called here.
 namespace rung {
+
+/// Calls `visit` with the offset and size of each piece of at most `largest` bytes.
+template <typename Visit>
+void forEachPiece(int64_t count, int64_t largest, Visit visit) {
+  for (int64_t offset = 0; offset < count;) {
+    int size = int(std::bit_floor(uint64_t(std::min(count - offset, largest))));
+    visit(int32_t(offset), size);
+    offset += size;
+  }
+}
 
 /// The register that holds the float; `scratch`, after it was loaded there, when it has none.
 template <typename Generator>

@@ -34,6 +34,26 @@ void emitFrameAllocation(X86Emitter& emitter, int32_t size, int scratch) {
   if (size > 0) emitAluImm(emitter, X86Alu::Subtract, rsp, size, wide);
 }
 
+void emitOverflowingFunction(X86Emitter& emitter, const LowIrModule& module,
+                             const LirFunction& function) {
+  int64_t start = emitter.position();
+  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
+  emitPush(emitter, rbp);
+  emitMovRegReg(emitter, rbp, rsp);
+  int64_t loop = emitter.position();
+  emitAluImm(emitter, X86Alu::Subtract, rsp, 32, emitter.is64);
+  if (Id<LirFunction> report = module.stackOverflowFunction) {
+    emitAluImm(emitter, X86Alu::And, rsp, -16, emitter.is64);
+    emitCallRel32(emitter, module.functions[report].symbol);
+  } else {
+    // Runs into the page below the stack, as other functions do.
+    emitTestMemReg(emitter, {.base = rsp}, rax);
+    patchRel32(emitter, emitJmpRel32(emitter), loop);
+  }
+  emitTrap(emitter);
+  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
+}
+
 void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   const auto& [to, from] = move;
   auto isSlot = [](const PhiPlace& place) { return place.location.kind == LocationKind::Slot; };

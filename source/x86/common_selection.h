@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <bit>
 #include <optional>
 
 #include "codegen/instruction_selection.h"
@@ -62,16 +60,6 @@ constexpr int64_t unrolledBytes = 64;
 constexpr int64_t unrolledBytesInLoop = 128;
 inline int64_t largestUnrolledBlock(const FunctionPlan& plan) {
   return plan.loopDepth[plan.currentBlock] > 0 ? unrolledBytesInLoop : unrolledBytes;
-}
-
-/// Calls `visit` with the offset and size of each piece of at most `largest` bytes.
-template <typename Visit>
-void forEachPiece(int64_t count, int64_t largest, Visit visit) {
-  for (int64_t offset = 0; offset < count;) {
-    int size = int(std::bit_floor(uint64_t(std::min(count - offset, largest))));
-    visit(int32_t(offset), size);
-    offset += size;
-  }
 }
 
 inline X86Memory withOffset(X86Memory memory, int32_t offset) {
@@ -265,6 +253,10 @@ void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id
 // --- Functions ---
 
 constexpr int64_t loopAlignment = 32;
+
+/// Stands for a function whose frame would be larger than any stack.
+void emitOverflowingFunction(X86Emitter& emitter, const LowIrModule& module,
+                             const LirFunction& function);
 
 template <typename Generator>
 void emitAllBlocks(Generator& generator) {

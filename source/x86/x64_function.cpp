@@ -8,27 +8,6 @@ namespace {
 
 constexpr int64_t stubSize = 8;  // once its jump is short
 
-/// Stands for a function whose frame would be larger than any stack.
-void emitOverflowingFunction(X64Generator& generator, const LirFunction& function) {
-  X86Emitter& emitter = generator.emitter;
-  const LowIrModule& module = generator.module;
-  int64_t start = emitter.position();
-  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
-  emitPush(emitter, rbp);
-  emitMovRegReg(emitter, rbp, rsp);
-  int64_t loop = emitter.position();
-  emitAluImm(emitter, X86Alu::Subtract, rsp, 32, true);
-  if (module.stackOverflowFunction) {
-    emitCallRel32(emitter, module.functions[module.stackOverflowFunction].symbol);
-  } else {
-    // Runs into the page below the stack, as other functions do.
-    emitTestMemReg(emitter, {.base = rsp}, rax);
-    patchRel32(emitter, emitJmpRel32(emitter), loop);
-  }
-  emitTrap(emitter);
-  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
-}
-
 /// Stands before the function. When its frame does not fit on the stack, the function jumps here;
 /// the call returns to the caller of the function, or one byte further on to go on with it.
 void emitGrowthStub(X64Generator& generator, int64_t& resumeJump) {
@@ -72,7 +51,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   if (row.blocks.empty()) return;
   X86Emitter& emitter = generator.emitter;
   if (objectBytesOf(generator.module, function) > maximumObjectBytes) {
-    return emitOverflowingFunction(generator, row);
+    return emitOverflowingFunction(emitter, generator.module, row);
   }
   bool hasLoops = beginFunction(generator, function);
   bool isForeign = !generator.isWindows() && row.convention != LirCallConvention::Own;

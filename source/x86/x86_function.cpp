@@ -9,27 +9,6 @@ namespace {
 /// Of the objects in a frame; a larger one could end below address 0.
 constexpr int64_t maximumFrame = int64_t(1) << 27;
 
-/// Stands for a function whose frame would be larger than any stack.
-void emitOverflowingFunction(X86Generator& generator, const LirFunction& function) {
-  X86Emitter& emitter = generator.emitter;
-  int64_t start = emitter.position();
-  defineSymbol(emitter.object, function.symbol, SectionKind::Code, start);
-  emitPush(emitter, ebp);
-  emitMovRegReg(emitter, ebp, esp);
-  int64_t loop = emitter.position();
-  emitAluImm(emitter, X86Alu::Subtract, esp, 16, false);
-  if (Id<LirFunction> report = generator.module.stackOverflowFunction) {
-    emitAluImm(emitter, X86Alu::And, esp, -16, false);
-    emitCallRel32(emitter, generator.module.functions[report].symbol);
-  } else {
-    // Runs into the page below the stack, as other functions do.
-    emitTestMemReg(emitter, {.base = esp}, eax);
-    patchRel32(emitter, emitJmpRel32(emitter), loop);
-  }
-  emitTrap(emitter);
-  emitter.object.functions.push_back({start, emitter.position(), function.text, function.linkName});
-}
-
 /// Bytes that the function removes from the stack when it returns.
 int32_t returnedBytes(const LowIrModule& module, const LirFunction& function) {
   bool removesPointer = function.signature && module.signatures[function.signature].resultClass ==
@@ -74,7 +53,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   if (row.blocks.empty()) return;
   X86Emitter& emitter = generator.emitter;
   if (objectBytesOf(generator.module, function) > maximumFrame) {
-    return emitOverflowingFunction(generator, row);
+    return emitOverflowingFunction(emitter, generator.module, row);
   }
   bool hasLoops = beginFunction(generator, function);
   bool isPlatform = row.convention != LirCallConvention::Own;

@@ -54,8 +54,7 @@ void selectSumInPlace(X86Generator& generator, const LirNode& node, Id<LirNode> 
     }
   };
   bool skipsLower = isNeutral(low, lower);
-  if (skipsLower && low == X86Alu::Add) high = X86Alu::Add;
-  if (skipsLower && low == X86Alu::Subtract) high = X86Alu::Subtract;
+  if (skipsLower) high = low;  // there is no carry
   if (!skipsLower) emit(low, lower, false);
   if (wide && !isNeutral(high, upper)) emit(high, upper, true);
 }
@@ -65,16 +64,13 @@ void selectWideSum(X86Generator& generator, Id<LirNode> id, Id<LirNode> a, Id<Li
   loadPair(generator, a);
   X86Half lower = lowerHalf(generator, b);
   X86Half upper = upperHalf(generator, b);
-  bool clears = low == X86Alu::And;
   auto emit = [&](X86Alu operation, int reg, const X86Half& half) {
     if (isNeutral(operation, half)) return;
-    clears&& half.isConstant(0) ? emitMovImm(generator.emitter, reg, 0)
-                                : emitAlu(generator, operation, reg, half);
+    bool clears = operation == X86Alu::And && half.isConstant(0);
+    clears ? emitMovImm(generator.emitter, reg, 0) : emitAlu(generator, operation, reg, half);
   };
   emit(low, eax, lower);
-  bool hasNoCarry = isNeutral(low, lower);
-  if (hasNoCarry && high == X86Alu::AddWithCarry) high = X86Alu::Add;
-  if (hasNoCarry && high == X86Alu::SubtractWithBorrow) high = X86Alu::Subtract;
+  if (isNeutral(low, lower)) high = low;  // there is no carry
   emit(high, edx, upper);
   storePair(generator, id);
 }
@@ -133,7 +129,7 @@ void selectSum(X86Generator& generator, Id<LirNode> id) {
   if (isWide(node)) return selectWideSum(generator, id, a, b);
   int place = resultRegister(generator, id, eax);
   if (destroysSecond(generator, node.kind, a, b, place)) place = eax;
-  X86Alu operation = sumOperations(node.kind).low;
+  X86Alu operation = sumOperation(node.kind);
   X86Half second = lowerHalf(generator, b);
   int base =
       generator.locations[a].kind == LocationKind::Register ? generator.locations[a].data : place;
