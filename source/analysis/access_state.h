@@ -71,7 +71,7 @@ bool mayHoldInterface(AccessState& state, Id<Type> type);
 bool mayHoldInterfaceElement(AccessState& state, Id<Type> type);
 
 /// What an expression may hold.
-AccessSummary referencedDecls(AccessState& state, Id<SyntaxNode> node);
+AccessSummary summarizeValue(AccessState& state, Id<SyntaxNode> node);
 /// What the result of a function may hold; its parameters are those of the function itself.
 AccessSummary getFunctionAccessSummary(AccessState& state, Id<Function> function);
 

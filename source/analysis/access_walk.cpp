@@ -24,7 +24,7 @@ void mergeIntoLocal(AccessState& state, const AccessSummary& summary, Id<Local> 
 
 void bindLocal(AccessState& state, Id<Local> local, Id<SyntaxNode> value) {
   if (!local || !mayHoldInterface(state, state.context.locals[local].type)) return;
-  mergeIntoLocal(state, referencedDecls(state, value), local);
+  mergeIntoLocal(state, summarizeValue(state, value), local);
 }
 
 StoreCheck newCheck(const AccessState& state, Id<SyntaxNode> value, AccessSummary summary) {
@@ -34,7 +34,7 @@ StoreCheck newCheck(const AccessState& state, Id<SyntaxNode> value, AccessSummar
 /// The value goes into a field of the record.
 void checkStoreIntoRecord(AccessState& state, Id<SyntaxNode> value, Id<Declaration> record) {
   if (!nodeType(state.context, value) || !isTrackedRecord(state.context, record)) return;
-  StoreCheck check = newCheck(state, value, referencedDecls(state, value));
+  StoreCheck check = newCheck(state, value, summarizeValue(state, value));
   check.target.record = record;
   state.checks.push_back(std::move(check));
 }
@@ -74,7 +74,7 @@ void checkStoreIntoElement(AccessState& state, Id<SyntaxNode> value, Id<Type> el
   const CompilationContext& context = state.context;
   if (!mayHoldInterfaceElement(state, element)) return;
   size_t first = state.checks.size();
-  checkHolderType(state, referencedDecls(state, value), value, element);
+  checkHolderType(state, summarizeValue(state, value), value, element);
   if (!collection || context.nodeInfo[collection].resolution != NodeResolution::Field) return;
   Id<Type> object = nodeType(context, nodeChildA(context, collection));
   if (!object) return;
@@ -103,7 +103,7 @@ void checkStoreTarget(AccessState& state, Id<SyntaxNode> place, Id<SyntaxNode> v
     }
   } else if (nodeKind(context, place) == NodeKind::NameExpr &&
              info.resolution == NodeResolution::Local) {
-    mergeIntoLocal(state, referencedDecls(state, value), info.local);
+    mergeIntoLocal(state, summarizeValue(state, value), info.local);
   }
 }
 
@@ -122,7 +122,7 @@ void checkCollectionInsert(AccessState& state, Id<SyntaxNode> receiver, Id<Synta
 void checkArgument(AccessState& state, Id<SyntaxNode> argument, Id<Parameter> parameter) {
   // Only such parameters can go where an interface value is stored.
   if (!mayHoldInterface(state, state.context.parameters[parameter].type)) return;
-  StoreCheck check = newCheck(state, argument, referencedDecls(state, argument));
+  StoreCheck check = newCheck(state, argument, summarizeValue(state, argument));
   check.parameter = parameter;
   state.checks.push_back(std::move(check));
 }
@@ -244,7 +244,7 @@ void walkAssignment(AccessState& state, Id<SyntaxNode> id) {
   switch (nodeKind(context, target)) {
     case NodeKind::NameExpr:
       if (info.resolution == NodeResolution::Local && mayHoldInterface(state, info.type)) {
-        mergeIntoLocal(state, referencedDecls(state, statement.childB), info.local);
+        mergeIntoLocal(state, summarizeValue(state, statement.childB), info.local);
       }
       return;
     case NodeKind::MemberExpr:
@@ -276,7 +276,7 @@ void walkLoop(AccessState& state, Id<SyntaxNode> id) {
     if (!local || !mayHoldInterface(state, context.locals[local].type)) continue;
     Id<Type> type = source ? nodeType(context, source) : Id<Type>{};
     bool isCollection = type && isCollectionType(context, type);
-    mergeIntoLocal(state, isCollection ? AccessSummary{} : referencedDecls(state, source), local);
+    mergeIntoLocal(state, isCollection ? AccessSummary{} : summarizeValue(state, source), local);
   }
   walkAccessBlock(state, loop.childB);
 }

@@ -158,7 +158,7 @@ void findLibraryFunctions(CallGraphState& state) {
     const Function& function = context.functions[id];
     if (!function.owner) continue;
     const Declaration& owner = context.declarations[function.owner];
-    if (!isStandardModule(context, owner.module)) continue;
+    if (!isBuiltinModule(context, owner.module)) continue;
     Text name(joinTexts(owner.name, '.', function.name));
     state.libraryFunctions[name] = id;
     if (name == suspendingFunction || owner.name == waitingServicesName) {
@@ -336,7 +336,7 @@ const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
   return *state.implementations.find(function);
 }
 
-void checkCallGraphProperty(CompilationContext& context) {
+void checkWaiting(CompilationContext& context) {
   CallGraphState state(context);
   state.implementors = findImplementors(context);
   state.items.resize(size_t(context.functions.size()) + size_t(context.nestedBodies.size()) +
@@ -345,7 +345,7 @@ void checkCallGraphProperty(CompilationContext& context) {
   scanBodies(state);
   propagate(state);
   writeMarks(state);
-  reportCallGraphViolations(state);
+  reportForbiddenWaits(state);
   if (context.target.usesWorkers && context.diagnostics.errorCount == 0) markLoops(state);
 }
 

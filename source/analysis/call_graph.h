@@ -36,13 +36,13 @@ struct CallGraphState {
 
 /// Finds every function that may let other tasks run, directly or through what it calls, and marks
 /// it. Reports those that stand where nothing may wait.
-void checkCallGraphProperty(CompilationContext& context);
+void checkWaiting(CompilationContext& context);
 
 // For the reports.
 
 const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,
                                                           Id<Function> function);
-void reportCallGraphViolations(CallGraphState& state);
+void reportForbiddenWaits(CallGraphState& state);
 /// The functions that the rules forbid to wait: those that parallel loops, the library and the host
 /// page call.
 std::vector<Id<Function>> findUnwaitingFunctions(CallGraphState& state);

@@ -18,7 +18,7 @@ std::string callGraphItemName(const CallGraphState& state, int32_t item) {
   }
   const NestedBody& body = context.nestedBodies[{item}];
   std::string function = qualifiedFunctionName(context, body.function);
-  if (!body.isTargeted()) return "the start block in " + function;
+  if (!body.isHandler()) return "the start block in " + function;
   return joinTexts("the handler of ", context.functions[body.event].name, " in ", function);
 }
 
@@ -32,7 +32,7 @@ std::string fileLineText(const CallGraphState& state, SourceLocation location) {
 bool isLibraryItem(const CallGraphState& state, int32_t item) {
   if (item >= state.context.functions.size()) return false;
   Id<Declaration> owner = state.context.functions[{item}].owner;
-  return owner && isStandardModule(state.context, state.context.declarations[owner].module);
+  return owner && isBuiltinModule(state.context, state.context.declarations[owner].module);
 }
 
 /// Follows the calls from an item to what waits.
@@ -102,7 +102,7 @@ bool isSpecialFunction(const CompilationContext& context, Id<Function> id) {
   const Declaration& owner = context.declarations[function.owner];
   bool isOfRecord =
       owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord;
-  return isOfRecord && !isLibraryModule(context, owner.module) &&
+  return isOfRecord && !isCoreModule(context, owner.module) &&
          (function.name == destructorName || function.name == toTextName ||
           function.name == equalsName || function.name == lessThanName);
 }
@@ -164,7 +164,7 @@ void visitHostEntries(CallGraphState& state, Visit visit) {
 
 }  // namespace
 
-void reportCallGraphViolations(CallGraphState& state) {
+void reportForbiddenWaits(CallGraphState& state) {
   checkParallelLoops(state);
   checkSpecialFunctions(state);
   if (state.context.target.platform == Platform::Web) {

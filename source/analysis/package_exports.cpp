@@ -65,7 +65,7 @@ void checkPackageRootExports(const CompilationContext& context, Id<Module> modul
 
 void checkObjectLikeExport(const CompilationContext& context, Id<Module> module,
                            SourceLocation location, Id<Type> type, const std::string& help) {
-  if (!type || !isObjectLikeType(context, type)) return;
+  if (!type || !holdsForeignValue(context, type)) return;
   Id<Type> inner = type;  // as it stands inside lists and the like
   while (Id<Type> next = wrappedType(context, inner)) inner = next;
   Id<Declaration> declaration = context.types[inner].declaration;

@@ -32,7 +32,7 @@ bool findInterfaceMember(AccessState& state, Id<Declaration> id) {
     });
   };
   switch (declaration.kind) {
-    case DeclarationKind::ForeignStruct: return recordHoldsProcedureValue(context, id, true);
+    case DeclarationKind::ForeignStruct: return structHoldsCallback(context, id, true);
     case DeclarationKind::ResultRecord: return anyMember(mayHoldInterface);
     case DeclarationKind::Tuple: return anyMember(mayHoldInterfaceElement);
     default: return false;
@@ -84,7 +84,7 @@ AccessSummary fieldSummary(AccessState& state, const SyntaxNode& access) {
   Id<Type> type = nodeType(context, access.childA);
   if (!type) return opaqueSummary();
   if (typeKindOf(context, type) == TypeKind::Struct && structHoldsInterface(state, type)) {
-    return referencedDecls(state, access.childA);
+    return summarizeValue(state, access.childA);
   }
   Id<Declaration> declaration = context.types[type].declaration;
   if (!declaration) return opaqueSummary();
@@ -95,7 +95,7 @@ AccessSummary fieldSummary(AccessState& state, const SyntaxNode& access) {
 
 AccessSummary mergedSummary(AccessState& state, std::span<const Id<SyntaxNode>> nodes) {
   AccessSummary summary;
-  for (Id<SyntaxNode> node : nodes) mergeAccessSummary(summary, referencedDecls(state, node));
+  for (Id<SyntaxNode> node : nodes) mergeAccessSummary(summary, summarizeValue(state, node));
   return summary;
 }
 
@@ -106,7 +106,7 @@ AccessSummary tupleSummary(AccessState& state, Id<SyntaxNode> tuple) {
     Id<Type> type = nodeType(context, element);
     if (type && (mayHoldInterfaceElement(state, type) || isKind(context, type, TypeKind::Struct) ||
                  isKind(context, type, TypeKind::Reference))) {
-      mergeAccessSummary(summary, referencedDecls(state, element));
+      mergeAccessSummary(summary, summarizeValue(state, element));
     }
   }
   return summary;
@@ -117,7 +117,7 @@ void mergeArguments(AccessState& state, AccessSummary& summary, Id<SyntaxNode> c
   for (int32_t i = 0; i < state.context.nodeInfo[call].arguments.count; i++) {
     Id<SyntaxNode> argument = argumentForParameter(state.context, call, i);
     if (argument && accepts(size_t(i), argument)) {
-      mergeAccessSummary(summary, referencedDecls(state, argument));
+      mergeAccessSummary(summary, summarizeValue(state, argument));
     }
   }
 }
@@ -181,10 +181,10 @@ AccessSummary builtinMethodSummary(AccessState& state, Id<SyntaxNode> call) {
     case Builtin::ChannelReceive: return {};
     case Builtin::ArrayGet:
     case Builtin::NullableOrFail:
-    case Builtin::OutcomeValue: return referencedDecls(state, methodCallReceiver(context, call));
+    case Builtin::OutcomeValue: return summarizeValue(state, methodCallReceiver(context, call));
     case Builtin::NullableOrDefault: {
-      AccessSummary summary = referencedDecls(state, methodCallReceiver(context, call));
-      mergeAccessSummary(summary, referencedDecls(state, firstArgumentValue(context, call)));
+      AccessSummary summary = summarizeValue(state, methodCallReceiver(context, call));
+      mergeAccessSummary(summary, summarizeValue(state, firstArgumentValue(context, call)));
       return summary;
     }
     default: return opaqueSummary();
@@ -204,7 +204,7 @@ AccessSummary callAccessSummary(AccessState& state, Id<SyntaxNode> call) {
     case NodeResolution::NewPool:
     case NodeResolution::EmptyNullable: return {};
     case NodeResolution::Success:
-      return referencedDecls(state, firstArgumentValue(state.context, call));
+      return summarizeValue(state, firstArgumentValue(state.context, call));
     default: return opaqueSummary();
   }
 }
@@ -255,7 +255,7 @@ bool mayHoldInterfaceElement(AccessState& state, Id<Type> type) {
   }
 }
 
-AccessSummary referencedDecls(AccessState& state, Id<SyntaxNode> id) {
+AccessSummary summarizeValue(AccessState& state, Id<SyntaxNode> id) {
   if (!id) return opaqueSummary();
   const CompilationContext& context = state.context;
   const SyntaxNode& node = context.tree.nodes[id];
@@ -274,12 +274,12 @@ AccessSummary referencedDecls(AccessState& state, Id<SyntaxNode> id) {
     case NodeKind::IndexExpr: {
       Id<Type> type = nodeType(context, node.childA);
       if (type && isCollectionType(context, type)) return {};
-      return referencedDecls(state, node.childA);
+      return summarizeValue(state, node.childA);
     }
     case NodeKind::NullExpr: return {};
     case NodeKind::ConditionalExpr: {
-      AccessSummary summary = referencedDecls(state, node.childA);
-      mergeAccessSummary(summary, referencedDecls(state, node.childB));
+      AccessSummary summary = summarizeValue(state, node.childA);
+      mergeAccessSummary(summary, summarizeValue(state, node.childB));
       return summary;
     }
     case NodeKind::ListExpr:
@@ -305,7 +305,7 @@ AccessSummary getFunctionAccessSummary(AccessState& state, Id<Function> id) {
     Map<Id<Local>, AccessSummary> callerLocals = std::exchange(state.locals, {});
     if (mayHoldInterface(state, function.resultType)) summarizeLocals(state);
     for (Id<SyntaxNode> value : function.returnValues) {
-      if (value) mergeAccessSummary(result, referencedDecls(state, value));
+      if (value) mergeAccessSummary(result, summarizeValue(state, value));
     }
     state.function = caller;
     state.locals = std::move(callerLocals);

@@ -204,7 +204,7 @@ void checkAddress(FlagInferenceState& state, Id<SyntaxNode> node) {
   if (kind == NodeKind::NameExpr && info.resolution == NodeResolution::Local) {
     // The variable lives on as long as somebody refers to it.
     Local& local = context.locals[info.local];
-    local.storageType = internDeclaredType(context, local.type);
+    local.storageType = referenceTypeOf(context, local.type);
     return;
   }
   bool isField = kind == NodeKind::MemberExpr && info.resolution == NodeResolution::Field;

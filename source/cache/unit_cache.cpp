@@ -267,8 +267,8 @@ const UnitInterface& interfaceOf(UnitCache& cache, const std::string& unit) {
 std::vector<std::string> flowSummariesOf(const UnitCache& cache, int32_t unit) {
   const BuildRecords& records = cache.state.context.records;
   std::vector<std::string> lines;
-  for (const auto& [key, summary] : records.unitSettingTexts) {
-    int64_t module = records.unitSettingNumbers.valueOr(key, -1);
+  for (const auto& [key, summary] : records.flowSummaryTexts) {
+    int64_t module = records.flowSummaryModules.valueOr(key, -1);
     if (module < 0 || cache.partition.unitOfModule[size_t(module)] != unit) continue;
     lines.push_back(joinTexts(key, '=', summary));
   }
@@ -284,7 +284,7 @@ std::vector<std::string> usedUnits(const UnitCache& cache, int32_t unit) {
   for (Id<Module> module : cache.partition.modules[size_t(unit)]) {
     for (Id<Module> other : context.modules[module].importClosure) {
       int32_t used = cache.partition.unitOfModule[size_t(other.index)];
-      if (used != unit && !isStandardModule(context, other)) {
+      if (used != unit && !isBuiltinModule(context, other)) {
         names.push_back(cache.partition.names[size_t(used)]);
       }
     }
@@ -348,7 +348,7 @@ std::optional<UnitCacheRecord> describeCompiledUnit(UnitCache& cache, int32_t un
   UnitCacheRecord record{.dependencies = collectDependencies(cache.state, files),
                          .interface = interfaceOf(cache, name),
                          .flowSummaries = flowSummariesOf(cache, unit),
-                         .hasFlowSummaries = !context.records.unitSettingTexts.empty()};
+                         .hasFlowSummaries = !context.records.flowSummaryTexts.empty()};
   for (const std::string& used : usedUnits(cache, unit)) {
     const UnitInterface& interface = interfaceOf(cache, used);
     record.dependencies.push_back({joinTexts(unitDependencyPrefix, used), interface.hash});
@@ -416,8 +416,8 @@ void applyCachedUnitRecords(UnitCache& cache) {
     }
     for (const std::string& line : record.flowSummaries) {
       size_t middle = line.find('=');
-      context.records.effectSummaryTexts.add(Text(std::string_view(line).substr(0, middle)),
-                                             line.substr(middle + 1));
+      context.records.savedFlowSummaryTexts.add(Text(std::string_view(line).substr(0, middle)),
+                                                line.substr(middle + 1));
     }
   }
   for (Id<Function> id : context.functions.ids()) {
@@ -500,7 +500,7 @@ void addLibraryRecord(UnitCache& cache, int32_t unit, const Bytes& objectBytes, 
 void completeRecord(UnitCache& cache, int32_t unit) {
   const std::string& name = cache.partition.names[size_t(unit)];
   UnitCacheRecord* record = cache.loaded.find(name);
-  if (record->hasFlowSummaries || cache.state.context.records.unitSettingTexts.empty()) return;
+  if (record->hasFlowSummaries || cache.state.context.records.flowSummaryTexts.empty()) return;
   record->flowSummaries = flowSummariesOf(cache, unit);
   record->hasFlowSummaries = true;
   writeUnitFile(cache.state, name, *record, record->objectCode);

@@ -343,7 +343,7 @@ std::string coreText(const CompilationContext& context, Id<Module> core) {
   return text;
 }
 
-/// What `containsRestrictedForm` and `containsNestedBody` tell, and one more, in one walk.
+/// What `usesReceiver` and `containsNestedBody` tell, and one more, in one walk.
 struct BodyForms {
   bool usesReceiver = false;
   bool hasNestedBody = false;
@@ -377,7 +377,7 @@ UnitInterface describeUnit(const CompilationContext& context,
     if (context.functions[id].node) builder.functionOfNode.add(context.functions[id].node, id);
   }
   Id<Module> first = modules.front();
-  if (isLibraryModule(context, first) && context.modules[first].name == coreModuleName) {
+  if (isCoreModule(context, first) && context.modules[first].name == coreModuleName) {
     const std::string& path = context.diagnostics.files[context.modules[first].file].path;
     unit.sources.push_back({path, coreText(context, first), {}});
   } else if (!addSources(builder, modules, unit)) {

@@ -10,7 +10,7 @@ constexpr std::string_view mainUnitName = "main";
 
 std::string unitName(const CompilationContext& context, Id<Module> first) {
   const Module& module = context.modules[first];
-  if (!module.searchRoot || isLibraryModule(context, first)) return module.symbolName.string();
+  if (!module.searchRoot || isCoreModule(context, first)) return module.symbolName.string();
   Id<Module> root = context.searchRoots[module.searchRoot].rootModule;
   return root ? context.modules[root].symbolName.string() : std::string(mainUnitName);
 }

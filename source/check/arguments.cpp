@@ -34,7 +34,7 @@ size_t findNamedParameter(const CheckerState& state, const Function& function, T
   size_t position = 0;
   while (position < function.parameters.size() &&
          (state.context.parameters[function.parameters[position]].name != name ||
-          !isParameterFlagClear(state.context, function.parameters[position])))
+          !isGivenByCallers(state.context, function.parameters[position])))
     position++;
   return position;
 }
@@ -66,7 +66,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     Id<SyntaxNode> value = row.childA;
     size_t slot = count;
     if (row.text.empty()) {
-      while (cursor < count && !isParameterFlagClear(context, target.parameters[cursor])) cursor++;
+      while (cursor < count && !isGivenByCallers(context, target.parameters[cursor])) cursor++;
       slot = cursor;
       if (cursor < count) {
         cursor++;
@@ -98,8 +98,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
   // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
   for (size_t slot = 0; slot < count && accepted; slot++) {
     const Parameter& parameter = context.parameters[target.parameters[slot]];
-    if (slots[slot] || !parameter.isRequired ||
-        !isParameterFlagClear(context, target.parameters[slot]))
+    if (slots[slot] || !parameter.isRequired || !isGivenByCallers(context, target.parameters[slot]))
       continue;
     missing.push_back(parameter.name);
   }

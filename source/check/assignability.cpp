@@ -31,8 +31,7 @@ bool takesReferenceTo(CompilationContext& context, Id<Type> expected, Id<Type> r
   Id<Type> reference = expected;
   if (kind == TypeKind::Nullable || kind == TypeKind::Weak)
     reference = context.types[expected].first;
-  return isValueRecordReference(context, reference) &&
-         declaredStructTypeOf(context, reference) == record;
+  return isValueRecordReference(context, reference) && structTypeOf(context, reference) == record;
 }
 
 /// An interface that two records name.
@@ -93,8 +92,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, outcomeNote);
   } else if (takesReferenceTo(context, expected, actual)) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
-  } else if (isValueRecordReference(context, actual) &&
-             declaredStructTypeOf(context, actual) == expected) {
+  } else if (isValueRecordReference(context, actual) && structTypeOf(context, actual) == expected) {
     addCheckNote(state, error, "'*' in front of the reference gives a copy of the value");
   } else if (typeKindOf(context, expected) == TypeKind::Interface &&
              !isAnyReferenceType(context, expected) && isRecordType(context, actual)) {

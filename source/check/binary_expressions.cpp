@@ -156,8 +156,8 @@ Id<Type> checkArithmetic(CheckerState& state, Id<SyntaxNode> node, Id<Type> left
 Id<Type> checkBinaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
   const SyntaxNode& row = nodeOf(state, node);
   if (row.operation == TokenKind::AsKeyword) return checkDowncast(state, node);
-  if (row.operation == TokenKind::InKeyword) return checkNotIn(state, node);
-  if (row.operation == TokenKind::IsKeyword) return checkNegatedIdentity(state, node);
+  if (row.operation == TokenKind::InKeyword) return checkMembership(state, node);
+  if (row.operation == TokenKind::IsKeyword) return checkIdentity(state, node);
   bool isTest = isComparison(row.operation);
   checkOperands(state, row, isTest ? Id<Type>{} : expected);
   Id<Type> left = typeOf(state, row.childA);

@@ -80,7 +80,7 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
   Id<Type> type = checkExpression(state, value);
   if (isInvalid(state, type)) return intType;
   if (isSharedCellType(context, type)) {
-    value = insertWrapperFieldAccess(state, value);
+    value = valueOfSharedCell(state, value);
     nodeOf(state, argument).childA = value;
     type = typeOf(state, value);
   }

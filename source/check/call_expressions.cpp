@@ -118,8 +118,7 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
     return invalidType;
   }
   const Function& row = context.functions[function];
-  bool needsObject =
-      row.bodyNode ? containsRestrictedForm(context, row.bodyNode) : !row.usesNoReceiver;
+  bool needsObject = row.bodyNode ? usesReceiver(context, row.bodyNode) : !row.usesNoReceiver;
   if (needsObject || isReservedFunctionName(name))
     return rejectCall(
         state, call, callee, joinTexts("'", name, "' needs an object"),
@@ -127,7 +126,7 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
             ? joinTexts("it is called by itself when an object of ", owner,
                         name == constructorName ? " begins" : " ends")
             : joinTexts("make a ", owner, " and call ", name, " on it: value.", name, "(...)"));
-  checkRestrictedFunctionUse(state, callee, declaration, function);
+  checkAddedFunctionUse(state, callee, declaration, function);
   checkDeclaration(state, declaration);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   NodeInfo& facts = factsOf(state, call);
@@ -235,7 +234,7 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
     return rejectCall(state, call, callee, std::move(message),
                       joinTexts("'", name, "' is a field; a parallel object has only functions"));
   }
-  checkRestrictedFunctionUse(state, callee, declaration, function);
+  checkAddedFunctionUse(state, callee, declaration, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).declaration = declaration;
   factsOf(state, call).function = function;
@@ -338,7 +337,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
     return invalidType;
   }
   if (isSharedCellType(context, type)) {
-    receiver = insertWrapperFieldAccess(state, receiver);
+    receiver = valueOfSharedCell(state, receiver);
     nodeOf(state, callee).childA = receiver;
     type = typeOf(state, receiver);
   }
@@ -397,7 +396,7 @@ void checkParallelArguments(CheckerState& state, Id<Function> function, Id<Synta
         state, location,
         joinTexts(label, " cannot take '", parameter.name, "' of ",
                   qualifiedFunctionName(context, function), ": ",
-                  typeDescription(context, parameter.type), " cannot go to another thread"));
+                  untransferablePart(context, parameter.type), " cannot go to another thread"));
     addCheckNote(state, error, transferNote);
   }
 }
@@ -407,7 +406,7 @@ bool checkParallelResult(CheckerState& state, Id<Type> type, SourceLocation loca
   if (isInvalid(state, type) || isTransferableType(state.context, type, true, false)) return true;
   Id<Diagnostic> error =
       reportCheckError(state, location,
-                       joinTexts(label, " cannot return ", typeDescription(state.context, type),
+                       joinTexts(label, " cannot return ", untransferablePart(state.context, type),
                                  ", which cannot come from another thread"));
   addCheckNote(state, error, transferNote);
   return false;

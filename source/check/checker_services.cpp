@@ -71,7 +71,7 @@ Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocati
   return node;
 }
 
-Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node) {
+Id<SyntaxNode> valueOfSharedCell(CheckerState& state, Id<SyntaxNode> node) {
   Id<Type> type = typeOf(state, node);
   if (!type || !isSharedCellType(state.context, type)) return node;
   SourceLocation location = nodeOf(state, node).location;

@@ -64,7 +64,7 @@ void markNameUsedInFile(CheckerState& state, Text name);
 Id<SyntaxNode> addSyntheticNode(CheckerState& state, NodeKind kind, SourceLocation location);
 /// For the value of a shared cell a new node that reads what is in the cell, else the node itself.
 /// The caller puts the result where the node stood.
-Id<SyntaxNode> insertWrapperFieldAccess(CheckerState& state, Id<SyntaxNode> node);
+Id<SyntaxNode> valueOfSharedCell(CheckerState& state, Id<SyntaxNode> node);
 
 /// A fractional literal anywhere in arithmetic.
 bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);

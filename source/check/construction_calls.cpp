@@ -70,7 +70,7 @@ Id<Type> checkRecordValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
   } else if (!callArguments(state, call).empty()) {
     reportMissingConstructor(state, call, declaration);
   }
-  return isParallel && !isReferenceRecord ? internDeclaredType(context, record.valueType)
+  return isParallel && !isReferenceRecord ? referenceTypeOf(context, record.valueType)
                                           : record.valueType;
 }
 

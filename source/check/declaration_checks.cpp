@@ -216,11 +216,10 @@ void checkPublicBlock(CheckerState& state, Id<Declaration> block) {
     }
     for (Id<Parameter> parameter : function.parameters) {
       const Parameter& row = context.parameters[parameter];
-      checkDeclarationSignatureType(state, row.type, row.location);
+      checkPublicType(state, row.type, row.location);
     }
     if (function.resultNode) {
-      checkDeclarationSignatureType(state, function.resultType,
-                                    nodeLocation(context, function.resultNode));
+      checkPublicType(state, function.resultType, nodeLocation(context, function.resultNode));
     }
   }
   checkDuplicateMemberNames(state, block);
@@ -341,7 +340,7 @@ void checkDeclaration(CheckerState& state, Id<Declaration> id) {
     case DeclarationKind::ReferenceRecord:
     case DeclarationKind::Interface:
     case DeclarationKind::ForeignStruct: checkRecordDeclaration(state, id); break;
-    case DeclarationKind::ForeignBlock: checkMemberDeclarations(state, id); break;
+    case DeclarationKind::ForeignBlock: checkForeignBlock(state, id); break;
     case DeclarationKind::PublicBlock: checkPublicBlock(state, id); break;
     case DeclarationKind::Callback: checkCallback(state, declaration); break;
     case DeclarationKind::Handle:

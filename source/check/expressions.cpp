@@ -154,7 +154,7 @@ Id<Type> checkEventTest(CheckerState& state, Id<SyntaxNode> node) {
   if (event) {
     factsOf(state, node).function = event;
   } else {
-    reportMissingSecondFunction(state, row.location, state.position.owner, row.text);
+    reportMissingEvent(state, row.location, state.position.owner, row.text);
   }
   return boolType;
 }
@@ -164,7 +164,7 @@ void checkParallelReceiver(CheckerState& state, Id<SyntaxNode> receiver) {
   if (isInvalid(state, type) || isTransferableType(state.context, type, true, false)) return;
   std::string what = hasKind(state, type, TypeKind::Reference)
                          ? joinTexts(typeName(state.context, type), ", a reference,")
-                         : typeDescription(state.context, type);
+                         : untransferablePart(state.context, type);
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, receiver).location,
                                           joinTexts(what, " cannot go to another thread"));
   addCheckNote(state, error, "a parallel call works on copies of its object and its arguments");
@@ -243,8 +243,8 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::IndexExpr: return checkIndexExpression(state, node);
     case NodeKind::UnaryExpr: return checkUnaryExpression(state, node, expected);
     case NodeKind::BinaryExpr: return checkBinaryExpression(state, node, expected);
-    case NodeKind::NotInExpr: return checkNotIn(state, node);
-    case NodeKind::IsNotExpr: return checkNegatedIdentity(state, node);
+    case NodeKind::NotInExpr: return checkMembership(state, node);
+    case NodeKind::IsNotExpr: return checkIdentity(state, node);
     case NodeKind::AndExpr: checkOperands(state, node, "an operand of 'and'"); return boolType;
     case NodeKind::OrExpr: checkOperands(state, node, "an operand of 'or'"); return boolType;
     case NodeKind::NotExpr: checkOperands(state, node, "the operand of 'not'"); return boolType;
@@ -403,8 +403,8 @@ Id<Function> findEventByName(const CheckerState& state, Id<Declaration> declarat
   return {};
 }
 
-Id<Diagnostic> reportMissingSecondFunction(CheckerState& state, SourceLocation location,
-                                           Id<Declaration> declaration, Text name) {
+Id<Diagnostic> reportMissingEvent(CheckerState& state, SourceLocation location,
+                                  Id<Declaration> declaration, Text name) {
   Id<Diagnostic> error = reportCheckError(
       state, location,
       joinTexts(qualifiedName(state.context, declaration), " has no event '", name, "'"));

@@ -46,7 +46,7 @@ bool requireReferenceMethod(CheckerState& state, SourceLocation location, std::s
 
 /// The event of that name, or none.
 Id<Function> findEventByName(const CheckerState& state, Id<Declaration> declaration, Text name);
-Id<Diagnostic> reportMissingSecondFunction(CheckerState& state, SourceLocation location,
-                                           Id<Declaration> declaration, Text name);
+Id<Diagnostic> reportMissingEvent(CheckerState& state, SourceLocation location,
+                                  Id<Declaration> declaration, Text name);
 
 }  // namespace rung

@@ -5,8 +5,8 @@
 
 namespace rung {
 
-void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration,
-                              std::string_view description, Id<Module> module) {
+void checkAddedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration,
+                         std::string_view description, Id<Module> module) {
   CompilationContext& context = state.context;
   if (!module || module == state.position.module) return;
   const Module& user = context.modules[state.position.module];
@@ -30,7 +30,7 @@ void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Decla
     addCheckHelp(state, error, "members that an 'extend' block adds belong to its package");
     return;
   }
-  std::string name = describeEntityParts(context, module);
+  std::string name = modulePath(context, module);
   Id<Diagnostic> error =
       reportCheckError(state, location,
                        joinTexts(description, " of ", record, " is added by the module ", name,
@@ -39,13 +39,13 @@ void checkRestrictedMemberUse(CheckerState& state, Id<SyntaxNode> node, Id<Decla
   addCheckNote(state, error, joinTexts("write: import ", name));
 }
 
-void checkRestrictedFunctionUse(CheckerState& state, Id<SyntaxNode> node,
-                                Id<Declaration> declaration, Id<Function> function) {
+void checkAddedFunctionUse(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration,
+                           Id<Function> function) {
   if (!function) return;
   const Function& row = state.context.functions[function];
   if (row.isAddedByExtension)
-    checkRestrictedMemberUse(state, node, declaration, joinTexts("the function '", row.name, "'"),
-                             row.module);
+    checkAddedMemberUse(state, node, declaration, joinTexts("the function '", row.name, "'"),
+                        row.module);
 }
 
 Id<Type> expectedElementType(const CheckerState& state, Id<Type> type, TypeKind kind) {

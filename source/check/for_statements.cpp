@@ -24,7 +24,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   SyntaxNode& holder = nodeOf(state, plain ? loop : nodeOf(state, source).childA);
   Id<Type> type = checkExpression(state, holder.childA);
   if (!isInvalid(state, type) && isSharedCellType(context, type)) {
-    holder.childA = insertWrapperFieldAccess(state, holder.childA);
+    holder.childA = valueOfSharedCell(state, holder.childA);
     type = typeOf(state, holder.childA);
   }
   if (!plain) {

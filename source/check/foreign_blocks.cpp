@@ -66,7 +66,7 @@ void warnWideDefaultParameter(CheckerState& state, const Declaration& block,
   CompilationContext& context = state.context;
   Text tag = block.options.tag;
   if (context.target.architecture != Architecture::X86 || tag.empty() || tag == hostTag ||
-      tag == intrinsicTag || tag == runtimeTag || isLibraryModule(context, block.module) ||
+      tag == intrinsicTag || tag == runtimeTag || isCoreModule(context, block.module) ||
       parameter.isOutput || parameter.isPointer || !parameter.typeNode ||
       nodeKind(context, parameter.typeNode) != NodeKind::IntegerExpr || parameter.type != intType) {
     return;
@@ -143,7 +143,7 @@ void checkRegistrationParameters(CheckerState& state, const Function& function) 
     if (isInvalidType(context, parameter.type) || parameter.isOutput) continue;
     if (isCallbackType(context, parameter.type)) return;
     if (isForeignStructType(context, parameter.type) &&
-        recordHoldsProcedureValue(context, context.types[parameter.type].declaration, true)) {
+        structHoldsCallback(context, context.types[parameter.type].declaration, true)) {
       return;
     }
   }
@@ -205,7 +205,7 @@ void checkRuntimeFunction(CheckerState& state, const Function& function) {
   CompilationContext& context = state.context;
   for (Id<Declaration> id : context.declarations.ids()) {
     const Declaration& row = context.declarations[id];
-    if (row.name != runtimeServicesName || !isLibraryModule(context, row.module)) continue;
+    if (row.name != runtimeServicesName || !isCoreModule(context, row.module)) continue;
     if (!findMethodByName(context, id, function.externalName)) {
       reportCheckError(state, function.location,
                        joinTexts("the runtime has no service '", function.externalName, "'"));
@@ -222,10 +222,10 @@ void checkTagRules(CheckerState& state, Id<Declaration> block, Id<Function> id) 
   if (tag == hostTag) {
     checkHostFunction(state, function);
   } else if (tag == intrinsicTag) {
-    checkSpecialMember(state, block, id);
+    checkIntrinsicFunction(state, block, id);
   } else if (tag == runtimeTag) {
     checkRuntimeFunction(state, function);
-  } else if (tag == virtualMachineTag && !isLibraryModule(state.context, row.module)) {
+  } else if (tag == virtualMachineTag && !isCoreModule(state.context, row.module)) {
     reportCheckError(state, function.location,
                      "services of the virtual machine are for the built-in library only");
   }
@@ -249,12 +249,12 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
   }
   if (function.slotIndex >= 0) checkMarkedMemberFunction(state, row, function);
   checkTagRules(state, block, id);
-  addFunctionRecordDeclaration(state, block, id);
+  addResultRecord(state, block, id);
 }
 
 }  // namespace
 
-void checkMemberDeclarations(CheckerState& state, Id<Declaration> block) {
+void checkForeignBlock(CheckerState& state, Id<Declaration> block) {
   CompilationContext& context = state.context;
   const Declaration& row = context.declarations[block];
   Map<Text, SourceLocation> names;
@@ -276,7 +276,7 @@ bool isPlainInteropType(const CompilationContext& context, Id<Type> type) {
   if (row.kind == TypeKind::Handle || isScalarKind(context, type)) return true;
   if (row.kind == TypeKind::Nullable) return typeKindOf(context, row.first) == TypeKind::Handle;
   return isForeignStructType(context, type) &&
-         !recordHoldsProcedureValue(context, row.declaration, false);
+         !structHoldsCallback(context, row.declaration, false);
 }
 
 }  // namespace rung

@@ -7,8 +7,7 @@
 
 namespace rung {
 
-void addFunctionRecordDeclaration(CheckerState& state, Id<Declaration> owner,
-                                  Id<Function> function) {
+void addResultRecord(CheckerState& state, Id<Declaration> owner, Id<Function> function) {
   CompilationContext& context = state.context;
   Function& row = context.functions[function];
   bool hasResult = row.declaredResultType != nothingType;
@@ -45,7 +44,7 @@ void addFunctionRecordDeclaration(CheckerState& state, Id<Declaration> owner,
   row.resultRecord = record;
 }
 
-void checkDeclarationSignatureType(CheckerState& state, Id<Type> type, SourceLocation location) {
+void checkPublicType(CheckerState& state, Id<Type> type, SourceLocation location) {
   if (isInvalid(state, type)) return;
   TypeKind kind = rowOf(state, type).kind;
   bool isObject = kind == TypeKind::Reference && !isSharedCellType(state.context, type) &&

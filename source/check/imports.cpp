@@ -166,7 +166,7 @@ void checkUnusedImports(CheckerState& state) {
     const Module& module = context.modules[id];
     if (module.isCached) continue;
     for (Id<SyntaxNode> import : module.imports) {
-      checkImportIsUsed(state, context.tree.nodes[import], isLibraryModule(context, id));
+      checkImportIsUsed(state, context.tree.nodes[import], isCoreModule(context, id));
     }
   }
 }

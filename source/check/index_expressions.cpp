@@ -54,7 +54,7 @@ Id<Type> checkContainer(CheckerState& state, Id<SyntaxNode>& container, Id<Synta
     return invalidType;
   }
   if (!isSharedCellType(state.context, type)) return type;
-  container = insertWrapperFieldAccess(state, container);
+  container = valueOfSharedCell(state, container);
   return typeOf(state, container);
 }
 
@@ -106,7 +106,7 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
   }
 }
 
-Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
+Id<Type> checkMembership(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
   if (isRangeCall(state, row.childB)) {
@@ -145,7 +145,7 @@ Id<Type> checkNotIn(CheckerState& state, Id<SyntaxNode> node) {
   return boolType;
 }
 
-Id<Type> checkNegatedIdentity(CheckerState& state, Id<SyntaxNode> node) {
+Id<Type> checkIdentity(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
   Id<Declaration> record = declarationOfNameNode(state, row.childB);
   if (record && state.context.declarations[record].valueType) {

@@ -37,7 +37,7 @@ bool classAccepts(const CompilationContext& context, char letter, Id<Type> type)
 
 /// Core modules and the built-in package `system`.
 bool mayUseReserved(const CompilationContext& context, Id<Module> module) {
-  if (isLibraryModule(context, module)) return true;
+  if (isCoreModule(context, module)) return true;
   Id<SearchRoot> root = context.modules[module].searchRoot;
   return root && context.searchRoots[root].name == systemPackageName &&
          context.searchRoots[root].directory.starts_with(builtinPrefix);
@@ -73,7 +73,7 @@ bool isAvailable(CheckerState& state, Id<Declaration> block, const Function& fun
 
 }  // namespace
 
-void checkSpecialMember(CheckerState& state, Id<Declaration> block, Id<Function> id) {
+void checkIntrinsicFunction(CheckerState& state, Id<Declaration> block, Id<Function> id) {
   CompilationContext& context = state.context;
   const Function& function = context.functions[id];
   Text name = function.externalName;

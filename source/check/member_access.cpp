@@ -87,7 +87,7 @@ void checkForeignFieldUse(CheckerState& state, Id<SyntaxNode> access, Id<Declara
   const CompilationContext& context = state.context;
   const CheckerPosition& position = state.position;
   if (position.function && position.owner == record) return;
-  if (isInvalid(state, field.type) || !isObjectLikeType(context, field.type) ||
+  if (isInvalid(state, field.type) || !holdsForeignValue(context, field.type) ||
       isSamePackage(context, context.declarations[record].module, position.module))
     return;
   Id<Diagnostic> error =
@@ -126,8 +126,8 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   }
   const Member& field = context.members[member];
   if (field.addedByModule)
-    checkRestrictedMemberUse(state, access, record, joinTexts("the field '", name, "'"),
-                             field.addedByModule);
+    checkAddedMemberUse(state, access, record, joinTexts("the field '", name, "'"),
+                        field.addedByModule);
   checkForeignFieldUse(state, access, record, field);
   setNodeResolution(state, access, NodeResolution::Field);
   factsOf(state, access).member = member;
@@ -148,7 +148,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
     return rejectAccess(state, access, hasNoField(),
                         "an element of a tuple is read by its position: pair[0]");
   if (isSharedCellType(context, type)) {
-    receiver = insertWrapperFieldAccess(state, receiver);
+    receiver = valueOfSharedCell(state, receiver);
     nodeOf(state, access).childA = receiver;
     type = typeOf(state, receiver);
   }

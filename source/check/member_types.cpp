@@ -64,7 +64,7 @@ void applyRulesToDeclared(FieldRules& rules, Id<Type> id) {
   }
   if (type.kind == TypeKind::Interface) return;
   if (type.kind == TypeKind::Struct) {
-    if (recordHoldsProcedureValue(context, type.declaration, true)) {
+    if (structHoldsCallback(context, type.declaration, true)) {
       return rules.report(joinTexts("the struct ", name, " holds a callback"),
                           "such a struct can only be passed to foreign functions");
     }

@@ -83,7 +83,7 @@ Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type>
     checkArgumentValues(state, call);
     return invalidType;
   }
-  checkRestrictedFunctionUse(state, callee, record, function);
+  checkAddedFunctionUse(state, callee, record, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).function = function;
   factsOf(state, call).declaration = record;

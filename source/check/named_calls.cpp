@@ -135,7 +135,7 @@ Id<Type> sharedCellType(CheckerState& state, Id<Type> type, SourceLocation locat
   CompilationContext& context = state.context;
   if (isInvalid(state, type)) return invalidType;
   if (isTransferableType(context, type, false, false)) return internSharedCellType(context, type);
-  std::string part = typeDescription(context, type);
+  std::string part = untransferablePart(context, type);
   Id<Diagnostic> error = reportCheckError(state, location,
                                           joinTexts(part.empty() ? typeName(context, type) : part,
                                                     " cannot be shared between threads"));

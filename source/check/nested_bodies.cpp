@@ -58,14 +58,14 @@ Id<Function> resolveEvent(CheckerState& state, Id<SyntaxNode> access, Id<Type> o
   if (event) {
     factsOf(state, access).function = event;
   } else {
-    reportMissingSecondFunction(state, row.location, type.declaration, row.text);
+    reportMissingEvent(state, row.location, type.declaration, row.text);
   }
   return event;
 }
 
 }  // namespace
 
-void checkMethodCallStatement(CheckerState& state, Id<SyntaxNode> statement) {
+void checkStartCall(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> call = nodeOf(state, statement).childA;
   constexpr std::string_view callNote = "write start object.function(...), or 'start:' and a block";
   Id<Type> type = checkExpression(state, call);
@@ -96,21 +96,20 @@ void checkMethodCallStatement(CheckerState& state, Id<SyntaxNode> statement) {
   function.isStartedAsTask = true;
 }
 
-void checkUntargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement) {
+void checkStartBlock(CheckerState& state, Id<SyntaxNode> statement) {
   Id<NestedBody> body;
   if (allowsNestedBody(state, nodeOf(state, statement).location, "'start:'"))
     body = addBody(state, statement, {});
   checkBody(state, statement, body, {}, {});
 }
 
-void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement) {
+void checkEmit(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> call = nodeOf(state, statement).childA;
   const SyntaxNode& callee = nodeOf(state, nodeOf(state, call).childA);
   Id<Function> event;
   if (requireReferenceMethod(state, nodeOf(state, statement).location, "'emit'")) {
     event = findEventByName(state, state.position.owner, callee.text);
-    if (!event)
-      reportMissingSecondFunction(state, callee.location, state.position.owner, callee.text);
+    if (!event) reportMissingEvent(state, callee.location, state.position.owner, callee.text);
   }
   if (!event) {
     checkArgumentValues(state, call);
@@ -121,7 +120,7 @@ void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement
   setNodeType(state, call, nothingType);
 }
 
-void checkTargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement) {
+void checkOn(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> handler = nodeOf(state, statement).childA;
   Id<SyntaxNode> access = nodeOf(state, handler).childA;
   Id<SyntaxNode> object = nodeOf(state, access).childA;
@@ -139,7 +138,7 @@ void checkTargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement) {
   checkBody(state, statement, body, handler, event);
 }
 
-void checkFunctionReferenceStatement(CheckerState& state, Id<SyntaxNode> statement) {
+void checkOff(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> access = nodeOf(state, statement).childA;
   resolveEvent(state, access, checkExpression(state, nodeOf(state, access).childA));
 }
@@ -224,7 +223,7 @@ void checkCapture(CheckerState& state, const NestedBody& body, Id<Local> capture
 }  // namespace
 
 std::string_view nestedBodyText(const NestedBody& body) {
-  return body.isTargeted() ? "an 'on' block" : "a 'start:' block";
+  return body.isHandler() ? "an 'on' block" : "a 'start:' block";
 }
 
 void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
@@ -239,13 +238,13 @@ void finishNestedBody(CheckerState& state, Id<NestedBody> id) {
     }
     if (!isCopiedIntoEnvironment(state, local))
       local.storageType = isValueRecordType(context, local.type)
-                              ? internDeclaredType(context, local.type)
+                              ? referenceTypeOf(context, local.type)
                               : internBoxType(context, local.type);
     environment.push_back(local.storageType ? local.storageType : local.type);
     checkCapture(state, body, body.captured[i], body.captureNodes[i]);
   }
   body.environmentType = internTupleType(context, environment);
-  if (!body.isTargeted()) return;
+  if (!body.isHandler()) return;
   body.hiddenMember =
       addMember(context, body.declaration, internText(joinTexts(handlerPrefix, id.index)),
                 nodeOf(state, body.node).location, {});

@@ -12,15 +12,15 @@ struct NestedBody;
 struct SyntaxNode;
 
 /// "start call()".
-void checkMethodCallStatement(CheckerState& state, Id<SyntaxNode> statement);
+void checkStartCall(CheckerState& state, Id<SyntaxNode> statement);
 /// "start:" and a block.
-void checkUntargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement);
+void checkStartBlock(CheckerState& state, Id<SyntaxNode> statement);
 /// "emit event(arguments)".
-void checkOwnFunctionCallStatement(CheckerState& state, Id<SyntaxNode> statement);
+void checkEmit(CheckerState& state, Id<SyntaxNode> statement);
 /// "on object.event(parameters):" and a block.
-void checkTargetedBodyStatement(CheckerState& state, Id<SyntaxNode> statement);
+void checkOn(CheckerState& state, Id<SyntaxNode> statement);
 /// "off object.event".
-void checkFunctionReferenceStatement(CheckerState& state, Id<SyntaxNode> statement);
+void checkOff(CheckerState& state, Id<SyntaxNode> statement);
 
 /// What messages call the block.
 std::string_view nestedBodyText(const NestedBody& body);

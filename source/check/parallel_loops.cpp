@@ -69,7 +69,7 @@ ElementSource classifyBareSource(CheckerState& state, Id<SyntaxNode> node, Id<Sy
   Id<Type> type = checkExpression(state, source);
   if (isInvalid(state, type)) return {};
   if (isSharedCellType(context, type)) {
-    source = insertWrapperFieldAccess(state, source);
+    source = valueOfSharedCell(state, source);
     nodeOf(state, holder).childA = source;
     type = typeOf(state, source);
   }

@@ -209,11 +209,11 @@ void checkStatement(CheckerState& state, Id<SyntaxNode> id) {
     case NodeKind::BreakStmt:
     case NodeKind::ContinueStmt: return checkLoopExit(state, statement);
     case NodeKind::ReturnStmt: return checkReturn(state, statement);
-    case NodeKind::StartCallStmt: return checkMethodCallStatement(state, id);
-    case NodeKind::StartBlockStmt: return checkUntargetedBodyStatement(state, id);
-    case NodeKind::EmitStmt: return checkOwnFunctionCallStatement(state, id);
-    case NodeKind::OnStmt: return checkTargetedBodyStatement(state, id);
-    case NodeKind::OffStmt: return checkFunctionReferenceStatement(state, id);
+    case NodeKind::StartCallStmt: return checkStartCall(state, id);
+    case NodeKind::StartBlockStmt: return checkStartBlock(state, id);
+    case NodeKind::EmitStmt: return checkEmit(state, id);
+    case NodeKind::OnStmt: return checkOn(state, id);
+    case NodeKind::OffStmt: return checkOff(state, id);
     case NodeKind::MatchStmt: return checkMatch(state, id);
     default: return;  // pass and pause
   }

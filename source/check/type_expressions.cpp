@@ -32,11 +32,11 @@ void helpWithSharedType(CheckerState& state, Id<Diagnostic> error, Id<Type> type
 TypeExprResult resolveReferenceType(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> operand = nodeChildA(context, node);
-  if (isBareFixedTypeName(state, operand)) {
+  if (isAnyReferenceName(state, operand)) {
     for (Id<Declaration> id : context.declarations.ids()) {
       const Declaration& row = context.declarations[id];
       if (row.name == anyReferenceName && row.kind == DeclarationKind::Interface &&
-          isLibraryModule(context, row.module)) {
+          isCoreModule(context, row.module)) {
         return denoteType(state, node, declarationValueType(context, id));
       }
     }
@@ -171,7 +171,7 @@ Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type>
                               std::string_view form) {
   CompilationContext& context = state.context;
   if (isInvalidType(context, type)) return invalidType;
-  if (isValueRecordType(context, type)) return internDeclaredType(context, type);
+  if (isValueRecordType(context, type)) return referenceTypeOf(context, type);
   const Type& row = context.types[type];
   if (row.kind == TypeKind::Reference) {
     DeclarationKind kind = declarationKindOf(context, row.declaration);

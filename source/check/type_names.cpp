@@ -128,7 +128,7 @@ bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node) {
       return isForm && isTypeExpr(state, nodeOf(state, arguments[0]).childA);
     }
     case NodeKind::UnaryExpr:
-      if (row.operation == TokenKind::Ampersand && isBareFixedTypeName(state, row.childA))
+      if (row.operation == TokenKind::Ampersand && isAnyReferenceName(state, row.childA))
         return true;
       return (row.operation == TokenKind::Ampersand || row.operation == TokenKind::At) &&
              isTypeName(row.childA);
@@ -150,7 +150,7 @@ bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node) {
   }
 }
 
-bool isBareFixedTypeName(CheckerState& state, Id<SyntaxNode> node) {
+bool isAnyReferenceName(CheckerState& state, Id<SyntaxNode> node) {
   if (!isNonLocalName(state, node)) return false;
   Text name = nodeOf(state, node).text;
   return name == anyReferenceName && classifyModuleName(state, name) != NameScope::Declaration;

@@ -23,7 +23,7 @@ void checkPointerSizedTypeUse(CheckerState& state, Id<Type> type, Id<SyntaxNode>
 /// Whether an expression is written like a type. Checks and reports nothing.
 bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node);
 /// True for the name of the type that holds any reference, behind "&".
-bool isBareFixedTypeName(CheckerState& state, Id<SyntaxNode> node);
+bool isAnyReferenceName(CheckerState& state, Id<SyntaxNode> node);
 /// Whether an expression names something that modules declare, rather than a value.
 bool isModuleEntityExpr(CheckerState& state, Id<SyntaxNode> node);
 

@@ -34,7 +34,7 @@ Id<Type> checkReferenceOf(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
       if (!place.isPlace) return invalidType;
       markLocalMutated(state, place.rootLocal, place.isPlainReceiver);
     }
-    return internDeclaredType(context, type);
+    return referenceTypeOf(context, type);
   }
   std::string text = typeName(context, type);
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
@@ -51,7 +51,7 @@ Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
   CompilationContext& context = state.context;
   Id<Type> type = checkExpression(state, operand);
   if (isInvalid(state, type)) return type;
-  if (isValueRecordReference(context, type)) return declaredStructTypeOf(context, type);
+  if (isValueRecordReference(context, type)) return structTypeOf(context, type);
   if (isSharedCellType(context, type)) return firstMemberType(context, type);
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, node).location,

@@ -77,7 +77,7 @@ struct LoadedLibrary {
   template <typename Visit>
   void visitCore(Visit visit) const {
     for (const Declaration& declaration : context.declarations) {
-      if (isLibraryModule(context, declaration.module)) visit(declaration);
+      if (isCoreModule(context, declaration.module)) visit(declaration);
     }
   }
 };
@@ -309,7 +309,7 @@ TEST(LibraryContract, CheckingKnowsTheServicesThatWait) {
   auto waitingServices = [](std::string_view owner, bool hasBodies) {
     LoadedLibrary library({.platform = Platform::Linux, .architecture = Architecture::X64},
                           hasBodies);
-    checkCallGraphProperty(library.context);
+    checkWaiting(library.context);
     std::vector<std::string> names;
     library.visitCore([&](const Declaration& declaration) {
       if (declaration.name != owner) return;

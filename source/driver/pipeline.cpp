@@ -178,7 +178,7 @@ void analyseProgram(TargetBuild& build, CheckerState& checker) {
     markPhase(build.timer, "lint");
   }
   if (errorCount == 0) {
-    checkCallGraphProperty(*build.context);
+    checkWaiting(*build.context);
     markPhase(build.timer, "waits");
   }
   if (errorCount == 0) inferVariableFlags(*build.context);

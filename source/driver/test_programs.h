@@ -57,7 +57,7 @@ struct TestProgram {
     if (diagnostics.errorCount > 0) return false;
     lintSyntaxTree(checker);
     if (diagnostics.errorCount > 0) return false;
-    checkCallGraphProperty(context);
+    checkWaiting(context);
     inferVariableFlags(context);
     LoweringState lowering{.context = context,
                            .program = program,

@@ -6,16 +6,16 @@
 namespace rung {
 
 inline constexpr std::string_view packageWord = "package";
-inline constexpr std::string_view dependencyWord = "requires";
-inline constexpr std::string_view declarationWord = "extend";
-inline constexpr std::string_view specialMemberWord = "event";
-inline constexpr std::string_view indexWord = "slot";
-inline constexpr std::string_view blockTypeArgumentWord = "number";
-inline constexpr std::string_view prefixStatementWord = "start";
-inline constexpr std::string_view callStatementWord = "emit";
-inline constexpr std::string_view nameWord = "on";
-inline constexpr std::string_view memberStatementWord = "off";
-inline constexpr std::string_view prefixWord = "parallel";
+inline constexpr std::string_view requiresWord = "requires";
+inline constexpr std::string_view extendWord = "extend";
+inline constexpr std::string_view eventWord = "event";
+inline constexpr std::string_view slotWord = "slot";
+inline constexpr std::string_view numberWord = "number";
+inline constexpr std::string_view startWord = "start";
+inline constexpr std::string_view emitWord = "emit";
+inline constexpr std::string_view onWord = "on";
+inline constexpr std::string_view offWord = "off";
+inline constexpr std::string_view parallelWord = "parallel";
 inline constexpr std::string_view compileTimeNamespaceName = "comptime";
 inline constexpr std::string_view wildcardName = "_";
 

@@ -207,7 +207,7 @@ void reportMemberForm(ParserState& state) {
                                                " begins with its name, '", second, '\''));
     }
   }
-  if (isNameTextAt(state, specialMemberWord) && next == TokenKind::Name) {
+  if (isNameTextAt(state, eventWord) && next == TokenKind::Name) {
     return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
                                              "event ", tokenAhead(state, 1).text, "()'"));
   }
@@ -469,7 +469,7 @@ void parseNestedDeclaration(ParserState& state, NodeList& list) {
 
 /// What stands behind the "=" of a foreign function: its number or its name in the library.
 bool parseFunctionBinding(ParserState& state, Id<SyntaxNode> function) {
-  if (isNameTextAt(state, indexWord) && peekToken(state, 1) == TokenKind::LeftParen) {
+  if (isNameTextAt(state, slotWord) && peekToken(state, 1) == TokenKind::LeftParen) {
     constexpr uint64_t highestIndex = 4095;
     advance(state);
     advance(state);
@@ -516,7 +516,7 @@ void parseHandleType(ParserState& state, NodeList& list) {
     SourceLocation place = currentLocation(state);
     Text word = expectName(state, "'number'");
     if (word.empty()) return;
-    if (word != blockTypeArgumentWord) {
+    if (word != numberWord) {
       reportErrorAt(state, place, "only 'number' can stand between the parentheses of a handle");
       return;
     }
@@ -619,11 +619,11 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         reportParseError(state, "the 'package' line must be the first line of its file");
         return {};
       }
-      if (word == dependencyWord) {
+      if (word == requiresWord) {
         reportParseError(state, "a 'requires' line must stand directly below the 'package' line");
         return {};
       }
-      if (word == declarationWord && peekToken(state, 2) == TokenKind::Colon) {
+      if (word == extendWord && peekToken(state, 2) == TokenKind::Colon) {
         return parseExtension(state);
       }
       if (rejectUnsupportedWordPair(state)) return {};
@@ -698,7 +698,7 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
     expectEndOfStatement(state);
     return;
   }
-  if (isNameTextAt(state, specialMemberWord) && peekToken(state, 1) == TokenKind::Name &&
+  if (isNameTextAt(state, eventWord) && peekToken(state, 1) == TokenKind::Name &&
       peekToken(state, 2) == TokenKind::LeftParen) {
     return parseEvent(state, list);
   }

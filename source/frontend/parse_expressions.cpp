@@ -382,16 +382,16 @@ Id<SyntaxNode> parsePrimary(ParserState& state) {
   switch (currentKind(state)) {
     case TokenKind::Name: {
       TokenKind next = peekToken(state, 1);
-      if (next == TokenKind::Name && isNameTextAt(state, nameWord)) {
+      if (next == TokenKind::Name && isNameTextAt(state, onWord)) {
         TokenKind second = peekToken(state, 2);
         if (second != TokenKind::Dot && second != TokenKind::LeftParen)
           return parseEventTest(state);
       }
       if ((next == TokenKind::Name || next == TokenKind::SelfKeyword) &&
-          isNameTextAt(state, prefixWord)) {
+          isNameTextAt(state, parallelWord)) {
         return parseParallel(state);
       }
-      if (next == TokenKind::LeftBracket && isNameTextAt(state, prefixWord) &&
+      if (next == TokenKind::LeftBracket && isNameTextAt(state, parallelWord) &&
           isComprehension(state)) {
         return parseComprehension(state);
       }

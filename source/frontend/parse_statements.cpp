@@ -32,7 +32,7 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
     return expectEndOfStatement(state);
   }
-  if (atToken(state, TokenKind::Name) && value.text == callStatementWord) {
+  if (atToken(state, TokenKind::Name) && value.text == emitWord) {
     reportParseError(state, eventCallMessage);
     return false;
   }
@@ -259,7 +259,7 @@ Id<SyntaxNode> parseMatch(ParserState& state, SourceLocation location) {
 
 // --- Statements that begin with a word ---
 
-Id<SyntaxNode> parsePrefixStatement(ParserState& state, SourceLocation location) {
+Id<SyntaxNode> parseStart(ParserState& state, SourceLocation location) {
   advance(state);
   if (atToken(state, TokenKind::Colon)) {
     Id<SyntaxNode> statement = newNode(state, NodeKind::StartBlockStmt, location);
@@ -329,13 +329,13 @@ Id<SyntaxNode> parseNameStatement(ParserState& state, SourceLocation location) {
     case TokenKind::Colon: {
       std::string_view word = currentToken(state).text;
       bool isObject = next == TokenKind::Name || next == TokenKind::SelfKeyword;
-      if (word == prefixStatementWord) return parsePrefixStatement(state, location);
-      if (word == callStatementWord && next == TokenKind::Name &&
+      if (word == startWord) return parseStart(state, location);
+      if (word == emitWord && next == TokenKind::Name &&
           peekToken(state, 2) == TokenKind::LeftParen) {
         return parseEmit(state, location);
       }
-      if (word == nameWord && isObject) return parseOn(state, location);
-      if (word == memberStatementWord && isObject) return parseOff(state, location);
+      if (word == onWord && isObject) return parseOn(state, location);
+      if (word == offWord && isObject) return parseOff(state, location);
       break;
     }
     default: break;

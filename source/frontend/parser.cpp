@@ -278,8 +278,8 @@ Id<SyntaxNode> parsePackageHeader(ParserState& state) {
   if (state.panic) recoverStatement(state);
   NodeList dependencies(state);
   skipNewlines(state);
-  while (isNameTextAt(state, dependencyWord) && peekToken(state, 1) == TokenKind::Name) {
-    Id<SyntaxNode> line = parsePackageLine(state, NodeKind::PackageDependency, dependencyWord);
+  while (isNameTextAt(state, requiresWord) && peekToken(state, 1) == TokenKind::Name) {
+    Id<SyntaxNode> line = parsePackageLine(state, NodeKind::PackageDependency, requiresWord);
     if (line) dependencies.add(line);
     if (state.panic) recoverStatement(state);
     skipNewlines(state);

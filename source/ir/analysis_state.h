@@ -60,14 +60,15 @@ struct AnalysisState {
   /// What it may call directly, through interfaces, or by releasing values. The rows behind those
   /// of the program's functions are groups: all that one kind of call may reach, counted once.
   SideColumn<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
-  SideColumn<IrFunction, bool> reachableFromRegistered{};  // may run as part of a task
-  FunctionEffects registeredEffects{};                     // of all tasks
-  bool registrationSeen = false;                           // the program starts tasks
+  SideColumn<IrFunction, bool> mayRunInTask{};  // may run as part of a task
+  FunctionEffects taskEffects{};                // of all tasks
+  bool startsTasks = false;                     // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
   SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
   SideColumn<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
   bool hasExportedEntries = false;                  // foreign code can call into the program
-  SideColumn<IrFunction, bool> declaredFunction{};  // functions that leave their receiver as it is
+  SideColumn<IrFunction, bool>
+      neverWritesReceiver{};  // functions that leave their receiver as it is
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
 

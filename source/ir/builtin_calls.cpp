@@ -165,7 +165,7 @@ IrValue lowerPoolGet(LoweringState& state, Id<SyntaxNode> call) {
   if (constructor) arguments = lowerCallArguments(state, call, constructor);
   bool mayWait = constructorExitCheck(state, declaration, location);
   unpinTemporariesTo(state, pins);
-  Id<IrLocal> result = emitDirectCall(state, lowerWrapperConstructor(state, declaration), info.type,
+  Id<IrLocal> result = emitDirectCall(state, poolConstructor(state, declaration), info.type,
                                       operandsOf(state, pool.local, arguments, location), location);
   releaseArguments(state, arguments, location);
   releaseIfTemporary(state, pool, location);
@@ -218,11 +218,11 @@ IrValue lowerSend(LoweringState& state, Id<SyntaxNode> call) {
   pinTemporary(state, channel);
   Id<IrLocal> value = lowerExpressionAsOwned(state, argumentValueNodes(state, call).at(0), type);
   pinTemporary(state, temporary(value));
-  releaseContextReference(state, location);
+  releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   emitOperation(state, BuiltinOperation::ChannelSend, {}, {channel.local, value}, location);
   releaseIfTemporary(state, channel, location);
-  reacquireContextReference(state, location);
+  retakeTaskObject(state, location);
   return {};
 }
 
@@ -232,7 +232,7 @@ IrValue lowerReceive(LoweringState& state, Id<SyntaxNode> call) {
   int32_t pins = pinMark(state);
   IrValue channel = lowerExpression(state, receiverNodeOf(state, call), true);
   pinTemporary(state, channel);
-  releaseContextReference(state, location);
+  releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   // A task that has to end gets no value.
   Id<IrLocal> result = emitDefault(state, type, {}, location);
@@ -380,9 +380,9 @@ IrValue lowerBuiltinFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
     case Builtin::ToText: return temporary(lowerAsText(state, nodes.at(0)));
     case Builtin::Sleep: {
       IrValue seconds = lowerExpressionAs(state, nodes.at(0), floatType);
-      releaseContextReference(state, location);
+      releaseTaskObject(state, location);
       emitOperation(state, BuiltinOperation::Sleep, {}, {seconds.local}, location);
-      reacquireContextReference(state, location);
+      retakeTaskObject(state, location);
       return {};
     }
     case Builtin::FloatFromBits: {

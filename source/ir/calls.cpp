@@ -39,7 +39,7 @@ IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
     pinTemporary(state, receiver);
   }
   std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
-  if (function.maySuspend) releaseContextReference(state, location);
+  if (function.maySuspend) releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   Id<IrLocal> object = place ? placeAddress(state, place, location) : receiver.local;
   Id<IrLocal> result =
@@ -61,7 +61,7 @@ IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {
   IrValue receiver = lowerExpressionValue(state, receiverNode);
   pinTemporary(state, receiver);
   std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
-  if (function.maySuspend) releaseContextReference(state, location);
+  if (function.maySuspend) releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   std::vector<Id<IrLocal>> operands = operandsOf(state, receiver.local, arguments, location);
   Id<IrLocal> result = newResultLocal(state, function.resultType);
@@ -81,7 +81,7 @@ IrValue lowerForeignCall(LoweringState& state, Id<SyntaxNode> call) {
   const Function& function = state.context.functions[info.function];
   int32_t pins = pinMark(state);
   std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
-  if (function.maySuspend) releaseContextReference(state, location);
+  if (function.maySuspend) releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   std::vector<Id<IrLocal>> operands = operandsOf(state, {}, arguments, location);
   Id<IrLocal> result = newResultLocal(state, function.resultType);
@@ -105,11 +105,11 @@ IrValue lowerConstruction(LoweringState& state, Id<SyntaxNode> call, bool asObje
   bool mayWait = constructorExitCheck(state, info.declaration, location);
   unpinTemporariesTo(state, pins);
   std::vector<Id<IrLocal>> operands = operandsOf(state, {}, arguments, location);
-  Id<IrLocal> result =
-      asObject ? emitDirectCall(state, lowerAllocatingConstructor(state, info.declaration),
-                                info.type, operands, location)
-               : emitDirectCall(state, lowerValueConstructor(state, info.declaration),
-                                declaration.valueType, operands, location);
+  Id<IrLocal> result = asObject
+                           ? emitDirectCall(state, allocatingConstructor(state, info.declaration),
+                                            info.type, operands, location)
+                           : emitDirectCall(state, valueConstructor(state, info.declaration),
+                                            declaration.valueType, operands, location);
   releaseArguments(state, arguments, location);
   return finishCall(state, result, mayWait, location);
 }
@@ -259,7 +259,7 @@ std::vector<IrArgument> lowerCallArguments(LoweringState& state, Id<SyntaxNode> 
   int position = 0;
   for (Id<Parameter> parameter : state.context.functions[function].parameters) {
     Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
-    if (!isParameterFlagClear(state.context, parameter)) continue;
+    if (!isGivenByCallers(state.context, parameter)) continue;
     parameters.push_back(parameter);
     nodes.push_back(given ? given : state.context.parameters[parameter].typeNode);
   }
@@ -306,7 +306,7 @@ std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<Sy
 bool constructorExitCheck(LoweringState& state, Id<Declaration> declaration,
                           SourceLocation location) {
   if (!state.context.declarations[declaration].maySuspendWhenMade) return false;
-  releaseContextReference(state, location);
+  releaseTaskObject(state, location);
   return true;
 }
 
@@ -316,7 +316,7 @@ IrValue finishCall(LoweringState& state, Id<IrLocal> result, bool mayWait,
   if (!mayWait) return value;
   int32_t pins = pinMark(state);
   pinTemporary(state, value);
-  reacquireContextReference(state, location);
+  retakeTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   return value;
 }

@@ -190,7 +190,7 @@ void lowerIfCondition(LoweringState& state, Id<SyntaxNode> branch, int32_t trueB
   lowerBindingCondition(state, branch, trueBlock, falseBlock);
 }
 
-Id<IrLocal> lowerConnectiveValue(LoweringState& state, Id<SyntaxNode> node) {
+Id<IrLocal> lowerConditionValue(LoweringState& state, Id<SyntaxNode> node) {
   SourceLocation location = syntaxOf(state, node).location;
   Id<IrLocal> result = newLocal(state, boolType);
   int32_t trueBlock = newBlock(state);
@@ -266,7 +266,7 @@ Id<IrLocal> lowerIdentityComparison(LoweringState& state, Id<SyntaxNode> node, b
 }
 
 Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool isNegated) {
-  if (isMembershipOfFew(state, node)) return lowerConnectiveValue(state, node);
+  if (isMembershipOfFew(state, node)) return lowerConditionValue(state, node);
   const SyntaxNode& syntax = syntaxOf(state, node);
   SourceLocation location = syntax.location;
   Id<Type> containerType = infoOf(state, syntax.childB).type;

@@ -11,7 +11,7 @@ void lowerCondition(LoweringState& state, Id<SyntaxNode> node, int32_t trueBlock
 void lowerIfCondition(LoweringState& state, Id<SyntaxNode> branch, int32_t trueBlock,
                       int32_t falseBlock);
 /// A condition as a bool.
-Id<IrLocal> lowerConnectiveValue(LoweringState& state, Id<SyntaxNode> node);
+Id<IrLocal> lowerConditionValue(LoweringState& state, Id<SyntaxNode> node);
 
 // Comparisons, each a bool.
 

@@ -32,7 +32,7 @@ Id<IrImplementation> findImplementation(LoweringState& state, Id<IrInterface> in
 Id<IrLocal> makeInterfaceValue(LoweringState& state, Id<IrLocal> value, Id<Type> from, Id<Type> to,
                                SourceLocation location) {
   if (isValueRecordType(state.context, from)) {
-    Id<Type> reference = internDeclaredType(state.context, from);
+    Id<Type> reference = referenceTypeOf(state.context, from);
     return lowerConversion(state, boxValue(state, reference, value, location), reference, to,
                            location);
   }
@@ -75,13 +75,13 @@ Id<IrLocal> copyPortable(LoweringState& state, Id<IrLocal> value, SourceLocation
   std::vector<IrValue> arguments;
   if (Id<Function> constructor = state.context.declarations[declaration].constructor) {
     for (Id<Parameter> parameter : state.context.functions[constructor].parameters) {
-      if (!isParameterFlagClear(state.context, parameter)) continue;
+      if (!isGivenByCallers(state.context, parameter)) continue;
       const Parameter& row = state.context.parameters[parameter];
       arguments.push_back(lowerExpressionAs(state, row.typeNode, row.type));
     }
   }
-  Id<IrFunction> constructor = isValueRecord ? lowerAllocatingConstructor(state, declaration)
-                                             : lowerValueConstructor(state, declaration);
+  Id<IrFunction> constructor = isValueRecord ? allocatingConstructor(state, declaration)
+                                             : valueConstructor(state, declaration);
   Id<IrLocal> copy = emitDirectCall(state, constructor, type, localsOf(arguments), location);
   releaseTemporaries(state, arguments, location);
   emitDirectCall(state, irFunctionOf(state, load), {}, {receiverOf(copy), handle}, location);
@@ -156,7 +156,7 @@ std::vector<Id<IrLocal>> lowerCopiedArguments(LoweringState& state, Id<SyntaxNod
   int position = 0;
   for (Id<Parameter> parameter : state.context.functions[function].parameters) {
     Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
-    if (!isParameterFlagClear(state.context, parameter)) continue;
+    if (!isGivenByCallers(state.context, parameter)) continue;
     const Parameter& row = state.context.parameters[parameter];
     Id<SyntaxNode> node = given ? given : row.typeNode;
     SourceLocation location = syntaxOf(state, node).location;

@@ -284,7 +284,7 @@ void storeMember(LoweringState& state, Id<IrLocal> object, Id<Member> member, Id
             location);
 }
 
-Id<IrLocal> isProcedureValueSet(LoweringState& state, Id<IrLocal> value, SourceLocation location) {
+Id<IrLocal> emitIsSet(LoweringState& state, Id<IrLocal> value, SourceLocation location) {
   Id<Type> type = eventMemberType(state.context);
   if (irLocalType(state, value) != type) value = emitCopyTo(state, value, type, location);
   Id<IrLocal> zero = emitZeroConstant(state, type, location);

@@ -110,7 +110,7 @@ Id<IrLocal> loadMember(LoweringState& state, Id<IrLocal> object, Id<Member> memb
 void storeMember(LoweringState& state, Id<IrLocal> object, Id<Member> member, Id<IrLocal> value,
                  SourceLocation location);
 /// The procedure value or object in a hidden member is not the empty one.
-Id<IrLocal> isProcedureValueSet(LoweringState& state, Id<IrLocal> value, SourceLocation location);
+Id<IrLocal> emitIsSet(LoweringState& state, Id<IrLocal> value, SourceLocation location);
 
 // Temporaries.
 

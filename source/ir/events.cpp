@@ -52,15 +52,15 @@ void lowerStartCall(LoweringState& state, Id<SyntaxNode> statement) {
   int position = 0;
   for (Id<Parameter> parameter : state.context.functions[info.function].parameters) {
     Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
-    if (!isParameterFlagClear(state.context, parameter)) continue;
+    if (!isGivenByCallers(state.context, parameter)) continue;
     const Parameter& row = state.context.parameters[parameter];
     operands.push_back(lowerExpressionAsOwned(state, given ? given : row.typeNode,
                                               parameterTypeOf(state.context, parameter)));
     pinTemporary(state, temporary(operands.back()));
   }
   unpinTemporariesTo(state, pins);
-  Id<IrFunction> function = belongsToObject ? lowerProcedureValueFunction(state, info.function)
-                                            : irFunctionOf(state, info.function);
+  Id<IrFunction> function =
+      belongsToObject ? taskFunctionOf(state, info.function) : irFunctionOf(state, info.function);
   emitTaskStart(state, function, belongsToObject, operands, location);
 }
 
@@ -71,30 +71,30 @@ void lowerStartBlock(LoweringState& state, Id<SyntaxNode> statement) {
   for (Id<Local> variable : state.context.nestedBodies[body].captured) {
     operands.push_back(emitCopy(state, variableLocal(state, variable), location));
   }
-  emitTaskStart(state, lowerClosureFunction(state, body), true, operands, location);
+  emitTaskStart(state, startBodyFunction(state, body), true, operands, location);
 }
 
-void lowerSlotCall(LoweringState& state, Id<SyntaxNode> statement) {
+void lowerEmit(LoweringState& state, Id<SyntaxNode> statement) {
   SourceLocation location = syntaxOf(state, statement).location;
   Id<SyntaxNode> call = syntaxOf(state, statement).childA;
   Id<Function> event = infoOf(state, call).function;
   if (hasNoHandlers(state, event)) return;
   const Function& function = state.context.functions[event];
-  bool isDirect = isSingleSlotFunction(state, event);
+  bool isDirect = hasSingleHandler(state, event);
   Id<IrLocal> handler =
       loadMember(state, state.receiver, handlerTestMember(state, event), location);
   int32_t attached = newBlock(state);
   int32_t join = newBlock(state);
-  emitBranch(state, isProcedureValueSet(state, handler, location), attached, join, location);
+  emitBranch(state, emitIsSet(state, handler, location), attached, join, location);
   state.block = attached;
   int32_t mark = statementMark(state);
   int32_t pins = pinMark(state);
   std::vector<IrArgument> arguments = lowerCallArguments(state, call, event);
-  if (function.maySuspend) releaseContextReference(state, location);
+  if (function.maySuspend) releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   std::vector<Id<IrLocal>> operands = operandsOf(state, state.receiver, arguments, location);
   if (isDirect) {
-    emitDirectCall(state, capturedBodyFunction(state, function.handlers.front()), {}, operands,
+    emitDirectCall(state, handlerFunction(state, function.handlers.front()), {}, operands,
                    location);
   } else {
     operands.insert(operands.begin(), handler);
@@ -103,19 +103,19 @@ void lowerSlotCall(LoweringState& state, Id<SyntaxNode> statement) {
   }
   releaseArguments(state, arguments, location);
   releaseTemporariesTo(state, mark, location);
-  if (function.maySuspend) reacquireContextReference(state, location);
+  if (function.maySuspend) retakeTaskObject(state, location);
   emitJump(state, join, location);
   state.block = join;
 }
 
-void clearSlotBinding(LoweringState& state, Id<IrLocal> object, Id<Function> event,
-                      SourceLocation location) {
+void detachHandler(LoweringState& state, Id<IrLocal> object, Id<Function> event,
+                   SourceLocation location) {
   if (hasNoHandlers(state, event)) return;
   auto member = [&](int which) { return eventMember(state, event, which); };
   Id<IrLocal> receiver = loadMember(state, object, member(eventReceiverMember), location);
   int32_t attached = newBlock(state);
   int32_t join = newBlock(state);
-  emitBranch(state, isProcedureValueSet(state, receiver, location), attached, join, location);
+  emitBranch(state, emitIsSet(state, receiver, location), attached, join, location);
   state.block = attached;
   Id<IrLocal> entry = loadMember(state, object, member(eventEntryMember), location);
   Id<IrLocal> pool = loadMember(state, object, member(eventPoolMember), location);
@@ -127,15 +127,15 @@ void clearSlotBinding(LoweringState& state, Id<IrLocal> object, Id<Function> eve
   state.block = join;
 }
 
-void lowerSlotClearing(LoweringState& state, Id<SyntaxNode> statement) {
+void lowerOff(LoweringState& state, Id<SyntaxNode> statement) {
   SourceLocation location = syntaxOf(state, statement).location;
   Id<SyntaxNode> member = syntaxOf(state, statement).childA;
   IrValue object = lowerExpressionValue(state, syntaxOf(state, member).childA);
-  clearSlotBinding(state, object.local, infoOf(state, member).function, location);
+  detachHandler(state, object.local, infoOf(state, member).function, location);
   releaseIfTemporary(state, object, location);
 }
 
-void lowerSlotBinding(LoweringState& state, Id<SyntaxNode> statement) {
+void lowerOn(LoweringState& state, Id<SyntaxNode> statement) {
   SourceLocation location = syntaxOf(state, statement).location;
   Id<NestedBody> id = nestedBodyOf(state, statement);
   const NestedBody& body = state.context.nestedBodies[id];
@@ -143,14 +143,14 @@ void lowerSlotBinding(LoweringState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> call = syntaxOf(state, statement).childA;
   Id<SyntaxNode> objectNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
   IrValue object = lowerExpressionValue(state, objectNode);
-  clearSlotBinding(state, object.local, event, location);
+  detachHandler(state, object.local, event, location);
 
   // The object that attaches keeps the captured values of all its handlers of this block.
   Id<Type> poolType = state.context.members[body.hiddenMember].type;
   Id<IrLocal> pool = loadMember(state, state.receiver, body.hiddenMember, location);
   int32_t missing = newBlock(state);
   int32_t present = newBlock(state);
-  emitBranch(state, isProcedureValueSet(state, pool, location), present, missing, location);
+  emitBranch(state, emitIsSet(state, pool, location), present, missing, location);
   state.block = missing;
   Id<IrLocal> newPool = emitOperation(state, BuiltinOperation::PoolNew, poolType, {}, location);
   storeMember(state, state.receiver, body.hiddenMember, newPool, location);
@@ -178,9 +178,8 @@ void lowerSlotBinding(LoweringState& state, Id<SyntaxNode> statement) {
     storeMember(state, object.local, eventMember(state, event, which), value, location);
   };
   store(eventReceiverMember, uncounted(state, state.receiver, location));
-  if (!isSingleSlotFunction(state, event)) {
-    store(eventFunctionMember,
-          emitFunctionReference(state, capturedBodyFunction(state, id), location));
+  if (!hasSingleHandler(state, event)) {
+    store(eventFunctionMember, emitFunctionReference(state, handlerFunction(state, id), location));
   }
   store(eventEntryMember, uncounted(state, entry, location));
   store(eventPoolMember, uncounted(state, pool, location));

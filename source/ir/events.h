@@ -9,13 +9,13 @@ void lowerStartCall(LoweringState& state, Id<SyntaxNode> statement);
 /// start: and a block
 void lowerStartBlock(LoweringState& state, Id<SyntaxNode> statement);
 /// emit event(...)
-void lowerSlotCall(LoweringState& state, Id<SyntaxNode> statement);
+void lowerEmit(LoweringState& state, Id<SyntaxNode> statement);
 /// on object.event(...): and a block
-void lowerSlotBinding(LoweringState& state, Id<SyntaxNode> statement);
+void lowerOn(LoweringState& state, Id<SyntaxNode> statement);
 /// off object.event
-void lowerSlotClearing(LoweringState& state, Id<SyntaxNode> statement);
+void lowerOff(LoweringState& state, Id<SyntaxNode> statement);
 /// Removes the handler of an object's event, if there is one.
-void clearSlotBinding(LoweringState& state, Id<IrLocal> object, Id<Function> event,
-                      SourceLocation location);
+void detachHandler(LoweringState& state, Id<IrLocal> object, Id<Function> event,
+                   SourceLocation location);
 
 }  // namespace rung

@@ -313,7 +313,7 @@ IrValue lowerEventTest(LoweringState& state, Id<SyntaxNode> node) {
   Id<Function> event = infoOf(state, node).function;
   if (hasNoHandlers(state, event)) return borrowed(emitIntConstant(state, boolType, 0, location));
   Id<IrLocal> member = loadMember(state, state.receiver, handlerTestMember(state, event), location);
-  return borrowed(isProcedureValueSet(state, member, location));
+  return borrowed(emitIsSet(state, member, location));
 }
 
 }  // namespace
@@ -348,7 +348,7 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
     case NodeKind::NotInExpr: return borrowed(lowerMembershipValue(state, node, true));
     case NodeKind::IsNotExpr: return borrowed(lowerIdentityComparison(state, node, true));
     case NodeKind::AndExpr:
-    case NodeKind::OrExpr: return borrowed(lowerConnectiveValue(state, node));
+    case NodeKind::OrExpr: return borrowed(lowerConditionValue(state, node));
     case NodeKind::NotExpr:
       return borrowed(
           emitLogicalNot(state, lowerExpressionValue(state, syntax.childA).local, location));
@@ -358,8 +358,8 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
     case NodeKind::RepeatExpr: return lowerArray(state, node);
     case NodeKind::TupleExpr: return lowerTuple(state, node);
     case NodeKind::EventTestExpr: return lowerEventTest(state, node);
-    case NodeKind::ParallelExpr: return lowerTaskStart(state, node);
-    case NodeKind::ParallelLoopExpr: return lowerTaskLoop(state, node);
+    case NodeKind::ParallelExpr: return lowerParallelCall(state, node);
+    case NodeKind::ParallelLoopExpr: return lowerParallelLoop(state, node);
     default: break;
   }
   return borrowed(emitIntConstant(state, intType, 0, location));
@@ -457,7 +457,7 @@ Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
   if (kindOf(state, type) == TypeKind::String) return ownValue(state, value, location);
   // References to value records, and addresses of them, have the text of the record.
   bool isRecordReference = isValueRecordReference(state.context, type);
-  Id<Type> recordType = isRecordReference ? declaredStructTypeOf(state.context, type) : type;
+  Id<Type> recordType = isRecordReference ? structTypeOf(state.context, type) : type;
   Id<IrLocal> address{};
   if (isRecordReference) {
     address = kindOf(state, irLocalType(state, value.local)) == TypeKind::Address

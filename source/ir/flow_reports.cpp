@@ -214,10 +214,10 @@ bool mayChangeElements(const FlowSummary& summary, const TaskLoop& loop) {
 void checkFlags(FlowState& state, LoopReport& report) {
   const FlowSummary& summary = state.summaries[report.target];
   Text name = nameOf(state, report.target);
-  if (summary.callsFunctionValue) {
+  if (summary.emitsEvent) {
     Id<Diagnostic> error =
         reportLoopError(state, report, joinTexts(name, " emits an event in a parallel loop"));
-    addFlagChain(state, error, report.target, state.functionValueSites, " emits an event");
+    addFlagChain(state, error, report.target, state.emitSites, " emits an event");
     addNote(state.context.diagnostics, error, "its handler could change what other calls use");
   }
   if (summary.callsUnmarkedExternal) {
@@ -227,16 +227,16 @@ void checkFlags(FlowState& state, LoopReport& report) {
     addNote(state.context.diagnostics, error,
             "mark the foreign block with thread_safe=true when its functions allow it");
   }
-  if (summary.startsCall) {
+  if (summary.startsTask) {
     Id<Diagnostic> error =
         reportLoopError(state, report, joinTexts(name, " starts a task in a parallel loop"));
-    addFlagChain(state, error, report.target, state.callStartSites, " starts a task");
+    addFlagChain(state, error, report.target, state.taskStartSites, " starts a task");
     addNote(state.context.diagnostics, error, "tasks belong to the thread that starts them");
   }
 }
 
 /// `&x` of a loop variable may only go to a parameter that is read.
-void checkContractArgumentAliases(FlowState& state, const LoopReport& report) {
+void checkElementAddresses(FlowState& state, const LoopReport& report) {
   const NodeInfo& loop = state.context.nodeInfo[report.loop.node];
   int position = 0;
   for (Id<Parameter> id : state.context.functions[report.function].parameters) {
@@ -284,7 +284,7 @@ void reportFlowFindings(FlowState& state, const FlowState& lasting, const TaskLo
   }
   checkArguments(state, report);
   checkFlags(state, report);
-  checkContractArgumentAliases(state, report);
+  checkElementAddresses(state, report);
   if (report.hasErrors || mayChangeElements(lasting.summaries[report.target], loop)) return;
   for (Id<IrNode> mark : loop.writeMarks) state.program.nodes[mark].integer = 0;
 }
@@ -342,7 +342,7 @@ Set<Id<IrFunction>> findFaultyFunctions(const FlowState& state) {
 }
 
 /// What comes out of shared cells must stay as it is, and where it is.
-void reportFlaggedOriginFindings(FlowState& state) {
+void reportSharedCellFindings(FlowState& state) {
   Set<Id<IrFunction>> faulty = findFaultyFunctions(state);
   Set<uint64_t> reported;  // functions that run as tasks, too, have two bodies
   for (const auto& entry : state.sharedCellModifications) {
@@ -378,7 +378,7 @@ void reportFlowEffects(FlowState& state, const FlowState& lasting) {
     if (loop.call) reportFlowFindings(state, lasting, loop);
   }
   reportStartedCallFindings(state);
-  reportFlaggedOriginFindings(state);
+  reportSharedCellFindings(state);
 }
 
 }  // namespace rung

@@ -205,10 +205,10 @@ void setFlag(FlowState& state, bool FlowSummary::*flag, Map<Id<IrFunction>, Flow
 void inheritFlags(FlowState& state, Id<IrNode> node, Id<IrFunction> callee, bool withExternal) {
   const FlowSummary& summary = state.summaries[callee];
   FlowSite site{.location = state.program.nodes[node].location, .callee = callee};
-  if (summary.callsFunctionValue) {
-    setFlag(state, &FlowSummary::callsFunctionValue, &state.functionValueSites, site);
+  if (summary.emitsEvent) {
+    setFlag(state, &FlowSummary::emitsEvent, &state.emitSites, site);
   }
-  if (summary.startsCall) setFlag(state, &FlowSummary::startsCall, &state.callStartSites, site);
+  if (summary.startsTask) setFlag(state, &FlowSummary::startsTask, &state.taskStartSites, site);
   if (summary.callsUnmarkedExternal) {
     setFlag(state, &FlowSummary::callsUnmarkedExternal, &state.externalCallSites, site);
   }
@@ -320,7 +320,7 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
   Id<DeclaredFunction> declared{node.target};
   Id<Function> function = state.program.declaredFunctions[declared].function;
   const Declaration& block = state.context.declarations[state.context.functions[function].owner];
-  bool isExempt = isLibraryModule(state.context, block.module) || block.options.tag == runtimeTag ||
+  bool isExempt = isCoreModule(state.context, block.module) || block.options.tag == runtimeTag ||
                   block.options.tag == intrinsicTag;
   if (!isExempt) {
     if (!block.options.threadSafe) {
@@ -344,7 +344,7 @@ void transferTaskStart(FlowState& state, Id<IrNode> id) {
             {.location = node.location, .callee = started});
   }
   if (summary.callsExternal) setFlag(state, &FlowSummary::callsExternal, nullptr, {});
-  setFlag(state, &FlowSummary::startsCall, &state.callStartSites, {.location = node.location});
+  setFlag(state, &FlowSummary::startsTask, &state.taskStartSites, {.location = node.location});
   for (Id<IrLocal> operand : irOperands(state.program, id)) {
     OriginMask origins = valueOrigins(state, operand);
     if ((origins & sharedCellOrigin) != 0) state.sharedCellStores.add(id);
@@ -510,8 +510,7 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
       return markEscaped(state, first);
     }
     case IrNodeKind::CallValue:
-      setFlag(state, &FlowSummary::callsFunctionValue, &state.functionValueSites,
-              {.location = node.location});
+      setFlag(state, &FlowSummary::emitsEvent, &state.emitSites, {.location = node.location});
       return transferUnresolvedCall(state, id, {}, 0, operands, result);
     default: return;
   }
@@ -558,7 +557,7 @@ void computeFlowSummaries(FlowState& state) {
     if (hasBody && !isTooWide) queue.push_back(id);
     if (hasBody || isTooWide) continue;
     if (const std::string* text =
-            state.context.records.effectSummaryTexts.find(flowSummaryKey(state, id))) {
+            state.context.records.savedFlowSummaryTexts.find(flowSummaryKey(state, id))) {
       state.summaries[id].isOpaque = !parseFlowSummary(state, id, *text);
     }
   }
@@ -603,8 +602,8 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
   summary.escaped = OriginMask(fields[2]);
   summary.resultIdentity = OriginMask(fields[3]);
   summary.resultReach = OriginMask(fields[4]);
-  summary.callsFunctionValue = (fields[5] & 1) != 0;
-  summary.startsCall = (fields[5] & 2) != 0;
+  summary.emitsEvent = (fields[5] & 1) != 0;
+  summary.startsTask = (fields[5] & 2) != 0;
   summary.callsUnmarkedExternal = (fields[5] & 4) != 0;
   summary.callsExternal = (fields[5] & 8) != 0;
   for (size_t i = 6; i < fields.size(); i++) {
@@ -617,15 +616,15 @@ void storeFlowSummaries(FlowState& state) {
   for (Id<IrFunction> id : state.program.functions.ids()) {
     const FlowSummary& summary = state.summaries[id];
     if (state.program.functions[id].blocks.empty() || summary.isOpaque) continue;
-    int flags = summary.callsFunctionValue + 2 * summary.startsCall +
-                4 * summary.callsUnmarkedExternal + 8 * summary.callsExternal;
+    int flags = summary.emitsEvent + 2 * summary.startsTask + 4 * summary.callsUnmarkedExternal +
+                8 * summary.callsExternal;
     std::string text =
         joinTexts(summary.modified, ' ', summary.structureChanged, ' ', summary.escaped, ' ',
                   summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
     for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
     Text key = flowSummaryKey(state, id);
-    state.context.records.unitSettingTexts[key] = std::move(text);
-    state.context.records.unitSettingNumbers[key] = state.program.functions[id].module.index;
+    state.context.records.flowSummaryTexts[key] = std::move(text);
+    state.context.records.flowSummaryModules[key] = state.program.functions[id].module.index;
   }
 }
 

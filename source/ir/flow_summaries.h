@@ -38,8 +38,8 @@ struct FlowSummary {
   OriginMask escaped = 0;           // objects that it may store, return or hand to unknown code
   OriginMask resultIdentity = 0;
   OriginMask resultReach = 0;
-  bool callsFunctionValue = false;     // emits an event
-  bool startsCall = false;             // starts a task
+  bool emitsEvent = false;             // emits an event
+  bool startsTask = false;             // starts a task
   bool callsUnmarkedExternal = false;  // foreign code that is not marked as safe for threads
   bool callsExternal = false;          // foreign code
   std::vector<OriginMask> storedIntoParameter{};  // what it may store behind each parameter
@@ -78,8 +78,8 @@ struct FlowState {
 
   Map<Id<IrFunction>, FlowSite> externalCallSites{};
   Map<std::pair<Id<IrFunction>, int>, FlowSite> modificationSites{};  // by function and bit
-  Map<Id<IrFunction>, FlowSite> functionValueSites{};
-  Map<Id<IrFunction>, FlowSite> callStartSites{};
+  Map<Id<IrFunction>, FlowSite> emitSites{};
+  Map<Id<IrFunction>, FlowSite> taskStartSites{};
   Map<Id<IrNode>, FlowSite> sharedCellModifications{};
   Set<Id<IrNode>> sharedCellStores{};  // what came out of a shared cell is stored elsewhere
   Map<Id<Type>, bool> managedTypes{};

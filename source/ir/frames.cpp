@@ -79,14 +79,14 @@ void emitExitCheck(LoweringState& state, SourceLocation location) {
   state.block = next;
 }
 
-void releaseContextReference(LoweringState& state, SourceLocation location) {
+void releaseTaskObject(LoweringState& state, SourceLocation location) {
   if (!state.taskObject) return;
   emitReleaseIfRefCounted(state, state.taskObject, location);
   emitExitCheck(state, location);
 }
 
-void reacquireContextReference(LoweringState& state, SourceLocation location) {
-  if (!isLibraryModule(state.context, state.program.functions[state.function].module)) {
+void retakeTaskObject(LoweringState& state, SourceLocation location) {
+  if (!isCoreModule(state.context, state.program.functions[state.function].module)) {
     emitExitCheck(state, location);
   }
   if (state.taskObject) emitRetainIfRefCounted(state, state.taskObject, location);

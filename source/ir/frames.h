@@ -21,7 +21,7 @@ Id<IrNode> ownLocal(LoweringState& state, Id<IrLocal> local, SourceLocation loca
 
 void emitExitCheck(LoweringState& state, SourceLocation location);
 /// Before and after something that may let other tasks run.
-void releaseContextReference(LoweringState& state, SourceLocation location);
-void reacquireContextReference(LoweringState& state, SourceLocation location);
+void releaseTaskObject(LoweringState& state, SourceLocation location);
+void retakeTaskObject(LoweringState& state, SourceLocation location);
 
 }  // namespace rung

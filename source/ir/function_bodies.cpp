@@ -82,9 +82,9 @@ void beginTaskBody(LoweringState& state, Id<Declaration> owner, SourceLocation l
 }
 
 /// The function as a task of its receiver. Its ordinary body has just been lowered.
-void lowerProcedureValueBody(LoweringState& state, Id<Function> id) {
+void lowerTaskBody(LoweringState& state, Id<Function> id) {
   const Function& function = state.context.functions[id];
-  Id<IrFunction> task = lowerProcedureValueFunction(state, id);
+  Id<IrFunction> task = taskFunctionOf(state, id);
   VariableBindings saved(state.context);
   for (Id<Local> variable : state.variables) saved.bind(variable, {});
   int32_t position = 1;
@@ -112,7 +112,7 @@ void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
                            SourceLocation location) {
   Id<IrLocal> self{0};
   for (Id<Function> event : state.context.declarations[declaration].events) {
-    clearSlotBinding(state, self, event, location);
+    detachHandler(state, self, event, location);
   }
   Id<Type> addressLike = eventMemberType(state.context);
   for (Id<NestedBody> id : nestedBodiesOf(state, declaration)) {
@@ -123,7 +123,7 @@ void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
     int32_t head = newBlock(state);
     int32_t found = newBlock(state);
     int32_t done = newBlock(state);
-    emitBranch(state, isProcedureValueSet(state, pool, location), attached, done, location);
+    emitBranch(state, emitIsSet(state, pool, location), attached, done, location);
     state.block = attached;
     Id<IrLocal> cursor = emitZeroConstant(state, addressLike, location);
     emitJump(state, head, location);
@@ -158,7 +158,7 @@ bool startsTasks(const LoweringState& state, Id<Declaration> declaration) {
     if (state.context.functions[function].isStartedAsTask) return true;
   }
   for (Id<NestedBody> body : nestedBodiesOf(state, declaration)) {
-    if (!state.context.nestedBodies[body].isTargeted()) return true;
+    if (!state.context.nestedBodies[body].isHandler()) return true;
   }
   return false;
 }
@@ -204,18 +204,18 @@ void lowerDeclarationBodies(LoweringState& state, Id<Declaration> id) {
   }
   bool isReference = declaration.kind == DeclarationKind::ReferenceRecord;
   if (state.context.modules[declaration.module].isCached) {
-    if (isReference) lowerRecordHelperFunction(state, id, {});
+    if (isReference) newDestroyHelper(state, id, {});
     // Generated code calls functions of the library; for others there is a call that asks for them.
-    if (isLibraryModule(state.context, declaration.module)) {
+    if (isCoreModule(state.context, declaration.module)) {
       for (Id<Function> function : declaration.functions) irFunctionOf(state, function);
     }
   } else {
-    lowerConstructorBody(state, id, lowerValueConstructor(state, id), {});
-    if (isReference) lowerRecordHelper(state, id, {});
+    lowerConstructorBody(state, id, valueConstructor(state, id), {});
+    if (isReference) lowerDestroyHelper(state, id, {});
     for (Id<Function> function : declaration.functions) {
       lowerMethodBody(state, function);
       if (state.context.functions[function].isStartedAsTask) {
-        lowerProcedureValueBody(state, function);
+        lowerTaskBody(state, function);
       }
     }
   }
@@ -271,7 +271,7 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
 }
 
 void lowerAllocatingConstructorBody(LoweringState& state, Id<Declaration> declaration) {
-  Id<IrFunction> function = lowerAllocatingConstructor(state, declaration);
+  Id<IrFunction> function = allocatingConstructor(state, declaration);
   SourceLocation location = state.context.declarations[declaration].location;
   beginFunctionBody(state, function, declaration, {});
   std::vector<Id<IrLocal>> arguments;
@@ -280,16 +280,16 @@ void lowerAllocatingConstructorBody(LoweringState& state, Id<Declaration> declar
     arguments.push_back({i});
   }
   Id<IrLocal> value =
-      emitDirectCall(state, lowerValueConstructor(state, declaration),
+      emitDirectCall(state, valueConstructor(state, declaration),
                      state.context.declarations[declaration].valueType, arguments, location);
   Id<Type> type = state.program.functions[function].resultType;
   emitReturn(state, {boxValue(state, type, value, location)}, location);
 }
 
-void lowerRecordHelper(LoweringState& state, Id<Declaration> id, Id<Type> type) {
+void lowerDestroyHelper(LoweringState& state, Id<Declaration> id, Id<Type> type) {
   const Declaration& declaration = state.context.declarations[id];
   SourceLocation location = declaration.location;
-  beginFunctionBody(state, lowerRecordHelperFunction(state, id, type), id, {});
+  beginFunctionBody(state, newDestroyHelper(state, id, type), id, {});
   Id<IrLocal> self{0};
   lowerRecordHelperBody(state, id, location);
   if (startsTasks(state, id)) {
@@ -324,10 +324,10 @@ void lowerRecordHelper(LoweringState& state, Id<Declaration> id, Id<Type> type) 
   emitReturn(state, {}, location);
 }
 
-void lowerClosureBody(LoweringState& state, Id<NestedBody> id) {
+void lowerStartBody(LoweringState& state, Id<NestedBody> id) {
   const NestedBody& body = state.context.nestedBodies[id];
   SourceLocation location = syntaxOf(state, body.node).location;
-  beginFunctionBody(state, lowerClosureFunction(state, id), body.declaration, {});
+  beginFunctionBody(state, startBodyFunction(state, id), body.declaration, {});
   VariableBindings saved(state.context);
   beginTaskBody(state, body.declaration, location);
   int32_t position = 1;
@@ -336,10 +336,10 @@ void lowerClosureBody(LoweringState& state, Id<NestedBody> id) {
   returnWithoutValue(state, location);
 }
 
-void lowerCapturedBody(LoweringState& state, Id<NestedBody> id) {
+void lowerHandlerBody(LoweringState& state, Id<NestedBody> id) {
   const NestedBody& body = state.context.nestedBodies[id];
   SourceLocation location = syntaxOf(state, body.node).location;
-  Id<IrFunction> function = capturedBodyFunction(state, id);
+  Id<IrFunction> function = handlerFunction(state, id);
   beginFunctionBody(state, function, body.declaration, {});
   VariableBindings saved(state.context);
   NestedBodyRetains retains{.function = function};

@@ -12,11 +12,11 @@ void beginFunctionBody(LoweringState& state, Id<IrFunction> function, Id<Declara
 /// The constructors, functions and helpers of a declaration.
 void lowerDeclarationBodies(LoweringState& state, Id<Declaration> declaration);
 /// The helper that ends a record: `type` is none for the record's own type.
-void lowerRecordHelper(LoweringState& state, Id<Declaration> declaration, Id<Type> type);
+void lowerDestroyHelper(LoweringState& state, Id<Declaration> declaration, Id<Type> type);
 /// The block of a "start:" statement.
-void lowerClosureBody(LoweringState& state, Id<NestedBody> body);
+void lowerStartBody(LoweringState& state, Id<NestedBody> body);
 /// The block of an "on" statement.
-void lowerCapturedBody(LoweringState& state, Id<NestedBody> body);
+void lowerHandlerBody(LoweringState& state, Id<NestedBody> body);
 /// Puts the value of the record into an object of its own.
 void lowerAllocatingConstructorBody(LoweringState& state, Id<Declaration> declaration);
 /// `pool`: the parameter that holds the pool, none for the plain constructor.

@@ -144,11 +144,11 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   const IrProgram& program = state.program;
   int32_t count = program.functions.size();
   state.fixedConvention.growTo(count, false);
-  state.declaredFunction.growTo(count, false);
+  state.neverWritesReceiver.growTo(count, false);
   state.calleeGroups.resize(2);
   for (const auto& entry : program.functionBySource) {
     if (!state.context.functions[entry.key].writesReceiver) {
-      state.declaredFunction[entry.value] = true;
+      state.neverWritesReceiver[entry.value] = true;
     }
   }
   for (Id<IrFunction> id : program.functions.ids()) {
@@ -177,7 +177,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
     }
   }
   groupSlotCallees(state);
-  state.reachableFromRegistered.growTo(count + int32_t(state.calleeGroups.size()), false);
+  state.mayRunInTask.growTo(count + int32_t(state.calleeGroups.size()), false);
   // Foreign code can call exported functions, and the callbacks that it was given.
   state.hasExportedEntries = !program.exportedFunctions.empty() || !program.callbacks.empty();
 }
@@ -255,15 +255,15 @@ int32_t followCallees(EffectSearch& search, Id<IrFunction> function) {
 }
 
 void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& registered) {
-  state.registeredEffects.locations = newZeroWordList(state);
+  state.taskEffects.locations = newZeroWordList(state);
   std::vector<Id<IrFunction>> pending;
   auto reach = [&](Id<IrFunction> function) {
-    if (!std::exchange(state.reachableFromRegistered[function], true)) pending.push_back(function);
+    if (!std::exchange(state.mayRunInTask[function], true)) pending.push_back(function);
   };
   for (Id<IrFunction> function : registered) {
     reach(function);
-    state.registrationSeen = true;
-    mergeEffects(state.registeredEffects, functionEffects(state, function));
+    state.startsTasks = true;
+    mergeEffects(state.taskEffects, functionEffects(state, function));
   }
   while (!pending.empty()) {
     Id<IrFunction> function = pending.back();
@@ -282,7 +282,7 @@ void addKnownEffects(AnalysisState& state) {
   };
   for (const auto& entry : program.functionBySource) {
     add(entry.value, entry.key);
-    state.registrationSeen |= context.functions[entry.key].startsTasks;
+    state.startsTasks |= context.functions[entry.key].startsTasks;
   }
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
@@ -335,7 +335,7 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
       if (const Id<IrInterface>* interface = program.interfaceByType.find(node.type)) {
         callees.push_back(groupCallee(state, state.slotGroups[*interface] + node.target));
       }
-      return isLibraryHolderType(state, node.type) ? mayWriteAnything : 0;
+      return isOpenInterface(state, node.type) ? mayWriteAnything : 0;
     }
     case IrNodeKind::CallValue: {
       callees.push_back(groupCallee(state, handlerGroup));
@@ -440,7 +440,7 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
           addPart(implementation.type);
         }
       }
-      isOpaque |= isLibraryHolderType(state, type);
+      isOpaque |= isOpenInterface(state, type);
       break;
     case TypeKind::List:
     case TypeKind::Array:
@@ -479,7 +479,7 @@ bool canStandBehind(const CompilationContext& context, const IrProgram& program,
                            program.interfaces[interface].declaration);
 }
 
-bool isLibraryHolderType(const AnalysisState& state, Id<Type> type) {
+bool isOpenInterface(const AnalysisState& state, Id<Type> type) {
   return state.context.separateCompilation && type &&
          analysisTypeKind(state, type) == TypeKind::Interface &&
          isLibraryDeclaration(state.context, state.context.types[type].declaration);

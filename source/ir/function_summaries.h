@@ -31,6 +31,6 @@ Id<IrFunction> functionForSlot(const IrProgram& program, const IrImplementation&
 bool canStandBehind(const CompilationContext& context, const IrProgram& program,
                     const IrImplementation& row, Id<IrInterface> interface);
 /// Code of other units may stand behind values of the interface.
-bool isLibraryHolderType(const AnalysisState& state, Id<Type> type);
+bool isOpenInterface(const AnalysisState& state, Id<Type> type);
 
 }  // namespace rung

@@ -179,9 +179,9 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
     mergeEffects(effects.callees, functionEffects(analysis, callee));
     effects.callees.isOpaque |= state.reachesBodyless[callee];
   }
-  if (effects.callees.runsTasks && analysis.registrationSeen) {
-    mergeEffects(effects.callees, analysis.registeredEffects);
-    effects.callees.isOpaque |= analysis.reachableFromRegistered[analysis.currentFunction];
+  if (effects.callees.runsTasks && analysis.startsTasks) {
+    mergeEffects(effects.callees, analysis.taskEffects);
+    effects.callees.isOpaque |= analysis.mayRunInTask[analysis.currentFunction];
   }
   return effects;
 }
@@ -290,7 +290,7 @@ bool isOfOtherUnit(const IrCheckState& state, Id<IrFunction> caller, Id<IrFuncti
   Id<Module> from = analysis.program.functions[caller].module;
   Id<Module> to = analysis.program.functions[callee].module;
   return from != to && !isSamePackage(analysis.context, from, to) &&
-         !isStandardModule(analysis.context, to);
+         !isBuiltinModule(analysis.context, to);
 }
 
 /// Marks what calls a marked function, and its callers in turn.
@@ -388,7 +388,7 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
       continue;
     }
     // Tasks that run meanwhile may hold any container.
-    bool isChanged = (effects.callees.runsTasks && analysis.registrationSeen) ||
+    bool isChanged = (effects.callees.runsTasks && analysis.startsTasks) ||
                      std::any_of(range.begin(), range.end(), [&](Id<IrNode> id) {
                        return mayChangeContainer(state, id, type);
                      });

@@ -109,7 +109,7 @@ std::string irFunctionDisplayName(const LoweringState& state, Id<Declaration> id
 Id<Type> irParameterType(LoweringState& state, Id<Parameter> parameter) {
   const Parameter& row = state.context.parameters[parameter];
   if (!row.isReadOnly) return row.type;
-  return pointerTypeOf(state, declaredStructTypeOf(state.context, row.type));
+  return pointerTypeOf(state, structTypeOf(state.context, row.type));
 }
 
 Id<IrFunction> irFunctionOf(LoweringState& state, Id<Function> id) {
@@ -137,7 +137,7 @@ Id<IrFunction> irFunctionOf(LoweringState& state, Id<Function> id) {
   return function;
 }
 
-Id<IrFunction> lowerProcedureValueFunction(LoweringState& state, Id<Function> id) {
+Id<IrFunction> taskFunctionOf(LoweringState& state, Id<Function> id) {
   if (const Id<IrFunction>* known = state.taskFunctions.find(id)) return *known;
   const Function& source = state.context.functions[id];
   Id<IrFunction> function =
@@ -155,7 +155,7 @@ Id<IrFunction> lowerProcedureValueFunction(LoweringState& state, Id<Function> id
   return function;
 }
 
-Id<IrFunction> lowerClosureFunction(LoweringState& state, Id<NestedBody> id) {
+Id<IrFunction> startBodyFunction(LoweringState& state, Id<NestedBody> id) {
   if (const Id<IrFunction>* known = state.nestedBodies.find(id)) return *known;
   const NestedBody& body = state.context.nestedBodies[id];
   Id<IrFunction> function = newBodyFunction(
@@ -170,7 +170,7 @@ Id<IrFunction> lowerClosureFunction(LoweringState& state, Id<NestedBody> id) {
   return function;
 }
 
-Id<IrFunction> capturedBodyFunction(LoweringState& state, Id<NestedBody> id) {
+Id<IrFunction> handlerFunction(LoweringState& state, Id<NestedBody> id) {
   if (const Id<IrFunction>* known = state.nestedBodies.find(id)) return *known;
   const NestedBody& body = state.context.nestedBodies[id];
   const Function& event = state.context.functions[body.event];
@@ -188,7 +188,7 @@ Id<IrFunction> capturedBodyFunction(LoweringState& state, Id<NestedBody> id) {
   return function;
 }
 
-Id<IrFunction> lowerValueConstructor(LoweringState& state, Id<Declaration> declaration) {
+Id<IrFunction> valueConstructor(LoweringState& state, Id<Declaration> declaration) {
   if (const Id<IrFunction>* known = state.valueConstructors.find(declaration)) return *known;
   Id<IrFunction> function =
       newConstructor(state, declaration, {"", "", "_Value", IrFunctionKind::Constructor},
@@ -197,9 +197,9 @@ Id<IrFunction> lowerValueConstructor(LoweringState& state, Id<Declaration> decla
   return function;
 }
 
-Id<IrFunction> lowerAllocatingConstructor(LoweringState& state, Id<Declaration> declaration) {
+Id<IrFunction> allocatingConstructor(LoweringState& state, Id<Declaration> declaration) {
   if (const Id<IrFunction>* known = state.allocatingConstructors.find(declaration)) return *known;
-  Id<Type> type = internDeclaredType(state.context, declarationOf(state, declaration).valueType);
+  Id<Type> type = referenceTypeOf(state.context, declarationOf(state, declaration).valueType);
   Id<IrFunction> function =
       newConstructor(state, declaration, {"new ", "", "_New", IrFunctionKind::Ordinary}, type, {});
   state.allocatingConstructors.add(declaration, function);
@@ -207,11 +207,11 @@ Id<IrFunction> lowerAllocatingConstructor(LoweringState& state, Id<Declaration> 
   return function;
 }
 
-Id<IrFunction> lowerWrapperConstructor(LoweringState& state, Id<Declaration> declaration) {
+Id<IrFunction> poolConstructor(LoweringState& state, Id<Declaration> declaration) {
   if (const Id<IrFunction>* known = state.poolConstructors.find(declaration)) return *known;
   Id<Type> type = declarationOf(state, declaration).valueType;
   if (declarationOf(state, declaration).kind == DeclarationKind::Record) {
-    type = internDeclaredType(state.context, type);
+    type = referenceTypeOf(state.context, type);
   }
   Id<Type> poolType = internType(state.context.types, {.kind = TypeKind::Pool, .first = type});
   Id<IrFunction> function = newConstructor(
@@ -221,7 +221,7 @@ Id<IrFunction> lowerWrapperConstructor(LoweringState& state, Id<Declaration> dec
   return function;
 }
 
-Id<IrFunction> lowerRecordHelperFunction(LoweringState& state, Id<Declaration> id, Id<Type> type) {
+Id<IrFunction> newDestroyHelper(LoweringState& state, Id<Declaration> id, Id<Type> type) {
   const Declaration& declaration = declarationOf(state, id);
   std::string_view suffix = type ? "_Drop" : "_Destroy";
   if (!type) type = declaration.valueType;
@@ -261,24 +261,23 @@ Id<Member> eventMember(const LoweringState& state, Id<Function> event, int which
   return {state.context.functions[event].firstEventMember.index + which};
 }
 
-bool isProgramDefinedFunction(const LoweringState& state, Id<Function> event) {
+bool knowsAllHandlers(const LoweringState& state, Id<Function> event) {
   if (!state.handlersAreKnown) return false;
   return !state.context.separateCompilation ||
          !isLibraryDeclaration(state.context, state.context.functions[event].owner);
 }
 
 bool hasNoHandlers(const LoweringState& state, Id<Function> event) {
-  return state.context.functions[event].handlers.empty() && isProgramDefinedFunction(state, event);
+  return state.context.functions[event].handlers.empty() && knowsAllHandlers(state, event);
 }
 
-bool isSingleSlotFunction(const LoweringState& state, Id<Function> event) {
-  return isProgramDefinedFunction(state, event) &&
-         state.context.functions[event].handlers.size() == 1;
+bool hasSingleHandler(const LoweringState& state, Id<Function> event) {
+  return knowsAllHandlers(state, event) && state.context.functions[event].handlers.size() == 1;
 }
 
 Id<Member> handlerTestMember(const LoweringState& state, Id<Function> event) {
-  return eventMember(
-      state, event, isSingleSlotFunction(state, event) ? eventReceiverMember : eventFunctionMember);
+  return eventMember(state, event,
+                     hasSingleHandler(state, event) ? eventReceiverMember : eventFunctionMember);
 }
 
 }  // namespace rung

@@ -12,22 +12,21 @@ namespace rung {
 
 Id<IrFunction> irFunctionOf(LoweringState& state, Id<Function> function);
 /// The same function as a task that belongs to its receiver.
-Id<IrFunction> lowerProcedureValueFunction(LoweringState& state, Id<Function> function);
+Id<IrFunction> taskFunctionOf(LoweringState& state, Id<Function> function);
 /// The body of a "start:" block.
-Id<IrFunction> lowerClosureFunction(LoweringState& state, Id<NestedBody> body);
+Id<IrFunction> startBodyFunction(LoweringState& state, Id<NestedBody> body);
 /// The body of an "on" block. Its first parameter is the object whose event is raised.
-Id<IrFunction> capturedBodyFunction(LoweringState& state, Id<NestedBody> body);
+Id<IrFunction> handlerFunction(LoweringState& state, Id<NestedBody> body);
 /// Takes the arguments of `init` and returns a value of the record, or a reference to an object of
 /// a reference record.
-Id<IrFunction> lowerValueConstructor(LoweringState& state, Id<Declaration> declaration);
+Id<IrFunction> valueConstructor(LoweringState& state, Id<Declaration> declaration);
 /// The same, and puts a value record into an object of its own.
-Id<IrFunction> lowerAllocatingConstructor(LoweringState& state, Id<Declaration> declaration);
+Id<IrFunction> allocatingConstructor(LoweringState& state, Id<Declaration> declaration);
 /// Makes an object in the pool that is the first parameter.
-Id<IrFunction> lowerWrapperConstructor(LoweringState& state, Id<Declaration> declaration);
+Id<IrFunction> poolConstructor(LoweringState& state, Id<Declaration> declaration);
 /// The function that releases the fields of a record, and frees it. `type` is none for the record's
 /// own type.
-Id<IrFunction> lowerRecordHelperFunction(LoweringState& state, Id<Declaration> declaration,
-                                         Id<Type> type);
+Id<IrFunction> newDestroyHelper(LoweringState& state, Id<Declaration> declaration, Id<Type> type);
 
 /// Value records that are only read come by address.
 Id<Type> irParameterType(LoweringState& state, Id<Parameter> parameter);
@@ -49,11 +48,11 @@ constexpr int eventPoolMember = 3;
 
 Id<Member> eventMember(const LoweringState& state, Id<Function> event, int which);
 /// All handlers that the event can ever have are in this program.
-bool isProgramDefinedFunction(const LoweringState& state, Id<Function> event);
+bool knowsAllHandlers(const LoweringState& state, Id<Function> event);
 /// No handler is ever attached.
 bool hasNoHandlers(const LoweringState& state, Id<Function> event);
 /// There is one "on" block for the event, which is called directly.
-bool isSingleSlotFunction(const LoweringState& state, Id<Function> event);
+bool hasSingleHandler(const LoweringState& state, Id<Function> event);
 /// The member that tells whether a handler is attached.
 Id<Member> handlerTestMember(const LoweringState& state, Id<Function> event);
 

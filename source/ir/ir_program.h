@@ -64,7 +64,7 @@ enum class IrNodeKind : uint8_t {
   // address = (container, index or key); `type` is the container's type. Fixed-size arrays are
   // given by address. The bounds are tested unless `integer` is 1.
   ElementAddress,
-  Load,      // result = what (address) points to; see `IrProgram::fieldReadLocations`
+  Load,      // result = what (address) points to; see `IrProgram::inlineListLoads`
   Store,     // (address, value)
   Field,     // result = field `target` of (object)
   Allocate,  // result = new object of the type `type`; (pool) when it is made in one
@@ -326,9 +326,9 @@ struct IrProgram {
   Set<Id<IrNode>> externalCalls;  // parallel calls and constructions that reach foreign code
 
   // List fields that live inside their record; an abstract location each (`analysis_state.h`).
-  Map<int64_t, bool> markedFieldLocations;
+  Map<int64_t, bool> inlineListFields;
   /// Loads of such a field: their result is the list inside the record, not a stored reference.
-  Map<Id<IrNode>, int64_t> fieldReadLocations;
+  Map<Id<IrNode>, int64_t> inlineListLoads;
 };
 
 /// Appends a node that stands in no block yet.

@@ -182,8 +182,8 @@ TEST_F(IrTest, EffectSummariesPassThroughText) {
     EXPECT_EQ(parseFlowSummary(flow, state.function, c.text), c.fits);
   }
   storeFlowSummaries(flow);
-  EXPECT_EQ(context.records.unitSettingTexts[Text("work")], "1 2 3 4 5 10 6 7");
-  EXPECT_TRUE(flow.summaries[state.function].startsCall);
+  EXPECT_EQ(context.records.flowSummaryTexts[Text("work")], "1 2 3 4 5 10 6 7");
+  EXPECT_TRUE(flow.summaries[state.function].startsTask);
   EXPECT_TRUE(flow.summaries[state.function].callsExternal);
 }
 

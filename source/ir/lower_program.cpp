@@ -76,7 +76,7 @@ void internObjectTypes(LoweringState& state, const std::vector<Id<Declaration>>&
                       declaration.interfaces.empty() && !declaration.isBoxedForInterface;
     if (declaration.kind == DeclarationKind::Record && declaration.node && declaration.valueType &&
         !isOnDemand && (!declaration.members.empty() || declaration.isBoxedForInterface)) {
-      internDeclaredType(state.context, declaration.valueType);
+      referenceTypeOf(state.context, declaration.valueType);
     }
   }
 }
@@ -108,7 +108,7 @@ std::vector<Id<Type>> addReferenceRows(LoweringState& state, int32_t first) {
 
 /// Every unit that uses the record makes this helper itself.
 void lowerSharedRecordHelper(LoweringState& state, Id<Declaration> declaration, Id<Type> type) {
-  lowerRecordHelper(state, declaration, type);
+  lowerDestroyHelper(state, declaration, type);
   if (!type) type = state.context.declarations[declaration].valueType;
   const Id<IrRecord>* record = state.program.recordByType.find(type);
   check(record != nullptr, "the type has a record row");
@@ -126,14 +126,14 @@ void lowerPendingBodies(LoweringState& state) {
          pools < state.pendingPoolConstructors.size()) {
     while (workers < state.pendingWorkers.size()) {
       PendingWorker worker = state.pendingWorkers[workers++];
-      lowerTaskLoopWorkerBody(state, worker);
+      lowerWorkerBody(state, worker);
     }
     while (allocating < state.pendingAllocatingConstructors.size()) {
       lowerAllocatingConstructorBody(state, state.pendingAllocatingConstructors[allocating++]);
     }
     while (pools < state.pendingPoolConstructors.size()) {
       Id<Declaration> declaration = state.pendingPoolConstructors[pools++];
-      lowerConstructorBody(state, declaration, lowerWrapperConstructor(state, declaration), {0});
+      lowerConstructorBody(state, declaration, poolConstructor(state, declaration), {0});
     }
   }
 }
@@ -206,10 +206,10 @@ void lowerProgram(LoweringState& state) {
     lowerSharedRecordHelper(state, state.context.types[type].declaration, type);
   }
   for (Id<NestedBody> body : state.context.nestedBodies.ids()) {
-    if (state.context.nestedBodies[body].isTargeted()) {
-      lowerCapturedBody(state, body);
+    if (state.context.nestedBodies[body].isHandler()) {
+      lowerHandlerBody(state, body);
     } else {
-      lowerClosureBody(state, body);
+      lowerStartBody(state, body);
     }
   }
   lowerPendingBodies(state);
@@ -227,7 +227,7 @@ void lowerProgram(LoweringState& state) {
   for (Id<Declaration> id : state.context.modules[mainModule(state.context)].declarations) {
     const Declaration& declaration = state.context.declarations[id];
     if (declaration.kind == DeclarationKind::ReferenceRecord && declaration.name == entryName) {
-      state.program.entry = lowerValueConstructor(state, id);
+      state.program.entry = valueConstructor(state, id);
     }
   }
 }

@@ -42,7 +42,7 @@ Id<IrLocal> startParallelCall(LoweringState& state, Id<SyntaxNode> call,
   for (Id<IrLocal> operand : lowerCopiedArguments(state, call, info.function, copies)) {
     operands.push_back(operand);
   }
-  releaseContextReference(state, location);
+  releaseTaskObject(state, location);
   unpinTemporariesTo(state, pins);
   Id<IrLocal> result = emitTaskStartOperation(state, irFunctionOf(state, info.function),
                                               state.context.functions[info.function].resultType,
@@ -99,8 +99,8 @@ IrValue lowerParallelConstruction(LoweringState& state, Id<SyntaxNode> node, Id<
   arguments.insert(arguments.begin(), identifier);
   Id<Type> objectType = info.type;
   bool isValueRecord = isValueRecordReference(state.context, objectType);
-  Id<IrFunction> constructor = isValueRecord ? lowerAllocatingConstructor(state, info.declaration)
-                                             : lowerValueConstructor(state, info.declaration);
+  Id<IrFunction> constructor = isValueRecord ? allocatingConstructor(state, info.declaration)
+                                             : valueConstructor(state, info.declaration);
   Id<IrLocal> object =
       emitTaskStartOperation(state, constructor, isValueRecord ? objectType : declaration.valueType,
                              arguments, PendingCallKind::ParallelConstruction, location);
@@ -114,7 +114,7 @@ IrValue lowerParallelConstruction(LoweringState& state, Id<SyntaxNode> node, Id<
 
 }  // namespace
 
-IrValue lowerTaskStart(LoweringState& state, Id<SyntaxNode> node) {
+IrValue lowerParallelCall(LoweringState& state, Id<SyntaxNode> node) {
   Id<SyntaxNode> call = syntaxOf(state, node).childA;
   if (infoOf(state, call).resolution == NodeResolution::ConstructorCall) {
     return lowerParallelConstruction(state, node, call);

@@ -5,7 +5,7 @@
 namespace rung {
 
 /// `parallel call(...)`: the call runs on another thread; or makes an object that lives there.
-IrValue lowerTaskStart(LoweringState& state, Id<SyntaxNode> node);
+IrValue lowerParallelCall(LoweringState& state, Id<SyntaxNode> node);
 /// A call of a function of a parallel object.
 IrValue lowerParallelObjectCall(LoweringState& state, Id<SyntaxNode> call);
 

@@ -322,14 +322,14 @@ void recordTaskCall(LoweringState& state, const PendingWorker& worker, Id<Syntax
   int position = 0;
   for (Id<Parameter> parameter : state.context.functions[info.function].parameters) {
     Id<SyntaxNode> argument = argumentForParameter(state.context, call, position++);
-    if (!isParameterFlagClear(state.context, parameter)) continue;
+    if (!isGivenByCallers(state.context, parameter)) continue;
     loop.arguments.push_back(classifyTaskCapture(state, node, argument, false));
   }
 }
 
 }  // namespace
 
-IrValue lowerTaskLoop(LoweringState& state, Id<SyntaxNode> node) {
+IrValue lowerParallelLoop(LoweringState& state, Id<SyntaxNode> node) {
   SourceLocation location = syntaxOf(state, node).location;
   Id<Type> type = infoOf(state, node).type;
   Id<TaskLoop> loop = state.program.taskLoops.add(
@@ -369,7 +369,7 @@ IrValue lowerTaskLoop(LoweringState& state, Id<SyntaxNode> node) {
   return temporary(results);
 }
 
-void lowerTaskLoopWorkerBody(LoweringState& state, const PendingWorker& worker) {
+void lowerWorkerBody(LoweringState& state, const PendingWorker& worker) {
   beginFunctionBody(state, worker.function, worker.declaration, {});
   state.taskLoop = worker.loop;
   Id<SyntaxNode> node = state.program.taskLoops[worker.loop].node;

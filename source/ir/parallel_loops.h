@@ -6,7 +6,7 @@ namespace rung {
 
 /// `parallel [call for ... in ...]`: the list of results as a temporary, or nothing. The worker
 /// gets its body later.
-IrValue lowerTaskLoop(LoweringState& state, Id<SyntaxNode> node);
-void lowerTaskLoopWorkerBody(LoweringState& state, const PendingWorker& worker);
+IrValue lowerParallelLoop(LoweringState& state, Id<SyntaxNode> node);
+void lowerWorkerBody(LoweringState& state, const PendingWorker& worker);
 
 }  // namespace rung

@@ -209,7 +209,7 @@ Id<IrPlace> placeOf(LoweringState& state, Id<SyntaxNode> node) {
 Id<IrPlace> placeOfValue(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
-  Id<Type> structType = declaredStructTypeOf(state.context, info.type);
+  Id<Type> structType = structTypeOf(state.context, info.type);
   if (syntax.kind == NodeKind::NameExpr && info.resolution == NodeResolution::Local &&
       state.context.locals[info.local].isReadOnlyParameter) {
     return state.places.add({.kind = IrPlaceKind::AtAddress,
@@ -243,7 +243,7 @@ Id<IrPlace> placeOfCopy(LoweringState& state, Id<SyntaxNode> node) {
     return valuePlace(state, node);
   }
   SourceLocation location = syntaxOf(state, node).location;
-  Id<Type> type = declaredStructTypeOf(state.context, infoOf(state, node).type);
+  Id<Type> type = structTypeOf(state.context, infoOf(state, node).type);
   Id<IrLocal> value = emitLoad(state, addressOfValue(state, node), type, location);
   return state.places.add({.local = ownAndTrack(state, borrowed(value), location), .type = type});
 }
@@ -288,8 +288,7 @@ IrValue loadThroughPlace(LoweringState& state, Id<SyntaxNode> node, bool mayBorr
 
 Id<IrLocal> payloadAddress(LoweringState& state, Id<IrLocal> reference, Id<Type> type,
                            SourceLocation location) {
-  return emitFieldAddress(state, reference, -1, declaredStructTypeOf(state.context, type),
-                          location);
+  return emitFieldAddress(state, reference, -1, structTypeOf(state.context, type), location);
 }
 
 Id<IrLocal> boxValue(LoweringState& state, Id<Type> referenceType, Id<IrLocal> value,

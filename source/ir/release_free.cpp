@@ -32,7 +32,7 @@ void clear(ReleaseSearch& search, Id<IrFunction> function) {
 /// Code of another unit can change without this one.
 bool isOtherUnit(const CompilationContext& context, Id<Module> module, Id<Module> other) {
   return context.separateCompilation && module != other && !isSamePackage(context, module, other) &&
-         !isStandardModule(context, other);
+         !isBuiltinModule(context, other);
 }
 
 /// Texts and comparisons of records are functions of the program.
@@ -62,9 +62,9 @@ void scanNode(ReleaseSearch& search, Id<IrFunction> function, Id<IrNode> id) {
       return;
     case IrNodeKind::CallValue: {
       Id<Function> event{node.target};
-      if (!isProgramDefinedFunction(search.state, event)) return clear(search, function);
+      if (!knowsAllHandlers(search.state, event)) return clear(search, function);
       for (Id<NestedBody> handler : search.state.context.functions[event].handlers) {
-        search.callers[capturedBodyFunction(search.state, handler)].push_back(function);
+        search.callers[handlerFunction(search.state, handler)].push_back(function);
       }
       return;
     }

@@ -150,13 +150,13 @@ void lowerStatement(LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::StartCallStmt: lowerStartCall(state, node); break;
     case NodeKind::StartBlockStmt: lowerStartBlock(state, node); break;
     case NodeKind::PauseStmt:
-      releaseContextReference(state, syntax.location);
+      releaseTaskObject(state, syntax.location);
       emitOperation(state, BuiltinOperation::TaskYield, {}, {}, syntax.location);
-      reacquireContextReference(state, syntax.location);
+      retakeTaskObject(state, syntax.location);
       break;
-    case NodeKind::EmitStmt: lowerSlotCall(state, node); break;
-    case NodeKind::OnStmt: lowerSlotBinding(state, node); break;
-    case NodeKind::OffStmt: lowerSlotClearing(state, node); break;
+    case NodeKind::EmitStmt: lowerEmit(state, node); break;
+    case NodeKind::OnStmt: lowerOn(state, node); break;
+    case NodeKind::OffStmt: lowerOff(state, node); break;
     case NodeKind::MatchStmt: lowerMatch(state, node); break;
     default: break;
   }

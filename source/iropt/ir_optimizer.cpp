@@ -73,7 +73,7 @@ bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> id) {
     case IrNodeKind::Unused: return false;
     case IrNodeKind::Call: return state.isReleaseFree[{node.target}];
     case IrNodeKind::Builtin:
-      if (node.builtin == BuiltinOperation::TaskYield) return !state.registrationSeen;
+      if (node.builtin == BuiltinOperation::TaskYield) return !state.startsTasks;
       if (!operationFacts(node.builtin).neverReleases) return false;
       break;
     case IrNodeKind::Binary:

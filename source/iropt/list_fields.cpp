@@ -176,8 +176,8 @@ void moveIntoObjects(IrProgram& program, AbstractLocation location, const ListFi
     program.nodes[release].builtin = BuiltinOperation::ListDropInline;
   }
   for (Id<IrNode> list : field.lists) removed.add(list);
-  for (Id<IrNode> read : field.reads) program.fieldReadLocations.add(read, location);
-  program.markedFieldLocations[location] = true;
+  for (Id<IrNode> read : field.reads) program.inlineListLoads.add(read, location);
+  program.inlineListFields[location] = true;
 }
 
 }  // namespace

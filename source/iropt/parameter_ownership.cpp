@@ -56,7 +56,7 @@ void findCandidates(OwnershipSearch& search) {
     // The core library is also called by generated code.
     search.isCandidate[id] = function.kind == IrFunctionKind::Ordinary &&
                              !function.blocks.empty() &&
-                             !isLibraryModule(state.context, function.module);
+                             !isCoreModule(state.context, function.module);
     search.keptAt[id].resize(size_t(function.parameterCount));
   }
   auto exclude = [&](Id<IrFunction> function) {

@@ -66,7 +66,7 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
       });
     }
     case TypeKind::Interface: {
-      if (!state.weakTargets.empty() || isLibraryHolderType(state, type)) return false;
+      if (!state.weakTargets.empty() || isOpenInterface(state, type)) return false;
       Id<IrInterface> interface = state.program.interfaceByType.valueOr(type, {});
       return interface &&
              std::all_of(state.program.implementations.begin(), state.program.implementations.end(),
@@ -231,7 +231,7 @@ bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth
         if (operands[0] == local && isReadOnlyUseLocal(state, node.destination, depth + 1)) break;
         return false;
       case IrNodeKind::Call:
-        if (state.declaredFunction[{node.target}] &&
+        if (state.neverWritesReceiver[{node.target}] &&
             std::find(operands.begin() + 1, operands.end(), local) == operands.end()) {
           break;
         }

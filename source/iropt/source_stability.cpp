@@ -113,8 +113,8 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
   for (Id<IrFunction> callee : callees) mergeEffects(all, functionEffects(state, callee));
   all.isOpaque |= (effects & mayWriteAnything) != 0;
   if (all.runsTasks || (effects & mayRunTasks) != 0) {
-    all.isOpaque |= state.reachableFromRegistered[state.currentFunction];
-    mergeEffects(all, state.registeredEffects);
+    all.isOpaque |= state.mayRunInTask[state.currentFunction];
+    mergeEffects(all, state.taskEffects);
   }
   for (AbstractLocation location : locations) {
     if (const int32_t* number = state.locationIndex.find(location)) {

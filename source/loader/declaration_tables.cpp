@@ -151,7 +151,7 @@ Id<Declaration> declareNode(CompilationContext& context, Id<SyntaxNode> id, Id<M
   }
   std::span<const Id<SyntaxNode>> header = secondChildList(context.tree, id);
   row.interfaceNodes.assign(header.begin(), header.end());
-  row.isNumberHandle = kind == DeclarationKind::Handle && node.secondText == blockTypeArgumentWord;
+  row.isNumberHandle = kind == DeclarationKind::Handle && node.secondText == numberWord;
   if (kind == DeclarationKind::Enumeration) {
     for (Id<SyntaxNode> child : childList(context.tree, id)) {
       const SyntaxNode& member = context.tree.nodes[child];
@@ -213,7 +213,7 @@ Id<Declaration> resolveExtensionTarget(TableBuilder& builder, const Extension& e
   CompilationContext& context = builder.context;
   Text name = context.tree.nodes[extension.node].text;
   if (Id<Declaration> own = findDeclaration(context, extension.module, name)) {
-    if (isLibraryModule(context, extension.module)) return own;
+    if (isCoreModule(context, extension.module)) return own;
     Id<Diagnostic> error =
         reportAt(builder, extension.node,
                  joinTexts('\'', name, "' is declared in this module and cannot be extended here"));
@@ -389,7 +389,7 @@ void applyListedExtensions(TableBuilder& builder, Id<Declaration> declaration, I
 void applyUnlistedExtension(TableBuilder& builder, Extension& extension) {
   CompilationContext& context = builder.context;
   const Declaration& target = context.declarations[extension.target];
-  if (target.module == extension.module && isLibraryModule(context, extension.module)) {
+  if (target.module == extension.module && isCoreModule(context, extension.module)) {
     return applyExtension(builder, extension);
   }
   Text module = context.modules[extension.module].name;

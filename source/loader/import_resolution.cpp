@@ -85,7 +85,7 @@ std::optional<std::string> resolveRelativeName(const LoaderState& state, Id<Modu
     if (prefix.empty()) return std::nullopt;
     prefix = prefix.substr(0, prefix.find('.') == std::string_view::npos ? 0 : prefix.rfind('.'));
   }
-  if (prefix.empty() && !isLibraryModule(state.context, module)) return std::nullopt;
+  if (prefix.empty() && !isCoreModule(state.context, module)) return std::nullopt;
   name.remove_prefix(stops);
   return joinTexts(prefix, prefix.empty() || name.empty() ? "" : ".", name);
 }
@@ -93,7 +93,7 @@ std::optional<std::string> resolveRelativeName(const LoaderState& state, Id<Modu
 /// An import of a module of the library, which sees the library only.
 bool resolveLibraryImport(LoaderState& state, const Import& import, std::string_view written) {
   std::string name(written);
-  bool isCore = isLibraryModule(state.context, import.module);
+  bool isCore = isCoreModule(state.context, import.module);
   if (written.starts_with('.')) {
     std::optional<std::string> resolved = resolveRelativeName(state, import.module, written);
     if (!resolved) {
@@ -250,7 +250,7 @@ bool importPackage(LoaderState& state, const Import& import, std::string_view na
     checkPackageDependency(state, importer, context.modules[*known].searchRoot, import.location);
     return recordTarget(state, import, *known);
   }
-  Id<SearchRoot> root = addImportRecord(context, internText(first), search.directory);
+  Id<SearchRoot> root = addSearchRoot(context, internText(first), search.directory);
   context.searchRoots[root].parent = search.parent;
   Id<Module> target = addImportedModule(state, rootFile, root, internText(first));
   if (!target) return false;

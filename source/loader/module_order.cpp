@@ -127,7 +127,7 @@ bool isOwnModule(const CompilationContext& context, Id<Module> id) {
 
 std::string moduleSymbol(const CompilationContext& context, Id<Module> id) {
   const Module& module = context.modules[id];
-  if (isLibraryModule(context, id)) {
+  if (isCoreModule(context, id)) {
     return joinTexts(coreSymbolName,
                      sanitizeIdentifier(module.name.view().substr(coreModuleName.size())));
   }

@@ -39,7 +39,7 @@ void reportMissingRequirement(LoaderState& state, const SearchRoot& importer,
                                      joinTexts("the package '", importer.name, "' imports '",
                                                imported.name, "', but does not list it"));
   addNote(diagnostics, error,
-          joinTexts("add ", headerLine(dependencyWord, imported.name, versionText(imported)),
+          joinTexts("add ", headerLine(requiresWord, imported.name, versionText(imported)),
                     " below the 'package' line of ", importer.name));
 }
 

@@ -166,7 +166,7 @@ void processModule(LoaderState& state, Id<Module> module) {
     reportError(context.diagnostics, context.tree.nodes[condition].location,
                 "the main file cannot be switched off by a 'when' line");
   }
-  if (isLibraryModule(context, module) && row.name == coreModuleName) {
+  if (isCoreModule(context, module) && row.name == coreModuleName) {
     addCoreFiles(state, module);
   } else {
     takePackageHeader(state, module);
@@ -200,7 +200,7 @@ bool loadImplicitModule(LoaderState& state) {
                         std::move(*contents));
   if (!module) return false;
   state.implicitImport =
-      addImportRecord(state.context, internText(coreModuleName), std::string(coreDirectory));
+      addSearchRoot(state.context, internText(coreModuleName), std::string(coreDirectory));
   state.context.modules[module].searchRoot = state.implicitImport;
   return loadModule(state, module);
 }
@@ -331,7 +331,7 @@ bool loadProgram(LoaderState& state, std::string_view mainPath) {
   bool succeeded = loadImplicitModule(state);
   if (!state.implicitImport) return false;
 
-  state.mainImport = addImportRecord(context, {}, state.rootDirectory);
+  state.mainImport = addSearchRoot(context, {}, state.rootDirectory);
   Id<Module> main = addModuleRecord(context, internText(mainModuleName(mainPath)), file, false);
   Module& row = context.modules[main];
   row.isMain = true;

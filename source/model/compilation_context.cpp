@@ -61,7 +61,7 @@ Id<Module> addModuleRecord(CompilationContext& context, Text name, Id<SourceFile
   return context.modules.add(std::move(module));
 }
 
-Id<SearchRoot> addImportRecord(CompilationContext& context, Text name, std::string directory) {
+Id<SearchRoot> addSearchRoot(CompilationContext& context, Text name, std::string directory) {
   return context.searchRoots.add(
       {.name = name, .directory = std::move(directory), .fullName = name});
 }

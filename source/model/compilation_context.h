@@ -35,9 +35,9 @@ struct BuildRecords {
   // Summaries of the analyses.
   Map<Id<Function>, std::string> accessSummaryTexts;
   Map<Id<Function>, std::string> savedAccessSummaryTexts;  // from the build cache
-  Map<Text, std::string> unitSettingTexts;
-  Map<Text, int64_t> unitSettingNumbers;
-  Map<Text, std::string> effectSummaryTexts;
+  Map<Text, std::string> flowSummaryTexts;
+  Map<Text, int64_t> flowSummaryModules;
+  Map<Text, std::string> savedFlowSummaryTexts;
 
   Map<Id<Declaration>, std::string> referenceReasonTexts;           // why it is a reference record
   Map<Id<SourceFile>, uint64_t> fileContentHashes;                  // hashFnv1a of the file's bytes
@@ -157,6 +157,6 @@ Id<NestedBody> addNestedBodyRow(CompilationContext& context, Id<SyntaxNode> node
                                 Id<Function> event);
 Id<Module> addModuleRecord(CompilationContext& context, Text name, Id<SourceFile> file,
                            bool standard);
-Id<SearchRoot> addImportRecord(CompilationContext& context, Text name, std::string directory);
+Id<SearchRoot> addSearchRoot(CompilationContext& context, Text name, std::string directory);
 
 }  // namespace rung

@@ -48,7 +48,7 @@ std::string qualifiedFunctionName(const CompilationContext& context, Id<Function
   return joinTexts(qualifiedName(context, row.owner), memberSeparator, row.name);
 }
 
-std::string describeEntityParts(const CompilationContext& context, Id<Module> module) {
+std::string modulePath(const CompilationContext& context, Id<Module> module) {
   const Module& row = context.modules[module];
   std::string_view path = row.path;
   if (row.searchRoot) {
@@ -147,14 +147,14 @@ Id<Module> mainModule(const CompilationContext& context) {
   return context.moduleOrder.back();
 }
 
-bool isStandardModule(const CompilationContext& context, Id<Module> module) {
+bool isBuiltinModule(const CompilationContext& context, Id<Module> module) {
   if (!module) return false;
   const Module& row = context.modules[module];
   if (row.isStandard) return true;
   return row.searchRoot && context.searchRoots[row.searchRoot].directory.starts_with(builtinPrefix);
 }
 
-bool isLibraryModule(const CompilationContext& context, Id<Module> module) {
+bool isCoreModule(const CompilationContext& context, Id<Module> module) {
   const Module& row = context.modules[module];
   return row.isStandard && (row.name == coreModuleName || row.name.view().starts_with(corePrefix));
 }
@@ -196,7 +196,7 @@ bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> dec
   const Declaration& row = context.declarations[declaration];
   if (row.kind == DeclarationKind::Tuple) return true;
   if (!row.node && row.name.empty()) return false;
-  return isStandardModule(context, row.module);
+  return isBuiltinModule(context, row.module);
 }
 
 Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parameter) {
@@ -204,7 +204,7 @@ Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parame
   return row.isElementCount ? intType : row.type;
 }
 
-bool isParameterFlagClear(const CompilationContext& context, Id<Parameter> parameter) {
+bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter) {
   const Parameter& row = context.parameters[parameter];
   return !row.isOutput || row.takesArgument;
 }
@@ -217,7 +217,7 @@ bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node) 
   });
 }
 
-bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node) {
+bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node) {
   return anyNode(context, node, [](const SyntaxNode& next) {
     return next.kind == NodeKind::SelfExpr || next.kind == NodeKind::EventTestExpr ||
            next.kind == NodeKind::StartBlockStmt || next.kind == NodeKind::EmitStmt ||

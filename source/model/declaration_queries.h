@@ -12,7 +12,7 @@ namespace rung {
 std::string qualifiedName(const CompilationContext& context, Id<Declaration> declaration);
 std::string qualifiedFunctionName(const CompilationContext& context, Id<Function> function);
 /// The dotted path of a module within its search root.
-std::string describeEntityParts(const CompilationContext& context, Id<Module> module);
+std::string modulePath(const CompilationContext& context, Id<Module> module);
 
 Id<Member> findMemberByName(const CompilationContext& context, Id<Declaration> declaration,
                             Text name);
@@ -38,9 +38,9 @@ bool moduleImportsModule(const CompilationContext& context, Id<Module> module, I
 
 Id<Module> mainModule(const CompilationContext& context);
 /// A module of the built-in library, or one of a built-in package. False for none.
-bool isStandardModule(const CompilationContext& context, Id<Module> module);
+bool isBuiltinModule(const CompilationContext& context, Id<Module> module);
 /// A core module, which every program has.
-bool isLibraryModule(const CompilationContext& context, Id<Module> module);
+bool isCoreModule(const CompilationContext& context, Id<Module> module);
 bool isPackageModule(const CompilationContext& context, Id<Module> module);
 /// Whether the module is the root file of its package.
 bool isPackageRootModule(const CompilationContext& context, Id<Module> module);
@@ -57,12 +57,12 @@ bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> dec
 /// What a caller passes for the parameter: the element count for out([T]).
 Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parameter);
 /// Whether callers give an argument for the parameter: not for out(T).
-bool isParameterFlagClear(const CompilationContext& context, Id<Parameter> parameter);
+bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter);
 
 /// Whether the code holds a "start:" or "on" block, or "&self".
 bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
 /// Whether the code holds "self", a nested body, "emit" or the test of an event.
-bool containsRestrictedForm(const CompilationContext& context, Id<SyntaxNode> node);
+bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node);
 
 /// Puts the children of a node behind what a walk has still to visit.
 inline void addChildren(const SyntaxTree& tree, const SyntaxNode& node,

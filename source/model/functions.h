@@ -113,7 +113,7 @@ struct NestedBody {
   Id<Type> environmentType{};                // the tuple of the captured values
   bool maySuspend = false;                   // written by the analyses
 
-  bool isTargeted() const { return bool(event); }
+  bool isHandler() const { return bool(event); }
 };
 
 }  // namespace rung

@@ -279,8 +279,8 @@ std::string describeUntransferable(const CompilationContext& context, Id<Type> t
   return typeName(context, type);
 }
 
-bool holdsProcedureValue(const CompilationContext& context, Id<Declaration> declaration,
-                         bool callbacksOnly, VisitedDeclarations& visited) {
+bool holdsCallback(const CompilationContext& context, Id<Declaration> declaration,
+                   bool callbacksOnly, VisitedDeclarations& visited) {
   if (declarationKindOf(context, declaration) != DeclarationKind::ForeignStruct) return false;
   if (!visited.add(declaration)) return false;
   return anyMember(context, declaration, [&](const Member& member) {
@@ -290,7 +290,7 @@ bool holdsProcedureValue(const CompilationContext& context, Id<Declaration> decl
       case TypeKind::Interface: return isCallbackType(context, member.type);
       case TypeKind::String: return !callbacksOnly;
       case TypeKind::Struct:
-        return holdsProcedureValue(context, type.declaration, callbacksOnly, visited);
+        return holdsCallback(context, type.declaration, callbacksOnly, visited);
       case TypeKind::List:
       case TypeKind::Nullable: {
         if (!callbacksOnly && type.kind == TypeKind::List) return true;
@@ -298,7 +298,7 @@ bool holdsProcedureValue(const CompilationContext& context, Id<Declaration> decl
         if (element.kind == TypeKind::String) return !callbacksOnly;
         if (element.kind != TypeKind::Struct) return false;
         return !callbacksOnly ||
-               holdsProcedureValue(context, element.declaration, callbacksOnly, visited);
+               holdsCallback(context, element.declaration, callbacksOnly, visited);
       }
       default: return false;
     }
@@ -423,7 +423,7 @@ bool isTupleType(const CompilationContext& context, Id<Type> type) {
 bool isAnyReferenceType(const CompilationContext& context, Id<Type> type) {
   if (!type || typeKindOf(context, type) != TypeKind::Interface) return false;
   const Declaration& declaration = context.declarations[context.types[type].declaration];
-  return declaration.name == anyReferenceName && isLibraryModule(context, declaration.module);
+  return declaration.name == anyReferenceName && isCoreModule(context, declaration.module);
 }
 
 bool isParallelObjectType(const CompilationContext& context, Id<Type> type) {
@@ -588,7 +588,7 @@ bool isTransferableType(const CompilationContext& context, Id<Type> type, bool a
   return isTransferable(context, type, question, noContainers, 0);
 }
 
-std::string typeDescription(const CompilationContext& context, Id<Type> type) {
+std::string untransferablePart(const CompilationContext& context, Id<Type> type) {
   return describeUntransferable(context, type, 0);
 }
 
@@ -615,12 +615,12 @@ bool isOrderedType(const CompilationContext& context, Id<Type> type) {
 bool isDisplayableType(const CompilationContext& context, Id<Type> type) {
   return askOnce(isDisplayable, context, type);
 }
-bool isObjectLikeType(const CompilationContext& context, Id<Type> type) {
+bool holdsForeignValue(const CompilationContext& context, Id<Type> type) {
   return askOnce(isObjectLike, context, type);
 }
-bool recordHoldsProcedureValue(const CompilationContext& context, Id<Declaration> declaration,
-                               bool callbacksOnly) {
-  return askOnce(holdsProcedureValue, context, declaration, callbacksOnly);
+bool structHoldsCallback(const CompilationContext& context, Id<Declaration> declaration,
+                         bool callbacksOnly) {
+  return askOnce(holdsCallback, context, declaration, callbacksOnly);
 }
 Id<Declaration> findTypeDependency(const CompilationContext& context, Id<Type> type,
                                    Id<Module> module) {
@@ -645,12 +645,12 @@ Id<Type> declarationValueType(CompilationContext& context, Id<Declaration> decla
   return internType(context.types, type);
 }
 
-Id<Type> internDeclaredType(CompilationContext& context, Id<Type> type) {
+Id<Type> referenceTypeOf(CompilationContext& context, Id<Type> type) {
   Id<Declaration> declaration = context.types[type].declaration;
   return internType(context.types, {.kind = TypeKind::Reference, .declaration = declaration});
 }
 
-Id<Type> declaredStructTypeOf(CompilationContext& context, Id<Type> type) {
+Id<Type> structTypeOf(CompilationContext& context, Id<Type> type) {
   Id<Declaration> declaration = context.types[type].declaration;
   return internType(context.types, {.kind = TypeKind::Struct, .declaration = declaration});
 }
@@ -660,7 +660,7 @@ bool isPortableRecord(const CompilationContext& context, Id<Type> type) {
   return std::ranges::any_of(
       context.declarations[context.types[type].declaration].interfaces, [&](Id<Declaration> id) {
         const Declaration& interface = context.declarations[id];
-        return interface.name == portableName && isLibraryModule(context, interface.module);
+        return interface.name == portableName && isCoreModule(context, interface.module);
       });
 }
 

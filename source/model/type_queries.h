@@ -74,16 +74,16 @@ Id<Type> wrappedType(const CompilationContext& context, Id<Type> type);
 bool isTransferableType(const CompilationContext& context, Id<Type> type, bool allowReferences,
                         bool noContainers);
 /// The part of a type that cannot cross to another thread; empty when all of it can.
-std::string typeDescription(const CompilationContext& context, Id<Type> type);
+std::string untransferablePart(const CompilationContext& context, Id<Type> type);
 bool isEqualityComparableType(const CompilationContext& context, Id<Type> type);
 bool isHashableType(const CompilationContext& context, Id<Type> type);
 bool isOrderedType(const CompilationContext& context, Id<Type> type);
 bool isDisplayableType(const CompilationContext& context, Id<Type> type);
 /// Holds a handle, a registration, a callback or a foreign struct.
-bool isObjectLikeType(const CompilationContext& context, Id<Type> type);
+bool holdsForeignValue(const CompilationContext& context, Id<Type> type);
 /// Whether a foreign struct holds a callback or, unless `callbacksOnly`, a text or a list.
-bool recordHoldsProcedureValue(const CompilationContext& context, Id<Declaration> declaration,
-                               bool callbacksOnly);
+bool structHoldsCallback(const CompilationContext& context, Id<Declaration> declaration,
+                         bool callbacksOnly);
 /// The first declaration in a type that only the package of the module may see, or none.
 Id<Declaration> findTypeDependency(const CompilationContext& context, Id<Type> type,
                                    Id<Module> module);
@@ -93,9 +93,9 @@ Id<Declaration> findTypeDependency(const CompilationContext& context, Id<Type> t
 /// The type that the name of a declaration stands for; none for enumerations and blocks.
 Id<Type> declarationValueType(CompilationContext& context, Id<Declaration> declaration);
 /// &Name for the declaration behind any declared type.
-Id<Type> internDeclaredType(CompilationContext& context, Id<Type> type);
+Id<Type> referenceTypeOf(CompilationContext& context, Id<Type> type);
 /// The struct type for the declaration behind any declared type.
-Id<Type> declaredStructTypeOf(CompilationContext& context, Id<Type> type);
+Id<Type> structTypeOf(CompilationContext& context, Id<Type> type);
 /// A record that copies itself to other threads: it names the interface `Portable`.
 bool isPortableRecord(const CompilationContext& context, Id<Type> type);
 /// int for pointer-sized integers, also as elements of lists and arrays.

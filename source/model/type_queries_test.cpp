@@ -44,7 +44,7 @@ TEST(Types, ReadAsTheProgramWritesThem) {
   Program program;
   CompilationContext& context = program.context;
   Id<Type> point = declarationValueType(context, program.record("Point", {intType}));
-  Id<Type> reference = internDeclaredType(context, point);
+  Id<Type> reference = referenceTypeOf(context, point);
   const struct {
     Id<Type> type;
     const char* text;

@@ -12,7 +12,7 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
   state.hasCallbacks = declaresCallbacks(context);
   for (Id<IrFunction> function : program.functions.ids()) {
     const IrFunction& row = program.functions[function];
-    if (isLibraryModule(context, row.module)) state.runtimeFunctions[row.name] = function;
+    if (isCoreModule(context, row.module)) state.runtimeFunctions[row.name] = function;
   }
   return state;
 }

@@ -165,7 +165,7 @@ void addArguments(ForeignCall& call) {
   int operand = 0;
   for (Id<Parameter> id : context.functions[call.function.function].parameters) {
     const Parameter& parameter = context.parameters[id];
-    int given = isParameterFlagClear(context, id) ? operand++ : -1;
+    int given = isGivenByCallers(context, id) ? operand++ : -1;
     if (parameter.isElementCount) {
       addOutputList(call, parameter, given);
     } else if (parameter.isOutput) {
@@ -477,7 +477,7 @@ ForeignCall newForeignCall(CodegenState& state, const IrNode& node) {
   ForeignCall call{state, node, function, state.program.libraries[function.library]};
   call.isNarrow = targetPointerBits(context.target) == 32;
   const Function& row = context.functions[function.function];
-  call.calledByLibrary = isLibraryModule(context, context.declarations[row.owner].module);
+  call.calledByLibrary = isCoreModule(context, context.declarations[row.owner].module);
   call.resultType = function.foreignResultType;
   call.scope.utf16 = function.utf16Texts;
   call.scope.location = node.location;

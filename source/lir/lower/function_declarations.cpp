@@ -41,7 +41,7 @@ Id<LirFunction> declareLirFunction(CodegenState& state, Id<IrFunction> function)
     parameterTypes.push_back(valueClassType(state, row.locals[size_t(i)].type));
   }
 
-  bool inLibrary = isLibraryModule(state.context, row.module);
+  bool inLibrary = isCoreModule(state.context, row.module);
   std::string_view prefix = inLibrary ? runtimePrefix : programPrefix;
   Text linkName = inLibrary && row.displayName.view().starts_with(prefix)
                       ? row.displayName

@@ -168,8 +168,7 @@ Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
   const CompilationContext& context = state.context;
   const DeclaredFunction& row = state.program.declaredFunctions[id];
   const Declaration& block = context.declarations[context.functions[row.function].owner];
-  std::string moduleText =
-      joinTexts(block.name, " (", describeEntityParts(context, block.module), ')');
+  std::string moduleText = joinTexts(block.name, " (", modulePath(context, block.module), ')');
   int32_t pair = lirInternNamePair(state.module, Text(moduleText), block.options.module);
   std::string glue = buildHostImportGlue(state, row);
   bool waits = row.externalName.view().find(awaitMarker) != std::string_view::npos;

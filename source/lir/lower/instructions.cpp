@@ -179,7 +179,7 @@ constexpr int64_t fieldsPerDeclaration = 65536;
 void lowerLoad(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> address = operandValue(state, node, 0);
-  if (const int64_t* location = state.program.fieldReadLocations.find(id)) {
+  if (const int64_t* location = state.program.inlineListLoads.find(id)) {
     Id<Declaration> declaration{int32_t(*location / fieldsPerDeclaration)};
     int64_t field = *location % fieldsPerDeclaration;
     Id<Type> type =
@@ -195,7 +195,7 @@ void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> objectType = operandType(state, node, 0);
   Id<Type> type = addressedType(state, objectType);
-  if (state.program.fieldReadLocations.contains(id)) {
+  if (state.program.inlineListLoads.contains(id)) {
     int64_t offset = extendedFieldLayout(state, type)[size_t(node.target)];
     return storeLocal(state, node.destination,
                       lirAddOffset(module, operandValue(state, node, 0), offset));

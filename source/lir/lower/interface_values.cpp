@@ -40,7 +40,7 @@ void castToInterface(CodegenState& state, const IrNode& node, InterfaceValue val
 /// The record whose objects hold values of the type.
 Id<IrRecord> recordBehind(CodegenState& state, Id<Type> type) {
   if (typeKindOf(state.context, type) == TypeKind::Struct) {
-    Id<Type> reference = internDeclaredType(state.context, type);
+    Id<Type> reference = referenceTypeOf(state.context, type);
     if (Id<IrRecord> record = recordOf(state, reference)) return record;
   }
   return recordOf(state, type);

@@ -153,7 +153,7 @@ void generateLirModule(CodegenState& state) {
   lowerQueuedFunctions(state);
 
   if (compactTarget) compactCalls(module, compactTarget);
-  if (isWeb && !state.libraryBuild) markAuxiliaryStackCalls(state);
+  if (isWeb && !state.libraryBuild) markWaitingCalls(state);
 }
 
 void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> moduleUnits,

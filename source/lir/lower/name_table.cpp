@@ -40,7 +40,7 @@ uint64_t layoutHash(CodegenState& state) {
     const Declaration& declaration = context.declarations[id];
     bool isRecord = declaration.kind == DeclarationKind::Record ||
                     declaration.kind == DeclarationKind::ReferenceRecord;
-    if (!isRecord || !declaration.node || !isLibraryModule(context, declaration.module)) continue;
+    if (!isRecord || !declaration.node || !isCoreModule(context, declaration.module)) continue;
     std::string text = describeDeclaration(context, id);
     for (Id<Member> field : declaration.members) {
       const Member& member = context.members[field];

@@ -175,7 +175,7 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
     return {};
   }
   for (Id<Type> type : loop.captureTypes) {
-    if (!isTransferableType(state, type)) return {};
+    if (!canTravelInStream(state, type)) return {};
   }
   LowIrModule& module = state.module;
   Text name(

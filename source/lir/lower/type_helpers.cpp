@@ -412,7 +412,7 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address) {
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
-    Id<Type> structType = declaredStructTypeOf(state.context, type);
+    Id<Type> structType = structTypeOf(state.context, type);
     Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), ObjectLayout::fields);
     lirCallFunction(module, getTextHelper(state, structType), {builder, value});
     return;

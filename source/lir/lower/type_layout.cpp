@@ -92,8 +92,7 @@ int64_t computeAlignment(CodegenState& state, Id<Type> id) {
 
 std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   if (isBoxedRecordType(state, type)) {
-    std::span<const int64_t> inner =
-        extendedFieldLayout(state, declaredStructTypeOf(state.context, type));
+    std::span<const int64_t> inner = extendedFieldLayout(state, structTypeOf(state.context, type));
     std::vector<int64_t> layout(inner.begin(), inner.end());
     bool hasList =
         std::any_of(layout.begin(), layout.end() - 1, [](int64_t at) { return at >= 0; });
@@ -113,7 +112,7 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   int64_t location = int64_t(state.context.types[type].declaration.index) << 16;
   std::vector<int64_t> layout;
   for (Id<Member> member : members) {
-    if (!state.program.markedFieldLocations.valueOr(location++, false)) {
+    if (!state.program.inlineListFields.valueOr(location++, false)) {
       layout.push_back(-1);
       continue;
     }
@@ -226,7 +225,7 @@ std::span<const int64_t> extendedFieldLayout(CodegenState& state, Id<Type> type)
 
 int64_t extendedObjectSize(CodegenState& state, Id<Type> type) {
   int64_t size = extendedFieldLayout(state, type).back();
-  return size >= 0 ? size : boxedStructSize(state, declaredStructTypeOf(state.context, type));
+  return size >= 0 ? size : boxedStructSize(state, structTypeOf(state.context, type));
 }
 
 int64_t inlineSlotCapacity(CodegenState& state, Id<Type> type) {

@@ -113,7 +113,7 @@ TEST(TypeLayout, KeepsMarkedListsInsideTheirRecord) {
   Id<Type> object = lowering.declared(TypeKind::Reference, DeclarationKind::ReferenceRecord,
                                       {intType, numbers, numbers});
   int64_t location = int64_t(lowering.context.types[object].declaration.index) << 16;
-  lowering.program.markedFieldLocations[location + 1] = true;
+  lowering.program.inlineListFields[location + 1] = true;
   std::span<const int64_t> layout = extendedFieldLayout(lowering.state, object);
   // Three fields end at 40; the list has its header words and 4 numbers.
   EXPECT_EQ(std::vector<int64_t>(layout.begin(), layout.end()),

@@ -49,7 +49,7 @@ bool markSuspendingCalls(CodegenState& state) {
 
 }  // namespace
 
-void markAuxiliaryStackCalls(CodegenState& state) {
+void markWaitingCalls(CodegenState& state) {
   LowIrModule& module = state.module;
   bool anyCall = markSuspendingCalls(state);
   bool anyImport = std::any_of(module.externals.begin(), module.externals.end(),

@@ -5,6 +5,6 @@
 namespace rung {
 
 /// Web: marks the calls that may suspend, and adds the functions that save their state.
-void markAuxiliaryStackCalls(CodegenState& state);
+void markWaitingCalls(CodegenState& state);
 
 }  // namespace rung

@@ -36,7 +36,7 @@ void moveFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNo
     storeZero(state, place, field);
   };
   if (isBoxedRecordType(state, type)) {
-    return move(declaredStructTypeOf(state.context, type),
+    return move(structTypeOf(state.context, type),
                 lirAddOffset(state.module, object, ObjectLayout::fields));
   }
   std::vector<Id<Type>> members = memberTypesOf(state.context, type);
@@ -338,7 +338,7 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
 
 }  // namespace
 
-bool isTransferableType(const CodegenState& state, Id<Type> type) {
+bool canTravelInStream(const CodegenState& state, Id<Type> type) {
   Set<Id<Type>> visited;
   return isTransferable(state, type, visited);
 }

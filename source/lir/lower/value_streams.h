@@ -8,7 +8,7 @@ namespace rung {
 struct TaskCall;
 
 /// Whether values can travel.
-bool isTransferableType(const CodegenState& state, Id<Type> type);
+bool canTravelInStream(const CodegenState& state, Id<Type> type);
 
 void writeValueToStream(CodegenState& state, Id<Type> type, Id<LirNode> address,
                         Id<LirNode> writer);

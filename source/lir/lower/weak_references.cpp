@@ -24,7 +24,7 @@ Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
 bool isPlainObject(const CodegenState& state, Id<Type> type) {
   CompilationContext& context = state.context;
   if (isValueRecordReference(context, type)) {
-    return !isRefCountedType(context, declaredStructTypeOf(context, type));
+    return !isRefCountedType(context, structTypeOf(context, type));
   }
   Id<IrRecord> record = recordOf(state, type);
   const Declaration& declaration = context.declarations[context.types[type].declaration];
