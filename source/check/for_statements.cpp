@@ -69,6 +69,11 @@ Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
   Id<SyntaxNode> source = nodeOf(state, loop).childA;
   if (isRangeCall(state, source)) return checkRangeIteration(state, loop, source);
   Id<Declaration> declaration = declarationOfNameNode(state, source);
+  if (!declaration) {
+    QualifiedName named = resolveQualifiedName(state, source);  // colors.Color
+    if (named.reported) return {};
+    declaration = named.declaration;
+  }
   if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
     factsOf(state, source).declaration = declaration;
