@@ -22,6 +22,7 @@ int64_t checkLength(CheckerState& state, Id<SyntaxNode> node) {
   if (length.tag != ConstantTag::Integer) {
     Id<Diagnostic> error =
         reportCheckError(state, location, "the length of an array must be a constant whole number");
+    addConstantNote(state, error, node, intType);
     addCheckNote(state, error, "a list has any length");
     return 1;
   }

@@ -54,7 +54,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       setNodeType(state, target, type);
       recordCapturedLocal(state, local, target);
       markReassigned(state, local);
-      checkExpression(state, value, type);
+      checkValue(state, value, type);
       if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
         Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
         addCheckHelp(state, error, "a variable keeps the type that it began with");

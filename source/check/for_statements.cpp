@@ -22,7 +22,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   bool entries = isNoArgMethodCall(state, source, entriesName);
   bool plain = !indexed && !entries;
   SyntaxNode& holder = nodeOf(state, plain ? loop : nodeOf(state, source).childA);
-  Id<Type> type = checkExpression(state, holder.childA);
+  Id<Type> type = checkValue(state, holder.childA);
   if (!isInvalid(state, type) && isSharedCellType(context, type)) {
     holder.childA = valueOfSharedCell(state, holder.childA);
     type = typeOf(state, holder.childA);
@@ -62,6 +62,8 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   if (isIntegerType(context, type)) {
     addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
+  if (row.kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
+  if (row.kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   return {};
 }
 

@@ -148,7 +148,9 @@ bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
   if (function.parameters.size() != 1) return false;
   const Parameter& parameter = context.parameters[function.parameters[0]];
   Id<Type> strings = internType(context.types, {.kind = TypeKind::List, .first = stringType});
-  return parameter.name == entryParameterName && parameter.type == strings && !parameter.isRequired;
+  return isInvalidType(context, parameter.type) ||
+         (parameter.name == entryParameterName && parameter.type == strings &&
+          !parameter.isRequired);
 }
 
 }  // namespace

@@ -626,9 +626,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         reportParseError(state, "a 'requires' line must stand directly below the 'package' line");
         return {};
       }
-      if (word == extendWord && peekToken(state, 2) == TokenKind::Colon) {
-        return parseExtension(state);
-      }
+      if (word == extendWord) return parseExtension(state);
       if (rejectUnsupportedWordPair(state)) return {};
       TokenKind third = peekToken(state, 2);
       if (third == TokenKind::LeftParen && !hasDeclarationName(tokenAhead(state, 1))) {
