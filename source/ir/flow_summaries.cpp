@@ -95,6 +95,14 @@ void mergeSummary(FlowState& state, OriginMask& to, OriginMask mask) {
   state.summaryHasChanged = true;
 }
 
+void addTypes(FlowState& state, std::vector<Id<Type>>& to, std::span<const Id<Type>> types) {
+  for (Id<Type> type : types) {
+    if (std::ranges::find(to, type) != to.end()) continue;
+    to.push_back(type);
+    state.hasChanged = state.summaryHasChanged = true;
+  }
+}
+
 void mergeReachOrigins(FlowState& state, Id<IrLocal> local, OriginMask mask) {
   if (FlowValue* value = managedValue(state, local)) merge(state, *value, &FlowValue::reach, mask);
 }
@@ -140,7 +148,6 @@ void markEscaped(FlowState& state, Id<IrLocal> local) {
 void propagateReachToAddressed(FlowState& state, Id<IrLocal> local, OriginMask mask) {
   Id<IrLocal> next = state.values[size_t(local.index)].addressedLocal;
   for (int step = 0; step < maximumAddressSteps && next; step++) {
-    if (state.values[size_t(next.index)].isSharedCell) mask &= ~sharedCellOrigin;
     mergeReachOrigins(state, next, mask);
     next = state.values[size_t(next.index)].addressedLocal;
   }
@@ -199,8 +206,13 @@ bool mayHold(const FlowState& state, const Set<Id<Type>>& reachable,
 OriginMask possibleOrigins(FlowState& state, OriginMask origins, std::span<const Id<Type>> types) {
   const IrFunction& function = state.program.functions[state.function];
   for (size_t i = 0; i < size_t(function.parameterCount); i++) {
+    Id<Type> type = function.locals[i].type;
+    if ((origins & identityBit(i)) != 0 &&
+        !mayHold(state, storedTypes(state.reachable, type), types)) {
+      origins &= ~identityBit(i);
+    }
     if ((origins & reachBit(i)) != 0 &&
-        !mayHold(state, reachableTypes(state.reachable, function.locals[i].type), types)) {
+        !mayHold(state, reachableTypes(state.reachable, type), types)) {
       origins &= ~reachBit(i);
     }
   }
@@ -271,11 +283,7 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
                                              .calleeBit = calleeBit});
   }
   FlowSummary& summary = currentSummary(state);
-  for (Id<Type> type : types) {
-    if (std::ranges::find(summary.modifiedTypes, type) != summary.modifiedTypes.end()) continue;
-    summary.modifiedTypes.push_back(type);
-    state.summaryHasChanged = true;
-  }
+  addTypes(state, summary.modifiedTypes, types);
   OriginMask added = mask & ~summary.modified;
   if (added == 0) return;
   summary.modified |= added;
@@ -355,6 +363,7 @@ void transferUnresolvedCall(FlowState& state, Id<IrNode> node, Id<IrFunction> ca
     propagateReachToAddressed(state, operand, all);
     merge(state, *managedValue(state, operand), &FlowValue::owners, reachOf(all));
   }
+  addTypes(state, currentSummary(state).madeTypes, anyTypes);
   if (FlowValue* result = managedValue(state, destination)) {
     merge(state, *result, &FlowValue::identity, all | newOrigin);
     merge(state, *result, &FlowValue::reach, all);
@@ -370,6 +379,7 @@ void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
   if (summary.isOpaque) {
     return transferUnresolvedCall(state, node, callee, opaqueCalleeBit, operands, destination);
   }
+  addTypes(state, currentSummary(state).madeTypes, summary.madeTypes);
   OriginMask modified = summary.modified & ~unseen;
   for (size_t i = 0; i < operands.size() && i < summary.storedIntoParameter.size(); i++) {
     FlowValue* value = managedValue(state, operands[i]);
@@ -448,20 +458,27 @@ void transferRecordUse(FlowState& state, Id<IrNode> id, Id<Type> type, RecordUse
   }
 }
 
-/// Something ends with its last reference: that is the function's when it made the value, or when
-/// it changes what leads there.
-bool mayEnd(FlowState& state, OriginMask origins) {
-  OriginMask changed = currentSummary(state).modified;
-  return (origins & (newOrigin | reachOf(changed) | reachOf(changed) >> 1)) != 0;
+/// Something ends with its last reference: that is the function's when it made the object, or when
+/// it changes what leads there. `object`: the type; none for all.
+bool mayEnd(FlowState& state, OriginMask origins, Id<Type> object) {
+  const FlowSummary& summary = currentSummary(state);
+  OriginMask changed = reachOf(summary.modified);
+  if ((origins & (changed | changed >> 1)) != 0) return true;
+  return (origins & newOrigin) != 0 &&
+         (!object || std::ranges::any_of(summary.madeTypes, [&](Id<Type> made) {
+           return made == object || made == anyType;
+         }));
 }
 
 void transferEnd(FlowState& state, Id<IrNode> id, const RecordFunctions& ending,
                  Id<IrLocal> value) {
-  if (!mayEnd(state, identityOrigins(state, value))) return;
+  OriginMask origins = identityOrigins(state, value);
   for (Id<IrFunction> function : ending.functions) {
-    applyCallSummary(state, id, function, {&value, 1}, {});
+    if (mayEnd(state, origins, state.program.functions[function].locals.at(0).type)) {
+      applyCallSummary(state, id, function, {&value, 1}, {});
+    }
   }
-  if (!ending.isOpen) return;
+  if (!ending.isOpen || !mayEnd(state, origins, {})) return;
   state.hasOpenCalls = true;
   if (state.expectsOtherRecords) transferUnresolvedCall(state, id, {}, 0, {&value, 1}, {});
 }
@@ -479,7 +496,7 @@ void transferRelease(FlowState& state, Id<IrNode> id, Id<IrLocal> local) {
   const FlowValue* value = managedValue(state, local);
   if (value == nullptr) return;
   if (value->isObject) {
-    if (!mayEnd(state, identityOf(*value))) return;
+    if (!mayEnd(state, identityOf(*value), {})) return;
     transferEnd(state, id, recordFunctions(state, typeOf(state, local), RecordUse::End).own, local);
   }
   transferEndOfParts(state, id, local);
@@ -669,30 +686,38 @@ void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> loc
   shareOwners(state, *value, *target);
 }
 
+/// What stands in a shared cell is its own: it was copied on its way in.
+void transferCellContents(FlowState& state, FlowValue& value) {
+  for (OriginMask FlowValue::*origins :
+       {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee}) {
+    merge(state, value, origins, sharedCellOrigin);
+  }
+}
+
 void transferInnerAddress(FlowState& state, const IrNode& node, Id<IrLocal> base) {
   FlowValue* holder = managedValue(state, base);
   FlowValue* value = managedValue(state, node.destination);
   if (holder == nullptr || value == nullptr) return;
-  Id<Type> type = irLocalType(state.program, state.function, base);
-  if (node.kind == IrNodeKind::FieldAddress && isSharedCellType(state.context, type)) {
-    merge(state, *value, &FlowValue::identity, sharedCellOrigin);
-    merge(state, *value, &FlowValue::reach, sharedCellOrigin);
-    merge(state, *value, &FlowValue::pointee, sharedCellOrigin);
-  }
+  value->objectType = holder->objectType;
+  if (holder->isSharedCell) return transferCellContents(state, *value);
   merge(state, *value, &FlowValue::identity, holder->identity);
   merge(state, *value, &FlowValue::reach, holder->reach);
   merge(state, *value, &FlowValue::pointee, holder->reach);
   merge(state, *holder, &FlowValue::reach, value->reach);
   shareOwners(state, *value, *holder);
   value->isVariable = holder->isVariable;
-  value->objectType = holder->objectType;
-  bool isAddress = typeKindOf(state.context, type) == TypeKind::Address;
+  bool isAddress = typeKindOf(state.context, typeOf(state, base)) == TypeKind::Address;
   setAddressedLocal(state, *value, isAddress ? holder->addressedLocal : base);
 }
 
 /// A new object. One in a pool belongs to whom the pool belongs.
 void transferAllocation(FlowState& state, Id<IrNode> id, Id<IrLocal> object, Id<IrLocal> pool) {
   markNew(state, object);
+  Id<Type> type = typeOf(state, object);
+  if (const Id<IrRecord>* record = state.program.recordByType.find(type);
+      record != nullptr && state.program.records[*record].finalizer) {
+    addTypes(state, currentSummary(state).madeTypes, {&type, 1});
+  }
   if (managedValue(state, pool) == nullptr) return;
   if (!state.program.initialStores.contains(id)) {
     recordOwnModification(state, id, pool, sharedCellOrigin);
@@ -726,12 +751,10 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
       if (!state.program.initialStores.contains(id)) recordOwnModification(state, id, first);
       return transferStore(state, id, first, operands[1]);
     case IrNodeKind::Field: {
+      const FlowValue* holder = managedValue(state, first);
       FlowValue* value = managedValue(state, result);
-      if (value != nullptr &&
-          isSharedCellType(state.context, irLocalType(state.program, state.function, first))) {
-        merge(state, *value, &FlowValue::identity, sharedCellOrigin);
-        merge(state, *value, &FlowValue::reach, sharedCellOrigin);
-      }
+      if (holder == nullptr || value == nullptr) return;
+      if (holder->isSharedCell) return transferCellContents(state, *value);
       return transferLoad(state, result, first, false);
     }
     case IrNodeKind::Allocate: return transferAllocation(state, id, result, first);
@@ -866,7 +889,7 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
   FlowSummary& summary = state.summaries[function];
   if (fields.size() != summary.storedIntoParameter.size() + 6) return false;
   summary.modified = OriginMask(fields[0]);
-  summary.modifiedTypes = {anyType};
+  summary.modifiedTypes = summary.madeTypes = {anyType};
   summary.structureChanged = OriginMask(fields[1]);
   summary.escaped = OriginMask(fields[2]);
   summary.resultIdentity = OriginMask(fields[3]);

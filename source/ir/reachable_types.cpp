@@ -1,7 +1,7 @@
 #include "ir/reachable_types.h"
 
 #include "ir/function_summaries.h"
-#include "model/type_queries.h"
+#include "model/type_parts.h"
 
 namespace rung {
 namespace {
@@ -58,15 +58,71 @@ void addReachableTypes(ReachableTypes& state, Id<Type> from, Set<Id<Type>>& type
   }
 }
 
+bool isStoredInPlace(const CompilationContext& context, Id<Type> type) {
+  switch (typeKindOf(context, type)) {
+    case TypeKind::Struct:
+    case TypeKind::Array:
+    case TypeKind::Outcome: return true;
+    case TypeKind::Nullable: return isStoredInPlace(context, typeElementOf(context, type));
+    default: return false;
+  }
+}
+
+void addStoredTypes(ReachableTypes& state, Id<Type> type, Set<Id<Type>>& types) {
+  if (!type || !types.add(type)) return;
+  CompilationContext& context = state.context;
+  switch (typeKindOf(context, type)) {
+    // The object itself is of another type.
+    case TypeKind::Interface:
+      for (Id<Type> behind : reachableTypes(state, type)) types.add(behind);
+      return;
+    case TypeKind::Address:
+    case TypeKind::Nullable: return addStoredTypes(state, typeElementOf(context, type), types);
+    case TypeKind::Reference:
+      if (isValueRecordReference(context, type)) {
+        return addStoredTypes(state, structTypeOf(context, type), types);
+      }
+      if (!context.types[type].declaration) {
+        types.add(anyType);
+        return;
+      }
+      for (Id<Type> member : memberTypesOf(context, type)) {
+        if (member && isStoredInPlace(context, member)) addStoredTypes(state, member, types);
+      }
+      return;
+    default:
+      anyPart(context, type, [&](Id<Type> part) {
+        if (isStoredInPlace(context, part)) addStoredTypes(state, part, types);
+        return false;
+      });
+  }
+}
+
+/// Tasks and handlers get their object as an address that says nothing of it.
+Set<Id<Type>> typesBehindAddress(CompilationContext& context, Id<Type> type) {
+  Set<Id<Type>> types;
+  if (type == eventMemberType(context)) types.add(anyType);
+  return types;
+}
+
 }  // namespace
 
 const Set<Id<Type>>& reachableTypes(ReachableTypes& state, Id<Type> from) {
   if (!state.known.contains(from)) {
-    Set<Id<Type>> types;
+    Set<Id<Type>> types = typesBehindAddress(state.context, from);
     addReachableTypes(state, from, types);
     state.known.add(from, std::move(types));
   }
   return *state.known.find(from);
+}
+
+const Set<Id<Type>>& storedTypes(ReachableTypes& state, Id<Type> type) {
+  if (!state.stored.contains(type)) {
+    Set<Id<Type>> types = typesBehindAddress(state.context, type);
+    addStoredTypes(state, type, types);
+    state.stored.add(type, std::move(types));
+  }
+  return *state.stored.find(type);
 }
 
 }  // namespace rung
