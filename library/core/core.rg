@@ -264,6 +264,7 @@ ThreadBlock:
     threads_lock = 2064
     thread_limit = 2072
     processors = 2080
+    endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
     stand_in = 2088

@@ -233,6 +233,7 @@ IrValue lowerList(LoweringState& state, Id<SyntaxNode> node) {
   for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
     emitOperation(state, BuiltinOperation::ListPush, {}, {list, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(list);
@@ -255,6 +256,7 @@ IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, values[position++], type.second);
     unpinTemporariesTo(state, keyMark);
     emitOperation(state, BuiltinOperation::MapSet, {}, {map, key, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(map);
