@@ -279,6 +279,7 @@ ThreadBlock:
 
     open_lines = 2288  # two text builders of the first block, for the log
     asset_manager = 2336
+    page_turn_end = 2368
 
     # For libraries.
     library_user = 2192
