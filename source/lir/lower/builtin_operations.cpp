@@ -176,6 +176,16 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
             elementAddress(state, loadListData(state, list), last, typeSizeOf(state, type)), type);
 }
 
+void lowerListSort(CodegenState& state, const IrNode& node) {
+  auto function = RuntimeFunction::ListSort;
+  switch (typeKindOf(state.context, typeElementOf(state.context, operandType(state, node, 0)))) {
+    case TypeKind::F64: function = RuntimeFunction::ListSortFloats; break;
+    case TypeKind::String: function = RuntimeFunction::ListSortTexts; break;
+    default: break;
+  }
+  callRuntimeFunction(state, function, {operandValue(state, node, 0)}, node.location);
+}
+
 void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
   Id<LirNode> slot = destinationSlot(state, node);
   callArrayFunction(state, node, RuntimeFunction::ArrayExtreme, {boolConst(state, maximum), slot});
@@ -357,7 +367,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return run(Run::ListRemoveAt, {value(0), integer(1), result(), location()});
     case Op::ListGet: lowerListGet(state, node); return {};
     case Op::ListClear: return run(Run::ListClear, {value(0)});
-    case Op::ListSort: return run(Run::ListSort, {value(0)});
+    case Op::ListSort: lowerListSort(state, node); return {};
     case Op::ListReverse: return run(Run::ListReverse, {value(0)});
     case Op::ListContains: return call(Run::ListContains, {value(0), slot(1)});
     case Op::ListMin:
