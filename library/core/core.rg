@@ -220,6 +220,8 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    known_sines = 2344
+    known_values = 2352
     lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.

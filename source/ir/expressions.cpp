@@ -188,6 +188,14 @@ IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
   return temporary(result);
 }
 
+/// `x ** 2`, which a product gives faster and as exactly.
+bool isSquare(const LoweringState& state, const SyntaxNode& power) {
+  if (power.operation != TokenKind::StarStar) return false;
+  const SyntaxNode& exponent = syntaxOf(state, power.childB);
+  return (exponent.kind == NodeKind::IntegerExpr && exponent.intValue == 2) ||
+         (exponent.kind == NodeKind::FloatExpr && exponent.floatValue() == 2.0);
+}
+
 IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
@@ -216,6 +224,10 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     return temporary(result);
   }
   IrValue left = lowerExpressionValue(state, syntax.childA);
+  if (isSquare(state, syntax)) {
+    return borrowed(
+        emitBinary(state, IrOperator::Multiply, info.type, left.local, left.local, location));
+  }
   IrValue right = lowerExpressionValue(state, syntax.childB);
   return borrowed(emitBinary(state, operatorOf(syntax.operation), info.type, left.local,
                              right.local, location));
