@@ -28,6 +28,7 @@ Reason:
     invalid_name = -5
     other = -7
     unavailable = -8
+    too_many = -10  # open files
     other_volume = -18
 
 # What a socket says in place of a result.
@@ -36,6 +37,7 @@ SocketState:
     must_wait = -2
     refused = -3
     unreachable = -4
+    too_many = -5
 
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
@@ -209,6 +211,8 @@ ThreadBlock:
     output = 1120  # a text builder: three words
     line_start = 2632  # in the output: where the line stands that is not complete
     line_held = 2640  # how much of that line waits for a value whose code may print
+    socket_calls = 2648  # since the clock was last read for them
+    socket_turn = 2664   # when the others last got their turn for them
     spare_builder = 1144
     line_output = 1152
     first_frame = 1160

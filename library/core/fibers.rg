@@ -114,6 +114,10 @@ extend Runtime:
         return max(Memory.load_i64(Memory.load_i64(thread + ThreadBlock.sleepers)) - self.monotonic_time(), 0)
 
     rt_task_yield():
+        self.let_others_run(Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0)
+
+    # `looks`: also those whom a socket or another thread has something for.
+    let_others_run(looks=bool):
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.exiting) != 0:
             return
@@ -121,7 +125,7 @@ extend Runtime:
             if self.current_guest() != 0:
                 self.rt_turn_return(self.rt_turn_leave())
                 return
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0:
+        if looks:
             self.look_around()
         else:
             self.wake_sleepers()

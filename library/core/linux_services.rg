@@ -67,6 +67,8 @@ extend Runtime:
                 return SocketState.refused
             case 101, 113:
                 return SocketState.unreachable
+            case 23, 24:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 

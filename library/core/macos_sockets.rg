@@ -30,6 +30,8 @@ extend Runtime:
                 return SocketState.refused
             case 51, 65:
                 return SocketState.unreachable
+            case 23, 24:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 
@@ -47,7 +49,7 @@ extend Runtime:
         return socket
 
     new_socket() -> int:
-        return self.with_short_calls(int(Sockets.new(2, 1, 0)))
+        return self.with_short_calls(self.socket_result(int(Sockets.new(2, 1, 0))))
 
     # The address may be one that was in use a moment ago.
     bind_socket(socket=int, record=int) -> bool:

@@ -87,26 +87,24 @@ extend RuntimeServices:
             return Reason.invalid_name
         socket = Runtime.new_socket()
         if socket < 0:
-            return Reason.other
+            return Runtime.socket_failure(socket)
         state = Runtime.begin_connection(socket, address, port)
         if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true):
             state = Runtime.connection_state(socket)
         if state == 0:
+            Runtime.share_time()
             return socket
         Runtime.close_socket(socket)
-        match state:
-            case SocketState.refused:
-                return Reason.refused
-            case SocketState.unreachable:
-                return Reason.missing
-            case _:
-                return Reason.other
+        return Runtime.socket_failure(state)
 
     socket_accept(socket=int) -> int:
         result = Runtime.accept_connection(socket)
         while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             result = Runtime.accept_connection(socket)
-        return result if result >= 0 else Reason.other
+        if result < 0:
+            return Runtime.socket_failure(result)
+        Runtime.share_time()
+        return result
 
     # Adds what has arrived; 0 when the peer has closed.
     socket_receive(socket=int, bytes=[u8], limit=0) -> int:
@@ -116,19 +114,26 @@ extend RuntimeServices:
             place = self.room_in_list(bytes, limit)
             result = Runtime.receive_bytes(socket, place, limit)
         if result < 0:
-            return Reason.other
+            return Runtime.socket_failure(result)
         self.add_to_list(bytes, result)
+        if result == 0:
+            Runtime.share_time_at_end()
+        else:
+            Runtime.share_time()
         return result
 
     socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
         at = clamp(start, 0, length(bytes))
         last = clamp(end, at, length(bytes))
+        if at == last:
+            Runtime.share_time()
         while at < last:
             sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
             if sent > 0:
                 at += sent
+                Runtime.share_time()
             elif sent != SocketState.must_wait or not Runtime.wait_for_socket(socket, true):
-                return Reason.other
+                return Runtime.socket_failure(sent)
             last = min(last, length(bytes))
         return at - clamp(start, 0, length(bytes))
 

@@ -23,6 +23,7 @@ Reason:
     not_empty = -4
     invalid_name = -5
     unavailable = -8
+    too_many = -10
 
     text(code=int) -> string:
         match code:
@@ -38,6 +39,8 @@ Reason:
                 return "invalid name"
             case Reason.unavailable:
                 return "not available on this platform"
+            case Reason.too_many:
+                return "too many open files"
             case _:
                 return "input or output error"
 
