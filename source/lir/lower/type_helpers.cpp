@@ -44,11 +44,6 @@ Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
   return lirNewNode(state.module, LirOpKind::ZeroExtend, Int64, truthValue);
 }
 
-Id<LirNode> equalStrings(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
-  return callRuntimeFunction(state, RuntimeFunction::StringEquals,
-                             {loadPointer(state, a), loadPointer(state, b)});
-}
-
 // --- Equality ---
 
 void writeEqualityBody(CodegenState& state, Id<Type> type) {
@@ -94,24 +89,6 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
       module.currentBlock = both;
       returnTruth(equalValues(state, row.first, nullablePayloadAddress(state, type, a),
                               nullablePayloadAddress(state, type, b)));
-      break;
-    }
-    case TypeKind::Outcome: {
-      Id<LirNode> succeededA = loadFlag(state, a);
-      Id<LirNode> succeededB = loadFlag(state, b);
-      continueWhen(lirIntCompare(module, LirCompareCode::Equal, succeededA, succeededB));
-      Id<LirBlock> values = lirNewBlock(module);
-      Id<LirBlock> texts = lirNewBlock(module);
-      lirCondBranch(module, succeededA, values, texts);
-      module.currentBlock = texts;
-      int64_t errorOffset = resultErrorOffset(state, type);
-      returnTruth(equalStrings(state, lirAddOffset(module, a, errorOffset),
-                               lirAddOffset(module, b, errorOffset)));
-      module.currentBlock = values;
-      int64_t valueOffset = resultValueAlignment(state, type);
-      returnTruth(equalValues(state, resultValueType(state, type),
-                              lirAddOffset(module, a, valueOffset),
-                              lirAddOffset(module, b, valueOffset)));
       break;
     }
     default: lirReturn(module, constInt64(state, 0));
@@ -435,8 +412,8 @@ Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type) {
     switch (typeKindOf(state.context, type)) {
       case TypeKind::Struct:
       case TypeKind::Array:
-      case TypeKind::Nullable:
-      case TypeKind::Outcome: return writeEqualityBody(state, type);
+      case TypeKind::Nullable: return writeEqualityBody(state, type);
+      case TypeKind::Outcome:
       case TypeKind::Invalid:
       case TypeKind::Nothing:
       case TypeKind::Null:
