@@ -5,6 +5,7 @@ when not comptime.extra_pass
 extend Runtime:
     when not comptime.extra_pass_web:
         rt_task_call(home=int, mode=int, trampoline=int, record=int):
+            self.rt_task_yield()
             Machine.call_function_1(trampoline, record)
 
         rt_task_call_done(record=int):

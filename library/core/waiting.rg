@@ -55,7 +55,8 @@ extend Runtime:
             case _:
                 return Reason.other
 
-    # False when the task must end before the socket is ready, and when somebody closes the socket.
+    # False when the task must end, which then leaves to others what has come, and when somebody closes
+    # the socket.
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
@@ -80,7 +81,7 @@ extend Runtime:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(note))
         self.rt_memory_free(note)
-        return state == SocketNote.ready
+        return state == SocketNote.ready and not self.rt_task_exiting()
 
     # For a socket that is about to be closed: the next one may get its number.
     end_waits_for(socket=int):
