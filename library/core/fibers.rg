@@ -108,10 +108,8 @@ extend Runtime:
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
     time_to_sleep() -> int:
-        thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.sleeper_count) == 0:
-            return -1
-        return max(Memory.load_i64(Memory.load_i64(thread + ThreadBlock.sleepers)) - self.monotonic_time(), 0)
+        first = self.first_sleeper(Machine.runtime_block())
+        return max(Memory.load_i64(first) - self.monotonic_time(), 0) if first != 0 else -1
 
     rt_task_yield():
         self.let_others_run(Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0)
@@ -203,6 +201,7 @@ extend Runtime:
                 self.leave_owner(fiber)
                 Memory.store_64(fiber + Fiber.exiting, 1)
                 if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
-                    Memory.store_64(fiber + Fiber.waits_for, 0)
+                    if Memory.load_i64(fiber + Fiber.waits_for) != 0:
+                        self.end_sleep(fiber)
                     self.make_ready(fiber)
             fiber = next

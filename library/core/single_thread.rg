@@ -77,6 +77,6 @@ extend Runtime:
             if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
-                self.rt_fail("every task is waiting", 0)
+                self.report_stuck()
             elif microseconds > 0:
                 self.sleep_thread(microseconds)
