@@ -143,9 +143,18 @@ extend RuntimeServices:
             if handle >= AssetHandle.first:
                 return self.read_asset(handle, address, limit)
         size = Kernel.call_3(KernelCall.read, handle, address, limit)
-        while size == -4:
+        while size == -4 or size == -11:
+            if size == -11:
+                self.wait_for_input(handle)
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
+
+    # Another program that has the same handle may have told it not to wait.
+    wait_for_input(handle=int):
+        request = Runtime.rt_memory_alloc(8)
+        Runtime.set_request(request, 0, handle, 0)
+        Runtime.poll_requests(request, 1, 0)
+        Runtime.rt_memory_free(request)
 
     file_create(path=string) -> int:
         if not self.is_path(path):

@@ -89,7 +89,10 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         count = min(limit, 0x40000000)
         size = Files.read(i32(handle), address, count)
-        while size < 0 and Runtime.error_number() == 4:
+        while size < 0 and (Runtime.error_number() == 4 or Runtime.error_number() == 35):
+            # Another program that has the same handle may have told it not to wait.
+            if Runtime.error_number() == 35:
+                Runtime.sleep_thread(1000)
             size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
 
