@@ -28,7 +28,7 @@ Reason:
     invalid_name = -5
     other = -7
     unavailable = -8
-    too_many = -10  # open files
+    too_many_files = -10
     other_volume = -18
 
 # What a socket says in place of a result.

@@ -51,7 +51,7 @@ extend Runtime:
                 return Reason.missing
             case SocketState.too_many:
                 self.rt_sleep(0.01)  # for others to close some
-                return Reason.too_many
+                return Reason.too_many_files
             case _:
                 return Reason.other
 

@@ -23,7 +23,7 @@ Reason:
     not_empty = -4
     invalid_name = -5
     unavailable = -8
-    too_many = -10
+    too_many_files = -10
 
     text(code=int) -> string:
         match code:
@@ -39,7 +39,7 @@ Reason:
                 return "invalid name"
             case Reason.unavailable:
                 return "not available on this platform"
-            case Reason.too_many:
+            case Reason.too_many_files:
                 return "too many open files"
             case _:
                 return "input or output error"

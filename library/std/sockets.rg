@@ -58,7 +58,7 @@ Listener:
     # Waits for a caller.
     accept() -> outcome(&Connection):
         number = Services.socket_accept(self.socket.number)
-        if number == Reason.too_many:
+        if number == Reason.too_many_files:
             return failure(f"cannot accept a connection: {Reason.text(number)}")
         if number < 0:
             return failure("cannot accept a connection")
@@ -110,7 +110,7 @@ Sockets:
                 return ": nobody listens there"
             case Reason.invalid_name:
                 return ": not a port"
-            case Reason.too_many:
+            case Reason.too_many_files:
                 return f": {Reason.text(code)}"
             case _:
                 return ""
