@@ -45,8 +45,11 @@ extend Runtime:
     with_short_calls(socket=int) -> int:
         if socket >= 0:
             self.turn_on(socket, 0x1022)
-            Sockets.control(i32(socket), 4, 4, 0, 0, 0, 0, 0, 4)
+            self.control_handle(socket, 4, 4)
         return socket
+
+    control_handle(handle=int, command=int, value=int):
+        Sockets.control(i32(handle), i32(command), value, 0, 0, 0, 0, 0, value)
 
     new_socket() -> int:
         return self.with_short_calls(self.socket_result(int(Sockets.new(2, 1, 0))))

@@ -712,7 +712,15 @@ bool writeHandle(int handle, const void* from, size_t length) {
 }
 
 FileCode writeFile(int handle, const void* from, size_t length) {
-  return writeHandle(handle, from, length) ? FileCode::Ok : fileCodeOf(errno);
+  sigset_t brokenPipe, before;
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+  int error = writeHandle(handle, from, length) ? 0 : errno;
+  timespec none{};
+  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) sigtimedwait(&brokenPipe, nullptr, &none);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return fileCodeOf(error);
 }
 
 // Clocks, random bytes

@@ -131,6 +131,7 @@ bool closeFile(int handle);
 int64_t fileSize(int handle);                                   // -1 on failure
 int64_t readHandle(int handle, void* to, size_t length);        // 0 at the end, -1 on failure
 bool writeHandle(int handle, const void* from, size_t length);  // all or false
+/// A pipe without a reader is a failure, also after `endOnBrokenPipe`.
 FileCode writeFile(int handle, const void* from, size_t length);
 
 // Clocks, random bytes
