@@ -717,8 +717,10 @@ FileCode writeFile(int handle, const void* from, size_t length) {
   sigaddset(&brokenPipe, SIGPIPE);
   pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
   int error = writeHandle(handle, from, length) ? 0 : errno;
-  timespec none{};
-  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) sigtimedwait(&brokenPipe, nullptr, &none);
+  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) {
+    timespec none{};
+    sigtimedwait(&brokenPipe, nullptr, &none);
+  }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   return fileCodeOf(error);
 }
