@@ -116,8 +116,7 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
     return invalidType;
   }
   const Function& row = context.functions[function];
-  bool needsObject = row.bodyNode ? usesReceiver(context, row.bodyNode) : !row.usesNoReceiver;
-  if (needsObject || isReservedFunctionName(name))
+  if (!row.usesNoReceiver || isReservedFunctionName(name))
     return rejectCall(
         state, call, callee, joinTexts("'", name, "' needs an object"),
         isReservedFunctionName(name)

@@ -1,5 +1,6 @@
 #include "ir/expressions.h"
 
+#include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/conditions.h"
 #include "ir/conversions.h"
@@ -187,6 +188,14 @@ IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
   return temporary(result);
 }
 
+/// `x ** 2`, which a product gives faster and as exactly.
+bool isSquare(const LoweringState& state, const SyntaxNode& power) {
+  if (power.operation != TokenKind::StarStar) return false;
+  const SyntaxNode& exponent = syntaxOf(state, power.childB);
+  return (exponent.kind == NodeKind::IntegerExpr && exponent.intValue == 2) ||
+         (exponent.kind == NodeKind::FloatExpr && exponent.floatValue() == 2.0);
+}
+
 IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
@@ -215,6 +224,10 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     return temporary(result);
   }
   IrValue left = lowerExpressionValue(state, syntax.childA);
+  if (isSquare(state, syntax)) {
+    return borrowed(
+        emitBinary(state, IrOperator::Multiply, info.type, left.local, left.local, location));
+  }
   IrValue right = lowerExpressionValue(state, syntax.childB);
   return borrowed(emitBinary(state, operatorOf(syntax.operation), info.type, left.local,
                              right.local, location));
@@ -231,6 +244,7 @@ IrValue lowerList(LoweringState& state, Id<SyntaxNode> node) {
   for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
     emitOperation(state, BuiltinOperation::ListPush, {}, {list, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(list);
@@ -253,6 +267,7 @@ IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, values[position++], type.second);
     unpinTemporariesTo(state, keyMark);
     emitOperation(state, BuiltinOperation::MapSet, {}, {map, key, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(map);
@@ -403,11 +418,14 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
 }
 
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  // The functions that compare records may replace a borrowed operand.
+  bool mayBorrow = !containsStructType(state.context, infoOf(state, syntax.childA).type);
   int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  IrValue left =
+      lowerExpression(state, syntax.childA, mayBorrow && isSideEffectFree(state, syntax.childB));
   left = keepWhile(state, left, {&syntax.childB, 1}, syntax.location);
   pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
+  IrValue right = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   return {left, right};
 }

@@ -49,6 +49,16 @@ foreign Page("host"):
     show(size=Size, count=out(i32))  # error: host functions do not take the struct Page.Size  # error: host functions have no output parameters
     measure() -> Size  # error: host functions do not return the struct Page.Size
     slotted(count=i32) = slot(1)  # error: a block "host" has no function tables
+    fetch(path=string) -> outcome(string)  # error: foreign functions do not return outcome(string)
+    callback Clicked()
+    on_click(clicked=Clicked) -> registration
+
+Clicks(Page.Clicked):
+    call():
+        pass
+
+Window:
+    clicks = [registration]
 
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
@@ -56,3 +66,7 @@ foreign Machine("vm"):
 Main:
     init(args=[string]):
         print(args)
+        Page.on_click(&Clicks())  # warning: the registration of 'on_click' is not kept, so its callbacks end at once
+        _ = Page.on_click(&Clicks())
+        clicks = Page.on_click(&Clicks())  # error: the local 'clicks' is never used  # note: call it _clicks; its callbacks end when it does
+        window = &Window()  # error: the local 'window' is never used  # note: call it _window; its callbacks end when it does
