@@ -136,6 +136,8 @@ void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value);
 /// With all 64 bits in order.
 int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned);
 void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value);
+/// The same as `integerIn` for a float.
+int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
 /// Whether all bits above the width of the integer are zero.
 bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value);
 /// Where to make the result: the register of the value, or `scratch`.
