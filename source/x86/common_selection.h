@@ -282,12 +282,10 @@ inline bool managesRegisters(const LirNode& node) {
          kind == LirIntrinsicKind::EnterContext || kind == LirIntrinsicKind::LeaveContext;
 }
 
-/// Selects instructions and makes sure that they change no register in which a value may live.
+/// Makes sure that the instructions of the operation changed no register in which a value may live.
 template <typename Generator>
-void selectChecked(Generator& generator, Id<LirNode> id) {
-  X86Emitter& emitter = generator.emitter;
-  emitter.changed = 0;
-  selectInstruction(generator, id);
+void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
+  const X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (emitter.changed == 0 || managesRegisters(node)) return;
   uint32_t allowed = changeableRegisters(generator, id);
@@ -307,7 +305,12 @@ void emitAllBlocks(Generator& generator) {
   };
   emitBlocks(
       generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
-      [&](Id<LirNode> node) { selectChecked(generator, node); }, [&emitter] { emitTrap(emitter); });
+      [&](Id<LirNode> node) {
+        emitter.changed = 0;
+        selectInstruction(generator, node);
+        checkChangedRegisters(generator, node);
+      },
+      [&emitter] { emitTrap(emitter); });
   emitter.changed = 0;  // an early return may follow
 }
 
