@@ -118,8 +118,8 @@ bool needsStackCheck(const Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(Arm64Generator& generator);
-/// Makes room on the stack. Touches each new page in order, so that the system can put memory there.
-/// Changes x17.
+/// Makes room on the stack. Touches each new page in order, so that the system can put memory
+/// there. Changes x17.
 void emitFrameAllocation(Arm64Emitter& emitter, int32_t size);
 /// Around a call when `framesCalls`.
 void enterCallFrame(Arm64Generator& generator);

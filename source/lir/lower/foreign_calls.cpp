@@ -226,9 +226,7 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
         lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
     branchOn(
         module, isNull(state, handle),
-        [&] {
-          failWithoutLibrary(state, call.library, call.node.location);
-        },
+        [&] { failWithoutLibrary(state, call.library, call.node.location); },
         [&] { failWithoutFunction(call); });
     lirUnreachable(module);
   });

@@ -76,9 +76,9 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
     if (function.library != id || function.tableSlot >= 0) continue;
     Id<LirNode> externalName = cStringGlobal(state, function.externalName);
     Id<LirNode> decorated = decoratedNameAddress(state, function);
-    Id<LirNode> address = callRuntimeFunction(
-        state, RuntimeFunction::LibrarySymbol,
-        {handle, cStringGlobal(state, library.name), externalName, decorated, flag(library.mayMiss())});
+    Id<LirNode> address = callRuntimeFunction(state, RuntimeFunction::LibrarySymbol,
+                                              {handle, cStringGlobal(state, library.name),
+                                               externalName, decorated, flag(library.mayMiss())});
     lirStore(module, Pointer, address, importSlotAddress(state, functionSlot(state, functionId)));
   }
 }
