@@ -237,6 +237,7 @@ bool mayHoldInterface(AccessState& state, Id<Type> type) {
     case TypeKind::List:
     case TypeKind::Array:
     case TypeKind::Nullable:
+    case TypeKind::Outcome:
     case TypeKind::Channel:
     case TypeKind::Pool: return mayHoldInterface(state, row.first);
     case TypeKind::Map: return mayHoldInterface(state, row.second);

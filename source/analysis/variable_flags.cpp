@@ -1,6 +1,7 @@
 #include "analysis/variable_flags.h"
 
 #include "model/builtins.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/side_column.h"
 
@@ -20,15 +21,7 @@ void findParents(FlagInferenceState& state) {
   const SyntaxTree& tree = state.context.tree;
   state.parents.growTo(tree.nodes.size(), {});
   for (Id<SyntaxNode> id : tree.nodes.ids()) {
-    const SyntaxNode& node = tree.nodes[id];
-    for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
-      if (child) state.parents[child] = id;
-    }
-    for (std::span<const Id<SyntaxNode>> list : {childList(tree, id), secondChildList(tree, id)}) {
-      for (Id<SyntaxNode> child : list) {
-        if (child) state.parents[child] = id;
-      }
-    }
+    forEachChild(tree, tree.nodes[id], [&](Id<SyntaxNode> child) { state.parents[child] = id; });
   }
 }
 

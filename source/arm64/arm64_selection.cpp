@@ -93,7 +93,7 @@ void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t d
   Arm64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   bool isSigned = isSignedDivision(node.kind);
-  bool isNeverNegative = !isSigned || node.code == 1;
+  bool isNeverNegative = !isSigned || hasNonNegativeDividend(node);
   bool isPower = std::has_single_bit(uint64_t(divisor));
   int place = placeOf(generator, id, x9);
   int dividend = extendedIn(generator, node.a, x11, isSigned);

@@ -43,10 +43,12 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
     if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
     code = platform::runProcess(words);
     if (code < 0) {
-      printErrorLine(*build.options.sink, build.pair == hostTargetPair()
-                                              ? joinTexts("cannot start ", path, "\n")
-                                              : joinTexts("this machine cannot run programs for ",
-                                                          targetText(build.pair), "\n"));
+      printErrorLine(*build.options.sink,
+                     build.pair == hostTargetPair()
+                         ? joinTexts("cannot start ", path, "\n")
+                         : joinTexts("this machine cannot run programs for ",
+                                     targetText(build.pair), "\n"));
+      code = -1;
     }
   }
   return code;

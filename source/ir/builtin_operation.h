@@ -77,7 +77,7 @@ enum class BuiltinOperation : uint8_t {
   ArrayGet,       // &array, int -> null(element) (owned)
   ArrayMin,       // &array -> element (owned)
   ArrayMax,       // &array -> element (owned)
-  Math,           // numbers -> number; `target` is the `BuiltinId` of the function
+  Math,           // numbers -> number; `target` is the `Builtin` of the function
   // Outcomes and nullables.
   OutcomeSuccess,    // payload* -> outcome (owned)
   OutcomeFailure,    // string* -> outcome (owned)

@@ -128,7 +128,7 @@ Id<Type> elementType(const FlowState& state, const TaskLoop& loop) {
   if (hasNodeFact(state.context.nodeInfo[loop.node], NodeFact::IndexedSource)) {
     source = nodeChildA(state.context, nodeChildA(state.context, source));
   }
-  ParallelSource kind = ParallelSource(loop.source);
+  ParallelSource kind = loop.source;
   if (kind == ParallelSource::Chunks || kind == ParallelSource::Groups) {
     source = nodeChildA(state.context, nodeChildA(state.context, source));
   }
@@ -139,7 +139,7 @@ Id<Type> elementType(const FlowState& state, const TaskLoop& loop) {
 void checkElement(FlowState& state, LoopReport& report, size_t position, int bit) {
   const FlowSummary& summary = state.summaries[report.target];
   Text name = nameOf(state, report.target);
-  ParallelSource source = ParallelSource(report.loop.source);
+  ParallelSource source = report.loop.source;
   bool isModified = (summary.modified & (identityBit(position) | reachBit(position))) != 0;
   if (isModified) {
     if (source == ParallelSource::Array) {

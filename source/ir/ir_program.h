@@ -26,6 +26,7 @@ struct IrInterface;
 struct IrImplementation;
 struct IrString;
 struct TaskLoop;
+enum class ParallelSource : uint8_t;
 
 /// A parameter, a variable or a temporary. Locals are mutable and belong to one function: the id
 /// indexes `IrFunction::locals`.
@@ -292,7 +293,7 @@ struct TaskLoop {
   std::vector<TaskArgument> arguments;  // of the call, the receiver first
   std::vector<Id<Type>> captureTypes;
   int32_t resultCapture = -1;  // capture that is the result list
-  int32_t source = 0;          // what is iterated: the source kind 1 to 6 of the checker
+  ParallelSource source{};     // what is iterated
 };
 
 /// The mid-level IR of a whole program.

@@ -9,6 +9,7 @@
 #include "ir/function_bodies.h"
 #include "ir/ir_functions.h"
 #include "ir/places.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -86,13 +87,7 @@ FreeVariables findFreeVariables(const LoweringState& state, Id<SyntaxNode> loop)
             found.variables.end()) {
       found.variables.push_back(info.local);
     }
-    for (Id<SyntaxNode> child : {syntax.childA, syntax.childB, syntax.childC}) {
-      if (child) pending.push_back(child);
-    }
-    for (std::span<const Id<SyntaxNode>> list :
-         {childList(state.context.tree, node), secondChildList(state.context.tree, node)}) {
-      pending.insert(pending.end(), list.begin(), list.end());
-    }
+    addChildren(state.context.tree, syntax, pending);
   }
   return found;
 }
@@ -333,7 +328,7 @@ IrValue lowerParallelLoop(LoweringState& state, Id<SyntaxNode> node) {
   SourceLocation location = syntaxOf(state, node).location;
   Id<Type> type = infoOf(state, node).type;
   Id<TaskLoop> loop = state.program.taskLoops.add(
-      {.function = state.function, .node = node, .source = infoOf(state, node).iteration});
+      {.function = state.function, .node = node, .source = sourceOf(state, node)});
   Id<TaskLoop> outer = std::exchange(state.taskLoop, loop);
   int32_t mark = statementMark(state);
   LoopSource source = openSource(state, node);

@@ -407,6 +407,10 @@ constexpr LirCompareCode mirroredCompare(LirCompareCode code) {
       UnsignedLess, UnsignedLessOrEqual};
   return codes[int(code)];
 }
+/// Whether a load or store concerns the header word of an object.
+constexpr bool isMarked(const LirNode& access) { return access.code != 0; }
+/// Whether a signed division or remainder divides no negative number.
+constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {
   return LirIntrinsicKind(node.code);
 }

@@ -189,7 +189,7 @@ void noteLoad(const AppendState& state, const AppendingLoop& found, const LirNod
   if (found.isText || kind == LirOpKind::StackSlot || kind == LirOpKind::SymbolAddress) return;
   // The library itself reads headers by ordinary loads.
   uses.readsHeaders |=
-      load.code != 0 || (place.offset >= ListLayout::count && place.offset <= ListLayout::data);
+      isMarked(load) || (place.offset >= ListLayout::count && place.offset <= ListLayout::data);
 }
 
 /// Whether the node is an append to the object, which it may name first.
@@ -234,7 +234,7 @@ AppendingLoop examineLoop(const AppendState& state, int index) {
         case LirOpKind::Call: continue;
         case LirOpKind::Load: noteLoad(state, found, node, uses); break;
         case LirOpKind::Store:
-          uses.refuse |= node.code != 0 || placeInObject(optimizer, node.b).base == found.object;
+          uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;
           break;
         case LirOpKind::Copy:
         case LirOpKind::Fill:

@@ -350,7 +350,7 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   if (!isIntConstant(optimizer, node.b)) return false;
   int64_t value = signedConstant(optimizer, node.b);
   bool isRemainder = a.kind == LirOpKind::UnsignedRemainder ||
-                     (a.kind == LirOpKind::SignedRemainder && a.code == 1);
+                     (a.kind == LirOpKind::SignedRemainder && hasNonNegativeDividend(a));
   if (isZeroB && isRemainder && isIntConstant(optimizer, a.b) &&
       signedConstant(optimizer, a.b) > 0 &&
       (code == LirCompareCode::SignedLess || code == LirCompareCode::SignedGreaterOrEqual)) {

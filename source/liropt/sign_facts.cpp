@@ -95,7 +95,7 @@ bool anyEntryCompare(const FactState& state, int block, Test test) {
 
 bool changesHeaders(const FactState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
-  return node.kind == LirOpKind::Store ? node.code != 0 : mayWriteMemory(state.optimizer, id);
+  return node.kind == LirOpKind::Store ? isMarked(node) : mayWriteMemory(state.optimizer, id);
 }
 
 /// Numbers the states that the header words of objects go through. Where different ones meet, a
@@ -136,7 +136,7 @@ void numberMemory(FactState& state) {
     int left = writes[size_t(block)];
     for (Id<LirNode> id : nodesAt(block)) {
       const LirNode& node = state.at(id);
-      if (node.kind == LirOpKind::Load && node.code != 0) state.memoryVersion.add(id, version);
+      if (node.kind == LirOpKind::Load && isMarked(node)) state.memoryVersion.add(id, version);
       if (changesHeaders(state, id)) version = --left == 0 ? size + block : next++;
     }
   }
@@ -297,7 +297,7 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
     case LirOpKind::Load: {
       // The count of a list or string.
       const LirNode& address = state.at(node.a);
-      return node.code != 0 && node.type == LirValueType::Int64 &&
+      return isMarked(node) && node.type == LirValueType::Int64 &&
              address.kind == LirOpKind::Offset &&
              isConstant(state.optimizer, address.b, ListLayout::count);
     }
@@ -316,7 +316,8 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
     case LirOpKind::UnsignedDivide: return isPositive(node.b) && state.number(node.b) > 1;
     case LirOpKind::SignedRemainder:
     case LirOpKind::SignedDivide:
-      return isPositive(node.b) && (node.code == 1 || isNonNegative(state, node.a, depth));
+      return isPositive(node.b) &&
+             (hasNonNegativeDividend(node) || isNonNegative(state, node.a, depth));
     case LirOpKind::Phi: return isNonNegativePhi(state, value, depth);
     default: return false;
   }
@@ -441,7 +442,7 @@ bool applySignFacts(LirOptimizer& optimizer) {
     for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
       optimizer.mark[id] = state.firstMark + block;
       const LirNode& node = nodeAt(optimizer, id);
-      if (isSignedDivision(node.kind) && node.code == 0 && state.isNumber(node.b) &&
+      if (isSignedDivision(node.kind) && !hasNonNegativeDividend(node) && state.isNumber(node.b) &&
           state.number(node.b) > 0) {
         divisions.push_back(id);
       }

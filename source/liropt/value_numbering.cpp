@@ -121,7 +121,7 @@ bool numberValues(LirOptimizer& optimizer) {
 
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   bool isStore = node.kind == LirOpKind::Store;
-  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, node.code != 0};
+  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {

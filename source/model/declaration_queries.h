@@ -64,17 +64,22 @@ bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
 /// Whether the code holds "self", a nested body, "emit" or the test of an event.
 bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node);
 
-/// Puts the children of a node behind what a walk has still to visit.
-inline void addChildren(const SyntaxTree& tree, const SyntaxNode& node,
-                        std::vector<Id<SyntaxNode>>& work) {
+template <typename Visit>
+void forEachChild(const SyntaxTree& tree, const SyntaxNode& node, Visit visit) {
   for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
-    if (child) work.push_back(child);
+    if (child) visit(child);
   }
   for (Run<Id<SyntaxNode>> list : {node.list, node.secondList}) {
     for (Id<SyntaxNode> child : tree.childIndexes[list]) {
-      if (child) work.push_back(child);
+      if (child) visit(child);
     }
   }
+}
+
+/// Puts the children of a node behind what a walk has still to visit.
+inline void addChildren(const SyntaxTree& tree, const SyntaxNode& node,
+                        std::vector<Id<SyntaxNode>>& work) {
+  forEachChild(tree, node, [&](Id<SyntaxNode> child) { work.push_back(child); });
 }
 
 /// Whether `matches` holds for any node below and including the given one.

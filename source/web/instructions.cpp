@@ -116,9 +116,9 @@ WasmOp arithmeticOp(const LirNode& node) {
     case LirOpKind::Add: return I32Add;
     case LirOpKind::Subtract: return I32Subtract;
     case LirOpKind::Multiply: return I32Add + 2;
-    case LirOpKind::SignedDivide: return I32Add + (node.code == 1 ? 4 : 3);
+    case LirOpKind::SignedDivide: return I32Add + (hasNonNegativeDividend(node) ? 4 : 3);
     case LirOpKind::UnsignedDivide: return I32Add + 4;
-    case LirOpKind::SignedRemainder: return I32Add + (node.code == 1 ? 6 : 5);
+    case LirOpKind::SignedRemainder: return I32Add + (hasNonNegativeDividend(node) ? 6 : 5);
     case LirOpKind::UnsignedRemainder: return I32Add + 6;
     case LirOpKind::And: return I32And;
     case LirOpKind::Or: return I32And + 1;

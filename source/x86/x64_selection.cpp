@@ -75,7 +75,7 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
   const LirNode& node = generator.at(id);
   bool isSigned = isSignedDivision(node.kind);
   loadExtended(generator, rcx, node.a, isSigned);
-  emitConstantDivision(generator, divisor, !isSigned || node.code == 1);
+  emitConstantDivision(generator, divisor, !isSigned || hasNonNegativeDividend(node));
   if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
   if (fitsInt32(divisor)) {
     emitImulImm(emitter, rdx, rdx, int32_t(divisor));

@@ -300,7 +300,7 @@ void selectWideDivision(X86Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   Division division = divisionOf(generator, node);
-  bool isNeverNegative = division.isSigned && node.code == 1;
+  bool isNeverNegative = division.isSigned && hasNonNegativeDividend(node);
   if (division.power >= 0) {
     loadPair(generator, node.a);
     emitShiftingDivision(generator, division, isNeverNegative);

@@ -75,6 +75,9 @@ Holder(Shape, Owner):
             return shape
         return shape
 
+    wrapped(shape=Shape) -> outcome(Shape):
+        return success(shape)
+
 Pairs:
     made(shape=Shape) -> (int, Shape):
         return (1, shape)
@@ -150,6 +153,8 @@ Main:
         holder.shape = holder.first()  # error: this value cannot go into a field of Holder
         holder.shape = holder.chosen(Early(), true)
         holder.shape = holder.chosen(Late(), true)  # error: this value cannot go into a field of Holder
+        wrapped = holder.wrapped(Late())
+        holder.shape = wrapped.value()  # error: this value cannot go into a field of Holder
         holder.tagged(Early())
         holder.tagged(Late())  # error: this value cannot go into a field of Holder
         holder.replaced(Early(), Late())  # error: this value cannot go into a field of Holder

@@ -14,6 +14,7 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -40,13 +41,36 @@ Id<IrFunction> ownFunction(const CodegenState& state, Id<Type> type,
   return record ? state.program.records[record].*purpose : Id<IrFunction>{};
 }
 
-Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
-  return lirNewNode(state.module, LirOpKind::ZeroExtend, Int64, truthValue);
+bool leadsToObject(const CompilationContext& context, Id<Type> type) {
+  switch (typeKindOf(context, type)) {
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Registration:
+    case TypeKind::Weak: return true;
+    default:
+      return anyPart(context, type, [&](Id<Type> part) { return leadsToObject(context, part); });
+  }
 }
 
-Id<LirNode> equalStrings(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
-  return callRuntimeFunction(state, RuntimeFunction::StringEquals,
-                             {loadPointer(state, a), loadPointer(state, b)});
+/// Whether the function that a record in the type has for the purpose could change the container
+/// of the value: it gets there through an object.
+bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRecord::*purpose) {
+  Id<Type> record = isBoxedRecordType(state, type) ? structTypeOf(state.context, type) : type;
+  if (ownFunction(state, record, purpose)) return leadsToObject(state.context, type);
+  return anyPart(state.context, record,
+                 [&](Id<Type> part) { return mayChangeContainer(state, part, purpose); });
+}
+
+/// A copy of the value at the address, to be ended with `releaseValueAt`.
+Id<LirNode> holdValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  Id<LirNode> held = newValueSlot(state, type);
+  copyValue(state, held, address, type);
+  retainValueAt(state, type, held);
+  return held;
+}
+
+Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
+  return lirNewNode(state.module, LirOpKind::ZeroExtend, Int64, truthValue);
 }
 
 // --- Equality ---
@@ -94,24 +118,6 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
       module.currentBlock = both;
       returnTruth(equalValues(state, row.first, nullablePayloadAddress(state, type, a),
                               nullablePayloadAddress(state, type, b)));
-      break;
-    }
-    case TypeKind::Outcome: {
-      Id<LirNode> succeededA = loadFlag(state, a);
-      Id<LirNode> succeededB = loadFlag(state, b);
-      continueWhen(lirIntCompare(module, LirCompareCode::Equal, succeededA, succeededB));
-      Id<LirBlock> values = lirNewBlock(module);
-      Id<LirBlock> texts = lirNewBlock(module);
-      lirCondBranch(module, succeededA, values, texts);
-      module.currentBlock = texts;
-      int64_t errorOffset = resultErrorOffset(state, type);
-      returnTruth(equalStrings(state, lirAddOffset(module, a, errorOffset),
-                               lirAddOffset(module, b, errorOffset)));
-      module.currentBlock = values;
-      int64_t valueOffset = resultValueAlignment(state, type);
-      returnTruth(equalValues(state, resultValueType(state, type),
-                              lirAddOffset(module, a, valueOffset),
-                              lirAddOffset(module, b, valueOffset)));
       break;
     }
     default: lirReturn(module, constInt64(state, 0));
@@ -206,12 +212,7 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     // A function that changes its receiver works on a value of its own.
     Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
     bool needsCopy = method && context.functions[method].writesReceiver;
-    Id<LirNode> value = address;
-    if (needsCopy) {
-      value = newValueSlot(state, type);
-      copyValue(state, value, address, type);
-      retainValueAt(state, type, value);
-    }
+    Id<LirNode> value = needsCopy ? holdValue(state, type, address) : address;
     Id<LirNode> text = callIrFunction(state, toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
     callRuntimeFunction(state, RuntimeFunction::Release, {text});
@@ -435,8 +436,8 @@ Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type) {
     switch (typeKindOf(state.context, type)) {
       case TypeKind::Struct:
       case TypeKind::Array:
-      case TypeKind::Nullable:
-      case TypeKind::Outcome: return writeEqualityBody(state, type);
+      case TypeKind::Nullable: return writeEqualityBody(state, type);
+      case TypeKind::Outcome:
       case TypeKind::Invalid:
       case TypeKind::Nothing:
       case TypeKind::Null:
@@ -474,6 +475,29 @@ Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
       return appendValueText(state, type, builder, address);
     }
     writeAggregateText(state, type, builder, address);
+  });
+}
+
+Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type) {
+  Id<LirFunction> equals = getEqualityHelper(state, type);
+  if (!mayChangeContainer(state, type, &IrRecord::equals)) return equals;
+  return getTypeHelper(state, elementEqualsPrefix, type, {Pointer, Pointer}, Int64, [&] {
+    Id<LirNode> a = holdValue(state, type, lirParam(state.module, 0, Pointer));
+    Id<LirNode> b = holdValue(state, type, lirParam(state.module, 1, Pointer));
+    Id<LirNode> result = lirCallFunction(state.module, equals, {a, b});
+    releaseValueAt(state, type, a);
+    releaseValueAt(state, type, b);
+    lirReturn(state.module, result);
+  });
+}
+
+Id<LirFunction> getElementTextHelper(CodegenState& state, Id<Type> type) {
+  Id<LirFunction> text = getTextHelper(state, type);
+  if (!mayChangeContainer(state, type, &IrRecord::toText)) return text;
+  return getTypeHelper(state, elementTextPrefix, type, {Pointer, Pointer}, None, [&] {
+    Id<LirNode> value = holdValue(state, type, lirParam(state.module, 1, Pointer));
+    lirCallFunction(state.module, text, {lirParam(state.module, 0, Pointer), value});
+    releaseValueAt(state, type, value);
   });
 }
 
