@@ -10,6 +10,7 @@ foreign Files("kernel32", text="utf16"):
     console_mode(handle=word, result=word) -> i32 = "GetConsoleMode"
     read_console(handle=word, units=word, count=u32, got=word, control=word) -> i32 = "ReadConsoleW"
     delete(path=string) -> i32 = "DeleteFileW"
+    set_attributes(path=string, attributes=u32) -> i32 = "SetFileAttributesW"
     move(path=string, target=string, flags=u32) -> i32 = "MoveFileExW"
     copy(path=string, target=string, progress=word, data=word, cancel=word, flags=u32) -> i32 = "CopyFileExW"
     create_directory(path=string, security=word) -> i32 = "CreateDirectoryW"
@@ -25,7 +26,9 @@ foreign Files("kernel32", text="utf16"):
     exit_code(process=word, result=word) -> i32 = "GetExitCodeProcess"
 
 FileAttribute:
+    read_only = 1
     directory = 0x10
+    normal = 0x80
     link = 0x400
 
 extend RuntimeServices:
@@ -55,8 +58,12 @@ extend RuntimeServices:
         return 0 if done != 0 else self.system_reason()
 
     # A path as the system takes it at any length: it refuses those that are longer than 247 or 259
-    # characters, unless they are complete and have a mark in front.
+    # characters, unless they are complete and have a mark in front. Behind such a mark it knows only "\".
     any_path(path=string) -> string:
+        if path.starts_with("\\\\?\\"):
+            marked = path
+            marked.replace("/", "\\")
+            return marked
         limit = 248
         buffer = Runtime.rt_memory_alloc(limit * 2)
         size = int(Files.full_path(path, u32(limit), buffer, 0))
@@ -68,7 +75,7 @@ extend RuntimeServices:
             full = Runtime.rt_string_from_c_wide(buffer, true).or_default(path)
             if not full.starts_with("\\\\"):
                 result = "\\\\?\\" + full
-            elif not full.starts_with("\\\\?\\") and not full.starts_with("\\\\.\\"):
+            elif not full.starts_with("\\\\.\\"):
                 result = "\\\\?\\UNC" + full.slice(1, length(full))
         Runtime.rt_memory_free(buffer)
         return result
@@ -140,13 +147,40 @@ extend RuntimeServices:
         return self.file_close(handle) if handle >= 0 else handle
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
+        return self.remove_entry(path, false)
+
+    directory_remove(path=string) -> int:
+        return self.remove_entry(path, true)
+
+    remove_entry(path=string, is_directory=bool) -> int:
+        if not self.is_path(path):
+            return Reason.invalid_name
+        result = self.try_removal(path, is_directory)
+        attributes = self.make_writable(path) if result == Reason.refused else 0
+        if attributes != 0:
+            result = self.try_removal(path, is_directory)
+            self.restore_attributes(path, attributes, result)
+        return result
+
+    try_removal(path=string, is_directory=bool) -> int:
+        name = self.any_path(path)
+        return self.result_code(Files.remove_directory(name) if is_directory else Files.delete(name))
+
+    # A mark as read-only keeps an entry from being deleted or replaced here, and nowhere else. Gives the
+    # attributes from before, or 0 when there was no such mark.
+    make_writable(path=string) -> int:
+        attributes = self.attributes_of(path)
+        if attributes < 0 or attributes & FileAttribute.read_only == 0:
+            return 0
+        Files.set_attributes(self.any_path(path), u32(attributes & ~FileAttribute.read_only | FileAttribute.normal))
+        return attributes
+
+    restore_attributes(path=string, attributes=int, result=int):
+        if result != 0:
+            Files.set_attributes(self.any_path(path), u32(attributes))
 
     directory_create(path=string) -> int:
         return self.result_code(Files.create_directory(self.any_path(path), 0)) if self.is_path(path) else Reason.invalid_name
-
-    directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
 
     # The system could bring files to another volume, but no directories. Both are copied beside the
     # target, then take its place, and only then are deleted.
@@ -348,10 +382,11 @@ extend RuntimeServices:
 
     process_run(words=string) -> int:
         Runtime.flush_output()
-        program = words.split("\0")[0]
-        if program == "":
+        parts = words.split("\0")
+        parts.pop()
+        if parts[0] == "":
             return Reason.missing
-        if self.is_batch_file(program):
+        if self.is_batch_file(parts[0]):
             return Reason.no_program
         # The first word of the record is its size; behind it stands what the system tells back.
         size = 104 if Runtime.pointer_size() == 8 else 68
@@ -359,7 +394,7 @@ extend RuntimeServices:
         Memory.fill_memory(start, 0, size + 24)
         Memory.store_32(start, size)
         result = 0
-        if Files.start_program(0, Runtime.command_line(words), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
+        if Files.start_program(0, Runtime.program_line(parts), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
             process = Runtime.load_pointer(start + size)
             Kernel.wait_for(process, 0xffffffff)
             Files.exit_code(process, start)
