@@ -1,5 +1,6 @@
 #include "ir/conditions.h"
 
+#include "ir/analysis_state.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
 #include "ir/places.h"
@@ -278,7 +279,8 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
           : lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
   needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
-  IrValue container = lowerExpression(state, syntax.childB, true);
+  IrValue container =
+      lowerExpression(state, syntax.childB, !containsStructType(state.context, containerType));
   unpinTemporariesTo(state, mark);
   Id<IrLocal> operand = container.local;
   BuiltinOperation operation = BuiltinOperation::MapHas;

@@ -1,5 +1,6 @@
 #include "ir/expressions.h"
 
+#include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/conditions.h"
 #include "ir/conversions.h"
@@ -404,11 +405,14 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
 }
 
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  // The functions that compare records may replace a borrowed operand.
+  bool mayBorrow = !containsStructType(state.context, infoOf(state, syntax.childA).type);
   int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  IrValue left =
+      lowerExpression(state, syntax.childA, mayBorrow && isSideEffectFree(state, syntax.childB));
   left = keepWhile(state, left, {&syntax.childB, 1}, syntax.location);
   pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
+  IrValue right = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   return {left, right};
 }
