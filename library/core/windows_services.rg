@@ -7,6 +7,7 @@ foreign Files("kernel32", text="utf16"):
     read(handle=word, address=word, size=u32, got=word, overlapped=word) -> i32 = "ReadFile"
     information(path=string, level=i32, result=word) -> i32 = "GetFileAttributesExW"
     handle_information(handle=word, result=word) -> i32 = "GetFileInformationByHandle"
+    set_times(handle=word, created=word, used=word, written=word) -> i32 = "SetFileTime"
     console_mode(handle=word, result=word) -> i32 = "GetConsoleMode"
     read_console(handle=word, units=word, count=u32, got=word, control=word) -> i32 = "ReadConsoleW"
     delete(path=string) -> i32 = "DeleteFileW"
@@ -24,6 +25,7 @@ foreign Files("kernel32", text="utf16"):
     variable(name=string, buffer=word, size=u32) -> u32 = "GetEnvironmentVariableW"
     start_program(path=word, line=string, process_security=word, thread_security=word, inherit=i32, flags=u32, environment=word, directory=word, start=word, result=word) -> i32 = "CreateProcessW"
     exit_code(process=word, result=word) -> i32 = "GetExitCodeProcess"
+    ignore_interrupts(handler=word, ignore=i32) -> i32 = "SetConsoleCtrlHandler"
 
 FileAttribute:
     read_only = 1
@@ -240,7 +242,18 @@ extend RuntimeServices:
             if result == 0:
                 plain = self.plain_name(name)
                 result = self.copy_tree(f"{path}/{plain}", f"{target}/{plain}")
+        self.copy_time(path, target)
         return result
+
+    # The target was written last when the other one was. For files the system sees to that.
+    copy_time(path=string, target=string):
+        status = Runtime.rt_memory_alloc(40)
+        directory = Files.open(self.any_path(target), u32(0x100), 7, 0, 3, u32(0x2000000), 0)
+        if directory != -1:
+            if Files.information(self.any_path(path), 0, status) != 0:
+                Files.set_times(directory, 0, 0, status + 20)
+            Kernel.close(directory)
+        Runtime.rt_memory_free(status)
 
     # Those of a link itself, or why there are none.
     attributes_of(path=string) -> int:
@@ -396,11 +409,15 @@ extend RuntimeServices:
         result = 0
         if Files.start_program(0, Runtime.program_line(parts), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
             process = Runtime.load_pointer(start + size)
+            Files.ignore_interrupts(0, 1)  # Ctrl-C is for the program that runs
             Kernel.wait_for(process, 0xffffffff)
+            Files.ignore_interrupts(0, 0)
             Files.exit_code(process, start)
             result = Memory.load_u32(start)
             Kernel.close(process)
             Kernel.close(Runtime.load_pointer(start + size + Runtime.pointer_size()))
+            if result == 0xc000013a:
+                Runtime.end_process(result)  # it has ended the program, and is for this one as well
         else:
             result = self.system_reason()
         Runtime.rt_memory_free(start)
