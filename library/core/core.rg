@@ -227,6 +227,8 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    known_sines = 2344
+    known_values = 2352
     lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.
@@ -271,6 +273,7 @@ ThreadBlock:
     threads_lock = 2064
     thread_limit = 2072
     processors = 2080
+    endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
     stand_in = 2088
@@ -286,6 +289,7 @@ ThreadBlock:
 
     open_lines = 2288  # two text builders of the first block, for the log
     asset_manager = 2336
+    page_turn_end = 2368
 
     # For libraries.
     library_user = 2192

@@ -56,13 +56,15 @@ void addUseChainNotes(CallGraphState& state, Id<Diagnostic> error, int32_t item)
   }
 }
 
-void reportFunctionUse(CallGraphState& state, Id<Function> function, std::string message) {
+Id<Diagnostic> reportFunctionUse(CallGraphState& state, Id<Function> function,
+                                 std::string message) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
   Id<Diagnostic> error =
       reportError(diagnostics, state.context.functions[function].location, std::move(message));
   addUseChainNotes(state, error, function.index);
   addNote(diagnostics, error,
           "other tasks would run while its caller is in the middle of something");
+  return error;
 }
 
 /// Whether the record may be reported: its text is here and it is none of the library.
@@ -73,9 +75,12 @@ bool isReportable(const CallGraphState& state, Id<Function> function) {
 
 void reportMarkedFunction(CallGraphState& state, Id<Function> function) {
   if (!isReportable(state, function)) return;
-  reportFunctionUse(state, function,
-                    joinTexts(qualifiedFunctionName(state.context, function),
-                              " is called by the host page and must not wait"));
+  Id<Diagnostic> error =
+      reportFunctionUse(state, function,
+                        joinTexts(qualifiedFunctionName(state.context, function),
+                                  " is called by the host page and must not wait"));
+  addNote(state.context.diagnostics, error,
+          "put what waits into a 'start:' block, which runs as a task of its own");
 }
 
 void checkParallelLoops(CallGraphState& state) {

@@ -116,6 +116,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ListGetBorrowed, {"rt_list_get_borrowed", {Object, Int64, Address}, Int8}},
     {F::ListClear, {"rt_list_clear", {Object}}},
     {F::ListSort, {"rt_list_sort", {Object}}},
+    {F::ListSortFloats, {"rt_list_sort_floats", {Object}}},
+    {F::ListSortTexts, {"rt_list_sort_texts", {Object}}},
     {F::ListReverse, {"rt_list_reverse", {Object}}},
     {F::ListContains, {"rt_list_contains", {Object, Address}, Int8}},
     {F::ListExtreme, {"rt_list_extreme", {Object, Int8, Address, Location}}},
