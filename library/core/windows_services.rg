@@ -208,13 +208,19 @@ extend RuntimeServices:
         if replace and is_directory != replaces_directory and self.attributes_of(path) >= 0 and self.attributes_of(target) >= 0:
             return Reason.exists
         result = self.rename_entry(path, target, replace)
-        if result != Reason.refused or not replaces_directory:
+        if result != Reason.refused or not replace:
             return result
-        result = self.directory_remove(target)
-        if result == 0:
-            result = self.rename_entry(path, target, false)
-            if result != 0:
-                self.directory_create(target)
+        if replaces_directory:
+            result = self.directory_remove(target)
+            if result == 0:
+                result = self.rename_entry(path, target, false)
+                if result != 0:
+                    self.directory_create(target)
+            return result
+        attributes = self.make_writable(target)
+        if attributes != 0:
+            result = self.rename_entry(path, target, replace)
+            self.restore_attributes(target, attributes, result)
         return result
 
     rename_entry(path=string, target=string, replace=bool) -> int:
