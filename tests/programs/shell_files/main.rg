@@ -45,6 +45,6 @@ Main:
         command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken && chmod 711 a/b && touch -d 2001-01-01 a/b a/b/f"
         print(Process.run("sh", ["-c", command, "sh", tree]).value())
         print(Files.move(tree, other).value(), Files.is_directory(tree), Files.list(other).value(), Files.list(other + "/a/b").value())
-        print(Process.run("sh", ["-c", "cd \"$1/a\" && test -x b/f && readlink b/l broken && stat -c '%a %y' b | cut -c 1-14", "sh", other]).value())
+        print(Process.run("sh", ["-c", "cd \"$1/a\" && test -x b/f && readlink b/l broken && find b -maxdepth 0 -printf '%m %TY-%Tm-%Td\\n'", "sh", other]).value())
         print(Files.changed(other + "/a/b/f").value() == Files.changed(other + "/a/b").value())
         print(Files.move(other, tree, true).value(), Files.is_directory(other), Files.delete_tree(tree).value())
