@@ -19,7 +19,7 @@ Runtime:
 RuntimeServices:
     pass
 
-# Why a service failed, as its result. The module `files` knows the first five by the same names.
+# Why a service failed, as its result. The module `files` knows most of them by the same names.
 Reason:
     missing = -1
     exists = -2
@@ -28,6 +28,9 @@ Reason:
     invalid_name = -5
     other = -7
     unavailable = -8
+    no_space = -9
+    too_many_files = -10
+    no_program = -11
     other_volume = -18
 
 # What a socket says in place of a result.

@@ -6,14 +6,20 @@ extend Runtime:
         match -result:
             case 2, 20:
                 return Reason.missing
-            case 17:
+            case 17, 21:
                 return Reason.exists
             case 1, 13, 16, 26, 30:
                 return Reason.refused
             case 39:
                 return Reason.not_empty
-            case 22, 36, 84:
+            case 7, 22, 36, 84:
                 return Reason.invalid_name
+            case 27, 28, 122:
+                return Reason.no_space
+            case 23, 24:
+                return Reason.too_many_files
+            case 8:
+                return Reason.no_program
             case _:
                 return Reason.other
 
@@ -144,6 +150,10 @@ extend RuntimeServices:
         while size == -4:
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
+
+    # 0 when all was written, or why not.
+    write_file(handle=int, address=int, size=int) -> int:
+        return Runtime.service_result(Runtime.write_all(handle, address, size))
 
     file_create(path=string) -> int:
         if not self.is_path(path):

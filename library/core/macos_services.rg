@@ -50,17 +50,26 @@ else:
 extend RuntimeServices:
     # Why the last call of the system failed.
     system_reason() -> int:
-        match Runtime.error_number():
+        return self.failure_reason(Runtime.error_number())
+
+    failure_reason(error=int) -> int:
+        match error:
             case 2, 20:
                 return Reason.missing
-            case 17:
+            case 17, 21:
                 return Reason.exists
             case 1, 13, 16, 26, 30:
                 return Reason.refused
             case 66:
                 return Reason.not_empty
-            case 22, 63, 92:
+            case 7, 22, 63, 92:
                 return Reason.invalid_name
+            case 27, 28, 69:
+                return Reason.no_space
+            case 23, 24:
+                return Reason.too_many_files
+            case 8, 85, 86:
+                return Reason.no_program
             case _:
                 return Reason.other
 
@@ -92,6 +101,10 @@ extend RuntimeServices:
         while size < 0 and Runtime.error_number() == 4:
             size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
+
+    # 0 when all was written, or why not.
+    write_file(handle=int, address=int, size=int) -> int:
+        return 0 if Runtime.write_bytes(handle, address, size) else self.system_reason()
 
     file_create(path=string) -> int:
         if not self.is_path(path):
@@ -199,7 +212,7 @@ extend RuntimeServices:
         parts = words.split("\0")
         parts.pop()
         if length(parts) == 0 or length(parts[0]) == 0:
-            return -1
+            return Reason.missing
         arguments = self.word_addresses(parts)
         # The program gets the standard streams, and nothing else that is open here.
         place = Runtime.rt_memory_alloc(24)
@@ -210,10 +223,10 @@ extend RuntimeServices:
         Files.set_flags(attributes, 0x4000)
         for i in range(3):
             Files.pass_on(actions, i32(i))
-        result = -1
         started = Files.start_program(place, parts[0], actions, attributes, arguments, Memory.load_i64(Files.environment()))
         Files.end_actions(actions)
         Files.end_attributes(attributes)
+        result = self.failure_reason(int(started))
         if started == 0:
             process = i32(Memory.load_i32(place))
             while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:

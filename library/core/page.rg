@@ -157,6 +157,10 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         return Reason.unavailable
 
+    write_file(handle=int, address=int, size=int) -> int:
+        Page.write(handle, address, size)
+        return 0
+
     file_create(path=string) -> int:
         return Reason.unavailable
 
@@ -191,7 +195,7 @@ extend RuntimeServices:
         return null
 
     process_run(words=string) -> int:
-        return -1
+        return Reason.unavailable
 
     random_bytes(bytes=[u8]) -> bool:
         Page.random(Machine.list_data(bytes), length(bytes))

@@ -41,7 +41,8 @@ extend RuntimeServices:
             return size
         if handle == 2:
             Runtime.flush_output()
-        return size if Runtime.write_bytes(handle, address, size) else Reason.other
+        code = self.write_file(handle, address, size)
+        return size if code == 0 else code
 
     # Bytes that come from outside, as a text.
     text_of_bytes(bytes=[u8]) -> string:
