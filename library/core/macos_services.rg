@@ -81,7 +81,10 @@ extend RuntimeServices:
             return Reason.invalid_name
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
-        return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        handle = self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        if handle >= 0:
+            Runtime.control_handle(handle, 73, 1)  # a pipe that nobody reads any more ends no program
+        return handle
 
     # A file opened as a stream of the C library would open it, which keeps what is there.
     open_as(path=string, mode=string) -> int:
@@ -98,7 +101,10 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         count = min(limit, 0x40000000)
         size = Files.read(i32(handle), address, count)
-        while size < 0 and Runtime.error_number() == 4:
+        while size < 0 and (Runtime.error_number() == 4 or Runtime.error_number() == 35):
+            # Another program that has the same handle may have told it not to wait.
+            if Runtime.error_number() == 35:
+                Runtime.sleep_thread(1000)
             size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
 

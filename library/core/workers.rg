@@ -106,8 +106,7 @@ extend Runtime:
                 self.begin_shared_loop(message)
                 return
             case MessageKind.put_back:
-                self.start_channel_job(message)
-                return
+                self.take_back(message)
             case MessageKind.release:
                 if Memory.load_i64(message + Message.place) != 0:
                     self.queue_at_home(message)

@@ -75,10 +75,11 @@ Files:
         handle = Services.file_open(path, 0)
         if handle < 0:
             return handle
-        limit = max(Services.path_information(path, 1), 0) + 1
-        size = Services.file_read(handle, bytes, limit)
+        expected = max(Services.path_information(path, 1), 0)
+        size = 1
         while size > 0:
-            size = Services.file_read(handle, bytes, 65536)
+            rest = expected - length(bytes) + 1  # one more, to see the end
+            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
         Services.file_close(handle)
         return size
 

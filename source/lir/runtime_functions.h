@@ -119,6 +119,8 @@ enum class RuntimeFunction : uint16_t {
   ListGetBorrowed,
   ListClear,
   ListSort,
+  ListSortFloats,
+  ListSortTexts,
   ListReverse,
   ListContains,
   ListExtreme,

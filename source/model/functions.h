@@ -35,9 +35,10 @@ struct Function {
   bool isEvent = false;
   bool isAddedByExtension = false;  // written in an extension block of `module`
   bool mayLackBody = false;         // its body is in a cached unit
-  // Functions whose body is left out because a cached unit has the code:
+  // What the body holds, also when a cached unit has the code:
   bool usesNoReceiver = false;     // the body does without "self"
-  bool hasNestedBody = false;      // the body holds a "start:" or "on" block, or "&self"
+  bool hasNestedBody = false;      // a "start:" or "on" block, or "&self"
+  bool startsTasks = false;        // a "start"
   Id<Module> module{};             // the module of the extension that wrote or completed it
   int32_t extensionPosition = -1;  // that block's index among its module's items
 
@@ -62,7 +63,6 @@ struct Function {
   bool leaksReceiverDirectly = false;
   bool maySuspend = false;   // reaches a construct that lets other tasks run
   bool runsTasks = false;    // the same as `checkIr` sees it; only for units that are kept
-  bool startsTasks = false;  // of a function whose body is in a cached unit
 };
 
 struct Parameter {

@@ -228,13 +228,15 @@ sockaddr_in socketAddress(uint32_t address, uint16_t port) {
 
 bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
-int64_t connectionFailure(int error) {
+int64_t socketFailure(int error) {
   switch (error) {
     case EINPROGRESS:
     case EALREADY: return wouldBlock;
     case ECONNREFUSED: return refused;
     case ENETUNREACH:
     case EHOSTUNREACH: return unreachable;
+    case EMFILE:
+    case ENFILE: return tooMany;
     default: return wouldWait(error) ? wouldBlock : failed;
   }
 }
@@ -710,7 +712,17 @@ bool writeHandle(int handle, const void* from, size_t length) {
 }
 
 FileCode writeFile(int handle, const void* from, size_t length) {
-  return writeHandle(handle, from, length) ? FileCode::Ok : fileCodeOf(errno);
+  sigset_t brokenPipe, before;
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+  int error = writeHandle(handle, from, length) ? 0 : errno;
+  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) {
+    timespec none{};
+    sigtimedwait(&brokenPipe, nullptr, &none);
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return fileCodeOf(error);
 }
 
 // Clocks, random bytes
@@ -749,7 +761,10 @@ bool randomBytes(void* to, size_t length) {
 
 // Sockets
 
-int newTcpSocket() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+int newTcpSocket() {
+  int made = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  return made >= 0 ? made : int(socketFailure(errno));
+}
 
 int listenTcp(uint32_t address, uint16_t port) {
   int listener = newTcpSocket();
@@ -768,7 +783,7 @@ int listenTcp(uint32_t address, uint16_t port) {
 int64_t connectTcp(int socket, uint32_t address, uint16_t port) {
   sockaddr_in remote = socketAddress(address, port);
   bool isDone = connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0;
-  return isDone ? 0 : connectionFailure(errno);
+  return isDone ? 0 : socketFailure(errno);
 }
 
 int64_t connectionState(int socket) {
@@ -777,14 +792,14 @@ int64_t connectionState(int socket) {
   sockaddr_in remote{};
   socklen_t remoteSize = sizeof remote;
   if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0) return failed;
-  if (error != 0) return connectionFailure(error);
+  if (error != 0) return socketFailure(error);
   return getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0 ? 0 : failed;
 }
 
 int64_t acceptTcp(int socket) {
   int connection = accept4(socket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
   if (connection >= 0) return connection;
-  return wouldWait(errno) || errno == ECONNABORTED ? wouldBlock : failed;
+  return errno == ECONNABORTED ? wouldBlock : socketFailure(errno);
 }
 
 int64_t receiveBytes(int socket, void* to, size_t length) {

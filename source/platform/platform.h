@@ -131,6 +131,7 @@ bool closeFile(int handle);
 int64_t fileSize(int handle);                                   // -1 on failure
 int64_t readHandle(int handle, void* to, size_t length);        // 0 at the end, -1 on failure
 bool writeHandle(int handle, const void* from, size_t length);  // all or false
+/// A pipe without a reader is a failure, also after `endOnBrokenPipe`.
 FileCode writeFile(int handle, const void* from, size_t length);
 
 // Clocks, random bytes
@@ -146,6 +147,7 @@ constexpr int64_t failed = -1;
 constexpr int64_t wouldBlock = -2;
 constexpr int64_t refused = -3;      // nobody listens there
 constexpr int64_t unreachable = -4;  // no way leads there
+constexpr int64_t tooMany = -5;      // open files
 
 struct SocketWait {
   int socket = -1;
@@ -155,12 +157,12 @@ struct SocketWait {
 
 int listenTcp(uint32_t address,
               uint16_t port);  // -1 on failure; the address as a.b.c.d = 0xaabbccdd
-int newTcpSocket();            // -1 on failure
-/// 0 or one of the four numbers above.
+int newTcpSocket();            // or failed, tooMany
+/// 0 or one of the five numbers above.
 int64_t connectTcp(int socket, uint32_t address, uint16_t port);
 /// What has become of a connection that would block: 0 when it stands.
 int64_t connectionState(int socket);
-int64_t acceptTcp(int socket);                                   // a socket, wouldBlock, failed
+int64_t acceptTcp(int socket);                                   // or one of the numbers above
 int64_t receiveBytes(int socket, void* to, size_t length);       // 0: closed by the peer
 int64_t sendBytes(int socket, const void* from, size_t length);  // how many were taken
 void finishSending(int socket);                                  // end of our data; reading goes on

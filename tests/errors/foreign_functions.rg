@@ -1,4 +1,5 @@
 interface Shape:
+    destroy()
     area() -> float
     scale(by=Shape)
     names() -> [string]
@@ -19,6 +20,7 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     callback Done(code=i32, text=string)
     callback Bad(count=out(i32), place=pointer(Pair), values=[int])  # error: the parameter 'count' of a callback cannot be an output parameter  # error: the parameter 'place' of a callback cannot be a pointer  # error: the parameter 'values' of a callback cannot be [int]
     callback Area = Shape.area
+    callback End = Shape.destroy  # error: 'destroy' is called by itself, never by the program
     callback Missing = Shape.size  # error: the interface Shape has no function 'size'
     callback Scale = Shape.scale  # error: the parameter 'by' of a callback cannot be Shape
     callback Label(code=i32) -> string  # error: the callback Label cannot return string
