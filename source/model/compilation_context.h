@@ -90,7 +90,7 @@ struct CompilationContext {
   std::vector<Id<SyntaxNode>> parallelLoops;  // parallel loops
 
   // What stands in compile-time branches that were left out: those names count as used.
-  Set<Text> discardedCodeNames;
+  Set<Text> discardedCodeNames;    // that code names or declares as functions
   Set<Text> discardedCodeImports;  // first parts of module paths
 
   VirtualFileSystem vfs = newVirtualFileSystem();
