@@ -47,7 +47,8 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   }
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
-  if (context.discardedCodeNames.contains(name)) {
+  auto isFunction = [](const SyntaxNode& node) { return node.kind == NodeKind::FunctionDecl; };
+  if (isNamedInDiscardedCode(context, name, isFunction)) {
     addCheckNote(state, error,
                  joinTexts("a 'when' leaves out code with '", name, "' for this target"));
   }

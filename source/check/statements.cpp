@@ -106,6 +106,7 @@ void checkReturn(CheckerState& state, const SyntaxNode& statement) {
   if (returnsNothing) return refuseValue(joinTexts("the function '", function.name, "'"));
   if (value) {
     checkExpressionAs(state, value, result, "the returned value");
+    function.returnValues.push_back(value);
   } else if (!isInvalidType(context, result)) {
     reportCheckError(
         state, statement.location,
@@ -164,7 +165,7 @@ void checkMatchCoverage(CheckerState& state, Id<SyntaxNode> statement) {
 void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> value = nodeChildA(context, id);
-  Id<Type> subject = checkExpression(state, value);
+  Id<Type> subject = checkValue(state, value);
   bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
                      subject == charType || subject == stringType;
   if (!isMatchable) {
