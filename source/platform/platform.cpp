@@ -622,19 +622,32 @@ std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
 
 namespace {
 
-/// Gives a copied tree the times of the last writes, a directory behind its entries, which change
-/// it.
-void copyTimes(const std::string& from, const std::string& to) {
+/// A directory is copied with all that is in it, a link as a link. The same people may use the copy,
+/// and it was written when the original was. Whoever copies a directory can always change it.
+FileCode copyTree(const std::string& from, const std::string& to) {
   struct stat information {};
-  if (lstat(from.c_str(), &information) != 0) return;
+  if (lstat(from.c_str(), &information) != 0) return fileCodeOf(errno);
+  FileCode code = FileCode::Other;
+  mode_t rights = information.st_mode & 0777;
   if (S_ISDIR(information.st_mode)) {
-    for (std::string name : listDirectory(from).value_or(Words())) {
+    rights |= S_IRWXU;
+    code = codeOfCall(mkdir(to.c_str(), S_IRWXU));
+    Words names;
+    if (code == FileCode::Ok) names = listDirectory(from, &code).value_or(Words());
+    for (std::string name : names) {
       if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
-      copyTimes(from + "/" + name, to + "/" + name);
+      if (code == FileCode::Ok) code = copyTree(from + "/" + name, to + "/" + name);
     }
+  } else if (S_ISREG(information.st_mode) || S_ISLNK(information.st_mode)) {
+    std::error_code error;
+    std::filesystem::copy(from, to, std::filesystem::copy_options::copy_symlinks, error);
+    code = fileCodeOf(error.value());
   }
+  if (code != FileCode::Ok) return code;
+  if (!S_ISLNK(information.st_mode)) chmod(to.c_str(), rights);
   timespec times[2] = {information.st_atim, information.st_mtim};
   utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+  return code;
 }
 
 }  // namespace
@@ -643,27 +656,25 @@ FileCode movePath(const std::string& from, const std::string& to, bool replace) 
   if (!isPathText(from) || !isPathText(to)) return FileCode::InvalidName;
   int result = replace ? rename(from.c_str(), to.c_str())
                        : renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
-  struct stat target {};
+  auto exists = [](const std::string& path) {
+    struct stat information {};
+    return lstat(path.c_str(), &information) == 0;
+  };
   if (result != 0 && !replace && (errno == EINVAL || errno == ENOSYS)) {
     // The file system cannot do it in one step.
-    if (lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+    if (exists(to)) return FileCode::AlreadyExists;
     result = rename(from.c_str(), to.c_str());
   }
   if (result == 0) return FileCode::Ok;
   if (errno != EXDEV) return fileCodeOf(errno);
 
   // Another volume: copy beside the target, put the copy in its place, then delete the original.
-  if (!replace && lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+  if (!replace && exists(from) && exists(to)) return FileCode::AlreadyExists;
   std::string name = randomName(".tmp");
   if (name.empty()) return FileCode::Other;
   std::string copy = directoryOf(to) + name;
-  std::error_code error;
-  std::filesystem::copy(
-      from, copy,
-      std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
-      error);
-  if (!error) copyTimes(from, copy);
-  FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
+  FileCode code = copyTree(from, copy);
+  if (code == FileCode::Ok) code = movePath(copy, to, replace);
   if (code != FileCode::Ok) {
     deleteTree(copy);
     return code;
