@@ -85,11 +85,15 @@ std::string describeSignatureMismatch(CheckerState& state, Id<Function> function
   for (size_t i = 0; i < own.parameters.size(); i++) {
     const Parameter& p = context.parameters[own.parameters[i]];
     const Parameter& q = context.parameters[wanted.parameters[i]];
+    if (isInvalidType(context, p.type) || isInvalidType(context, q.type)) continue;
     bool isSameType =
         widenPointerSizedType(context, p.type) == widenPointerSizedType(context, q.type);
     if (p.name == q.name && isSameType && p.isRequired == q.isRequired) continue;
+    std::string_view otherDefault = p.isRequired == q.isRequired ? ""
+                                    : q.isRequired               ? " without a default"
+                                                                 : " with a default";
     return joinTexts("parameter ", i + 1, " must be '", q.name, "' of the type ",
-                     typeName(context, q.type), q.isRequired ? "" : " with a default");
+                     typeName(context, q.type), otherDefault);
   }
   Id<Type> result = functionResultType(state, function, own.location);
   if (isInvalidType(context, result) || isInvalidType(context, wanted.resultType) ||

@@ -622,8 +622,18 @@ std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
 
 namespace {
 
-/// A directory is copied with all that is in it, a link as a link. The same people may use the copy,
-/// and it was written when the original was. Whoever copies a directory can always change it.
+/// What is in a directory, as "/name". With a "/" behind it, a link would lead out of the tree.
+Words entriesOf(const std::string& path, FileCode& code) {
+  Words names = listDirectory(path, &code).value_or(Words());
+  for (std::string& name : names) {
+    if (name.ends_with('/')) name.pop_back();
+    name.insert(0, "/");
+  }
+  return names;
+}
+
+/// A directory is copied with all that is in it, a link as a link. The same people may use the
+/// copy, and it was written when the original was. Whoever copies a directory can always change it.
 FileCode copyTree(const std::string& from, const std::string& to) {
   struct stat information {};
   if (lstat(from.c_str(), &information) != 0) return fileCodeOf(errno);
@@ -631,12 +641,9 @@ FileCode copyTree(const std::string& from, const std::string& to) {
   mode_t rights = information.st_mode & 0777;
   if (S_ISDIR(information.st_mode)) {
     rights |= S_IRWXU;
-    code = codeOfCall(mkdir(to.c_str(), S_IRWXU));
-    Words names;
-    if (code == FileCode::Ok) names = listDirectory(from, &code).value_or(Words());
-    for (std::string name : names) {
-      if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
-      if (code == FileCode::Ok) code = copyTree(from + "/" + name, to + "/" + name);
+    if (mkdir(to.c_str(), S_IRWXU) != 0) return fileCodeOf(errno);
+    for (const std::string& name : entriesOf(from, code)) {
+      if (code == FileCode::Ok) code = copyTree(from + name, to + name);
     }
   } else if (S_ISREG(information.st_mode) || S_ISLNK(information.st_mode)) {
     std::error_code error;
@@ -648,6 +655,24 @@ FileCode copyTree(const std::string& from, const std::string& to) {
   timespec times[2] = {information.st_atim, information.st_mtim};
   utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
   return code;
+}
+
+/// The system knows no path of more than 4095 bytes, so what lies deep is first moved to the top.
+FileCode deletePart(const std::string& path, const std::string& top) {
+  struct stat information {};
+  if (lstat(path.c_str(), &information) != 0) return fileCodeOf(errno);
+  if (!S_ISDIR(information.st_mode)) return deleteFile(path);
+  FileCode result = FileCode::Ok;
+  for (const std::string& name : entriesOf(path, result)) {
+    std::string entry = path + name;
+    if (entry.size() > 3000) {
+      std::string near = top + "/" + randomName(".tmp");
+      if (rename(entry.c_str(), near.c_str()) == 0) entry = near;
+    }
+    FileCode code = deletePart(entry, top);
+    if (code != FileCode::Ok && code != FileCode::NotFound) result = code;
+  }
+  return result == FileCode::Ok ? removeEmptyDirectory(path) : result;
 }
 
 }  // namespace
@@ -693,10 +718,7 @@ FileCode removeEmptyDirectory(const std::string& path) {
 }
 
 FileCode deleteTree(const std::string& path) {
-  if (!isPathText(path)) return FileCode::InvalidName;
-  std::error_code error;
-  if (std::filesystem::remove_all(path, error) == 0 && !error) return FileCode::NotFound;
-  return fileCodeOf(error.value());
+  return isPathText(path) ? deletePart(path, path) : FileCode::InvalidName;
 }
 
 // Open files
