@@ -11,6 +11,10 @@ std::string adviceForWord(std::string_view word);
 /// The same without misspelt keywords.
 std::string_view adviceForForeignWord(std::string_view word);
 
+/// What to add when the type in front of a name is to be left out: a plain number would change it.
+/// Empty for other types.
+std::string_view noteForNumber(std::string_view type);
+
 /// Whether the word is one of the everyday types: "int", "string".
 bool isCommonType(std::string_view word);
 
