@@ -23,6 +23,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     stack_size(thread=word) -> word = "pthread_get_stacksize_np"
     open_library(path=word, mode=i32) -> word = "dlopen"
     find_function(library=word, name=word) -> word = "dlsym"
+    loader_fault() -> null(string) = "dlerror"
 
 extend Runtime:
     set_stack_bounds(block=int, arguments=int):
@@ -104,6 +105,9 @@ extend Runtime:
 
     open_library(path=string) -> int:
         return System.open_library(self.rt_string_data(path), 2)
+
+    loader_fault() -> string:
+        return System.loader_fault().or_default("")
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else System.find_function(handle, function)

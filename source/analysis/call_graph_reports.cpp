@@ -22,13 +22,6 @@ std::string callGraphItemName(const CallGraphState& state, int32_t item) {
   return joinTexts("the handler of ", context.functions[body.event].name, " in ", function);
 }
 
-std::string fileLineText(const CallGraphState& state, SourceLocation location) {
-  Id<SourceFile> file = fileOf(location);
-  const Table<SourceFile>& files = state.context.diagnostics.files;
-  if (!file || file.index >= files.size()) return "an unknown place";
-  return joinTexts(files[file].name, ':', lineOf(location));
-}
-
 bool isLibraryItem(const CallGraphState& state, int32_t item) {
   if (item >= state.context.functions.size()) return false;
   Id<Declaration> owner = state.context.functions[{item}].owner;
@@ -40,7 +33,7 @@ void addUseChainNotes(CallGraphState& state, Id<Diagnostic> error, int32_t item)
   DiagnosticStore& diagnostics = state.context.diagnostics;
   for (int line = 0; line < maximumHelpLines; line++) {
     const CallGraphItem& row = state.items[size_t(item)];
-    std::string place = fileLineText(state, row.markLocation);
+    std::string place = fileLineText(state.context.diagnostics, row.markLocation);
     if (row.source < 0) {
       addHelp(diagnostics, error,
               joinTexts(callGraphItemName(state, item), " waits at ", place, ": ", row.reason));

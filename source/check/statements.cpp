@@ -106,6 +106,7 @@ void checkReturn(CheckerState& state, const SyntaxNode& statement) {
   if (returnsNothing) return refuseValue(joinTexts("the function '", function.name, "'"));
   if (value) {
     checkExpressionAs(state, value, result, "the returned value");
+    function.returnValues.push_back(value);
   } else if (!isInvalidType(context, result)) {
     reportCheckError(
         state, statement.location,

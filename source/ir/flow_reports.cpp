@@ -11,19 +11,11 @@ Text nameOf(const FlowState& state, Id<IrFunction> function) {
   return state.program.functions[function].name;
 }
 
-std::string locationText(const FlowState& state, SourceLocation location) {
-  Id<SourceFile> file = fileOf(location);
-  const Table<SourceFile>& files = state.context.diagnostics.files;
-  std::string_view name = "unknown file";
-  if (file && file.index < files.size()) name = files[file].name;
-  return joinTexts(name, ':', lineOf(location));
-}
-
 void addCallLine(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
                  const FlowSite& site, std::string_view end = {}) {
   addHelp(state.context.diagnostics, error,
           joinTexts(nameOf(state, function), " calls ", nameOf(state, site.callee), " at ",
-                    locationText(state, site.location), end));
+                    fileLineText(state.context.diagnostics, site.location), end));
 }
 
 /// pool.get(...) is a change of the pool, and its function has no name.
@@ -41,7 +33,7 @@ void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
     if (!site->callee || makesObjectInPool(state, site->callee)) {
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, function), " changes it at ",
-                        locationText(state, site->location)));
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     if (site->calleeBit == opaqueCalleeBit) {
@@ -61,7 +53,7 @@ void addExternalCallChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, function), " calls the foreign function ",
                         state.program.declaredFunctions[site->declared].name, " at ",
-                        locationText(state, site->location)));
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     addCallLine(state, error, function, *site);
@@ -75,9 +67,9 @@ void addFlagChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> functio
     const FlowSite* site = sites.find(function);
     if (site == nullptr) return;
     if (!site->callee) {
-      addHelp(
-          state.context.diagnostics, error,
-          joinTexts(nameOf(state, function), effect, " at ", locationText(state, site->location)));
+      addHelp(state.context.diagnostics, error,
+              joinTexts(nameOf(state, function), effect, " at ",
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     addCallLine(state, error, function, *site);

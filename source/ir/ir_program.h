@@ -225,6 +225,9 @@ struct ForeignLibrary {
   ForeignLibraryClass libraryClass = ForeignLibraryClass::System;
   bool isOptional = false;  // the program runs without it
   Text resolver{};          // its function that finds the others
+
+  /// Whether the program runs without it, or with some of its functions.
+  bool mayMiss() const { return isOptional || !resolver.empty(); }
 };
 
 /// A function of a foreign block that the program calls.

@@ -49,7 +49,7 @@ struct Function {
                                 // when a result is written
   bool keepsCallbacks = false;  // foreign functions: the result is a registration
   CheckState bodyState{};
-  std::vector<Id<SyntaxNode>> returnValues;  // for an inferred result; none for a bare return
+  std::vector<Id<SyntaxNode>> returnValues;  // none for a bare return
   Id<Member> firstEventMember{};             // events: the first of their four hidden members
   std::vector<Id<NestedBody>> handlers;      // events: the "on" blocks attached to it
   bool isStartedAsTask = false;              // called by a "start" statement on the receiver
