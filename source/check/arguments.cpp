@@ -6,6 +6,7 @@
 #include "check/for_statements.h"
 #include "check/node_access.h"
 #include "check/type_names.h"
+#include "model/builtins.h"
 
 namespace rung {
 
@@ -19,9 +20,17 @@ void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
     if (isRangeCall(state, value)) {
       checkArgumentValues(state, value);  // that it stands there is no further mistake
     } else if (!isTypeExpr(state, value)) {
-      checkExpression(state, value);
+      checkUnusedValue(state, value);
     }
   }
+}
+
+void checkUnusedValue(CheckerState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& row = nodeOf(state, node);
+  bool isFunction = row.kind == NodeKind::MemberExpr && isKind(state, row.childA, NodeKind::SelfExpr) &&
+                    state.position.isMethod &&
+                    findMethodByName(state.context, state.position.owner, row.text);
+  if (!isFunction) checkExpression(state, node);
 }
 
 namespace {
@@ -150,6 +159,9 @@ void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
     for (Id<Type> type : types)
       list += joinTexts(list.empty() ? "" : ", ", typeName(state.context, type));
     addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
+    if (label == builtinName(Builtin::MapGet) && count == 2) {
+      addCheckNote(state, error, "write get(key).or_default(other) for another value");
+    }
     return checkArgumentValues(state, call);
   }
   const Id<Type>* type = types.begin();

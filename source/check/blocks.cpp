@@ -76,8 +76,15 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
       isInvalid(state, subject)) {
     return;
   }
-  if (!foldConstant(state.context, pattern))
+  ConstantValue value = foldConstant(state.context, pattern);
+  if (!value) {
     reportCheckError(state, row.location, "the pattern must be a constant");
+  } else if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Bar &&
+             isFoldableNumericShape(state.context, pattern)) {
+    Id<Diagnostic> warning = reportCheckWarning(
+        state, row.location, joinTexts("'|' joins the bits of two numbers, which gives ", value.value));
+    addCheckNote(state, warning, "several values stand between commas: case 1, 2:");
+  }
 }
 
 }  // namespace rung

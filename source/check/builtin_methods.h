@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "support/table.h"
+#include "support/text.h"
 
 namespace rung {
 
@@ -17,5 +19,8 @@ bool changesReceiver(Builtin method);
 /// A method call on a value of a built-in type.
 Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
                                     Id<Type> receiverType);
+
+/// What to write for a function that the built-in type does not have; empty when nothing is known.
+std::string adviceForMethod(const CheckerState& state, Id<Type> type, Text written);
 
 }  // namespace rung

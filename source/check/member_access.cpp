@@ -1,5 +1,6 @@
 #include "check/member_access.h"
 
+#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
@@ -177,10 +178,12 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
         return rejectAccess(state, access,
                             joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
       }
-      if (!context.builtinNames.functions.contains(name)) {
-        return rejectAccess(state, access, hasNoField());
+      if (std::string advice = adviceForMethod(state, type, name); !advice.empty()) {
+        return rejectAccess(state, access, hasNoField(), advice);
       }
-      return rejectAccess(state, access, hasNoField(), joinTexts("write ", name, "(value)"));
+      return hasKind(state, type, TypeKind::Map)
+                 ? rejectAccess(state, access, hasNoField(), joinTexts("write value[\"", name, "\"]"))
+                 : rejectAccess(state, access, hasNoField());
   }
 }
 

@@ -59,8 +59,11 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   for (Id<Function> event : context.declarations[record].events) {
     if (context.functions[event].name == name)
       addCheckNote(state, error,
-                   joinTexts("'", name, "' is an event; only ", context.declarations[record].name,
-                             " can 'emit ", name, "(...)'"));
+                   record == state.position.owner
+                       ? joinTexts("'", name, "' is an event; write emit ", name, "(...)")
+                       : joinTexts("'", name, "' is an event; only ",
+                                   context.declarations[record].name, " can 'emit ", name,
+                                   "(...)'"));
   }
 }
 

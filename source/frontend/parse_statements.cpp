@@ -49,7 +49,8 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
     return expectEndOfStatement(state);
   }
-  if (atToken(state, TokenKind::Name) && value.text == emitWord) {
+  if ((atToken(state, TokenKind::Name) || atToken(state, TokenKind::SelfKeyword)) &&
+      value.text == emitWord) {
     reportParseError(state, eventCallMessage);
     return false;
   }

@@ -179,7 +179,8 @@ std::string_view adviceForLineEnd(const ParserState& state) {
   };
   switch (currentKind(state)) {
     case TokenKind::LeftBrace: return braceMessage;
-    case TokenKind::Arrow: return arrowMessage;
+    case TokenKind::Arrow:
+      return "'->' stands only before the result of a function, which belongs in a record";
     case TokenKind::StringLiteral:
       if (areJoined(state, at, TokenKind::Name, TokenKind::StringLiteral)) {
         return "only an 'f' can stand before a string; a '\\' inside is written '\\\\'";

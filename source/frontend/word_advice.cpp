@@ -14,8 +14,6 @@ constexpr std::string_view aboutFailures =
 constexpr std::string_view aboutForLoops = "write 'for name in values:'";
 constexpr std::string_view aboutEndlessLoops = "write 'while true:', and 'break' where it ends";
 constexpr std::string_view aboutPicking = "a loop with an 'if' looks at the elements one by one";
-constexpr std::string_view aboutReading =
-    "text.to_int().or_default(0) reads a whole number, to_float() one with a fraction";
 constexpr std::string_view aboutFunctions =
     "functions stand in records and begin with their name, as in 'area() -> float:'";
 constexpr std::string_view aboutKinds =
@@ -88,8 +86,8 @@ constexpr WordAdvice wordAdvice[] = {
     {"open",
      "'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)"},
     {"ord", "write int(character)"},
-    {"parseFloat", aboutReading},
-    {"parseInt", aboutReading},
+    {"parseFloat", numberInTextNote},
+    {"parseInt", numberInTextNote},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},

@@ -5,6 +5,9 @@
 
 namespace rung {
 
+inline constexpr std::string_view numberInTextNote =
+    "text.to_int().or_default(0) reads a whole number, to_float() one with a fraction";
+
 /// What to write in place of a word that many languages have and this one lacks, or of a misspelt
 /// keyword: "write 'match' with 'case' lines". Empty for other words.
 std::string adviceForWord(std::string_view word);

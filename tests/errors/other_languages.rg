@@ -77,7 +77,7 @@ Main:
             default:  # error: the branch for all other values is written 'case _:'
                 pass
         print("a  # error: this string is not closed in its line; one over several lines needs triple quotes
-        do:  # error: unknown word 'do': loops begin with 'for' or 'while'
+        do:  # error: unknown word 'do': write 'while true:', and 'break' where it ends
             pass
         while true
         try:  # error: unknown word 'try': there are no exceptions; a function that can fail returns an outcome(T)
