@@ -43,6 +43,20 @@ Id<Declaration> findSharedInterface(const CompilationContext& context, Id<Type> 
   return {};
 }
 
+constexpr std::string_view divisionNote =
+    "'/' between whole numbers drops the rest; write float(...) around both of its sides";
+
+/// Whether a conversion of the value would come too late: the rest of a division is lost by then.
+bool dividesWholeNumbers(const CompilationContext& context, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = context.tree.nodes[node];
+  if (syntax.kind == NodeKind::UnaryExpr) return dividesWholeNumbers(context, syntax.childA);
+  if (syntax.kind != NodeKind::BinaryExpr || !isIntegerType(context, nodeType(context, node))) {
+    return false;
+  }
+  return syntax.operation == TokenKind::Slash || dividesWholeNumbers(context, syntax.childA) ||
+         dividesWholeNumbers(context, syntax.childB);
+}
+
 /// What to write where a value stands in place of a test.
 std::string_view adviceForTest(const CompilationContext& context, Id<Type> actual) {
   TypeKind kind = typeKindOf(context, actual);
@@ -69,12 +83,17 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, numberInTextNote);
   } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
+  } else if (isFloatType(context, expected) && dividesWholeNumbers(context, node)) {
+    addCheckNote(state, error, divisionNote);
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
     bool losesFraction = isFloatType(context, actual) && !isFloatType(context, expected);
     addCheckNote(state, error,
                  joinTexts("numbers do not convert by themselves; ", losesFraction ? "" : "write ",
                            typeName(context, expected), "(...)",
                            losesFraction ? " cuts the fraction off" : ""));
+  } else if (typeKindOf(context, expected) == TypeKind::List &&
+             context.types[expected].first == actual) {
+    addCheckNote(state, error, "a list is written in brackets: [a, b]");
   } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
@@ -305,10 +324,14 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
     bool convertsLeft = isFloat == isFloatType(context, right)
                             ? integerBitWidth(context, left) < integerBitWidth(context, right)
                             : !isFloat;
+    bool losesRest = dividesWholeNumbers(context, convertsLeft ? syntax.childA : syntax.childB) &&
+                     isFloatType(context, convertsLeft ? right : left);
     addCheckNote(state, error,
-                 joinTexts("numbers do not convert by themselves; write ",
-                           typeName(context, convertsLeft ? right : left), "(...) around the ",
-                           convertsLeft ? "left" : "right", " side"));
+                 losesRest
+                     ? std::string(divisionNote)
+                     : joinTexts("numbers do not convert by themselves; write ",
+                                 typeName(context, convertsLeft ? right : left),
+                                 "(...) around the ", convertsLeft ? "left" : "right", " side"));
   }
   bool joinsText =
       syntax.operation == TokenKind::Plus && (left == stringType) != (right == stringType);

@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "check/statements.h"
+#include "check/type_names.h"
 
 namespace rung {
 
@@ -61,6 +62,7 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
     setNodeType(state, pattern, subject);
     return;
   }
+  if (isInvalid(state, subject) && isTypeExpr(state, pattern)) return;  // that is said already
   Id<Type> type = checkExpression(state, pattern, subject);
   if (type != subject && isIntegerType(state.context, type) &&
       isIntegerType(state.context, subject)) {

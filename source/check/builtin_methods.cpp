@@ -206,6 +206,7 @@ struct MethodAdvice {
   TypeKind receiver = TypeKind::Invalid;  // of advice for one type only
 };
 constexpr std::string_view aboutNewLists = "a loop fills a new list with push(...)";
+constexpr std::string_view aboutLoops = "'for element in value:' goes over the elements";
 constexpr std::string_view aboutCounting =
     "length(value) counts all; a loop counts those that you look for";
 constexpr std::string_view aboutLastPlace =
@@ -230,6 +231,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"count", aboutCounting},
     {"delete", "remove"},
     {"delete", aboutRemoval, TypeKind::List},
+    {"each", aboutLoops},
     {"empty", "write length(value) == 0"},
     {"endswith", "ends_with"},
     {"endsWith", "ends_with"},
@@ -240,6 +242,8 @@ constexpr MethodAdvice methodAdvice[] = {
     {"filter", aboutNewLists},
     {"find", aboutPositions},
     {"first", "write value[0]"},
+    {"for_each", aboutLoops},
+    {"forEach", aboutLoops},
     {"format", "f\"{value}\" puts a value into a text"},
     {"has", "write 'in': value in list, key in map"},
     {"includes", "write 'in': value in list"},

@@ -73,8 +73,13 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
                   declarationKindOf(context, state.position.owner) == DeclarationKind::Record};
     case NodeKind::MemberExpr:
       if (info.resolution == NodeResolution::Field) return analyzeField(state, node, report);
-      return notAPlace(state, node, report,
-                       joinTexts("'", name, "' is no field of a value and cannot be changed"));
+      {
+        bool isOwn = state.position.isMethod && info.member &&
+                     context.members[info.member].owner == state.position.owner;
+        return notAPlace(state, node, report,
+                         joinTexts("'", name, "' is no field of a value and cannot be changed",
+                                   isOwn ? "; write self." : "", isOwn ? name : Text()));
+      }
     case NodeKind::IndexExpr: {
       Id<SyntaxNode> object = nodeChildA(context, node);
       Id<Type> type = nodeType(context, object);

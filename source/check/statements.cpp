@@ -175,9 +175,12 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
                      subject == charType || subject == stringType;
   if (!isMatchable) {
-    reportCheckError(
+    Id<Diagnostic> error = reportCheckError(
         state, nodeLocation(context, value),
         joinTexts("match takes whole numbers, char and string, not ", typeName(context, subject)));
+    if (typeKindOf(context, subject) == TypeKind::Interface) {
+      addCheckNote(state, error, "'if name := value as Name:' runs when the value is a Name");
+    }
     subject = invalidType;
   }
   context.nodeInfo[id].otherType = subject;

@@ -50,6 +50,8 @@ void reportParameterForm(ParserState& state, Text name) {
     } else if (third == TokenKind::LeftBracket) {
       message = joinTexts("a list is written with its type in brackets: '", name, "=[", next.text,
                           "]'");
+    } else if (std::string_view advice = adviceForForeignWord(next.text); !advice.empty()) {
+      message = joinTexts("write '=' for the ':' behind '", name, "'; ", advice);
     } else {
       message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
     }
@@ -75,6 +77,13 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
     Id<SyntaxNode> parameter = newNode(state, NodeKind::ParameterDecl, currentLocation(state));
     if (atToken(state, TokenKind::SelfKeyword)) {
       reportParseError(state, "leave out 'self': every function of a record has it anyway");
+      break;
+    }
+    if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot) &&
+        peekToken(state, 2) == TokenKind::RightParen) {
+      reportParseError(state,
+                       "'...' stands for no parameters; C functions with a variable list of "
+                       "arguments cannot be called");
       break;
     }
     if (atToken(state, TokenKind::Star) || atToken(state, TokenKind::StarStar) ||
@@ -207,8 +216,22 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
     state.node(declaration).childC = parseFileList(state);
     if (state.panic) return {};
   }
+  if (atToken(state, TokenKind::Colon) && peekToken(state, 1) == TokenKind::Name) {
+    reportParseError(
+        state, joinTexts("the interfaces of a record stand in parentheses: '",
+                         state.node(declaration).text, "(", tokenAhead(state, 1).text, "):'"));
+    return {};
+  }
   parseDeclarationBody(state, declaration);
   return declaration;
+}
+
+/// A ':' behind the header of a function that has no body.
+void reportBodilessFunction(ParserState& state, std::string_view message) {
+  const Token& type = tokenAhead(state, 1);
+  reportParseError(state, type.kind == TokenKind::Name
+                              ? joinTexts("write '-> ", type.text, "' for ': ", type.text, '\'')
+                              : std::string(message));
 }
 
 /// "private count = 0", "static int size():". The current token is a name, and so is the next.
@@ -315,7 +338,7 @@ void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list)
     return;
   }
   if (state.node(declaration).kind == NodeKind::InterfaceDecl) {
-    reportParseError(state, "the functions of an interface have no body; leave out the ':'");
+    reportBodilessFunction(state, "the functions of an interface have no body; leave out the ':'");
     return;
   }
   if (peekToken(state, 1) == TokenKind::Name && peekToken(state, 2) == TokenKind::Colon) {
@@ -559,7 +582,7 @@ void parseForeignFunction(ParserState& state, NodeList& list) {
   if (!parseParameters(state, function) || !parseResultClause(state, function)) return;
   if (acceptToken(state, TokenKind::Assign) && !parseFunctionBinding(state, function)) return;
   if (atToken(state, TokenKind::Colon)) {
-    reportParseError(state, "a function of a foreign block has no body; leave out the ':'");
+    reportBodilessFunction(state, "a function of a foreign block has no body; leave out the ':'");
   } else if (expectEndOfStatement(state)) {
     list.add(function);
   }
@@ -805,6 +828,30 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
   parseField(state, list, isPublic);
 }
 
+namespace {
+
+/// "int abs(int x)" and "struct size:", copied from a header of C.
+bool rejectCForm(ParserState& state) {
+  if (!atToken(state, TokenKind::Name) || peekToken(state, 1) != TokenKind::Name) return false;
+  Text first = currentToken(state).text;
+  Text second = tokenAhead(state, 1).text;
+  if (peekToken(state, 2) == TokenKind::LeftParen) {
+    std::string_view type = first == "int" ? "i32" : first == "double" ? "float" : first.view();
+    reportParseError(state, first == "void" ? joinTexts("leave out 'void': a function begins with "
+                                                        "its name, '",
+                                                        second, '\'')
+                                            : joinTexts("write '", second, "(...) -> ", type,
+                                                        "' for '", first, ' ', second, "(...)'"));
+    return true;
+  }
+  if (first != "struct") return false;
+  reportParseError(state,
+                   joinTexts("leave out 'struct': it begins with its name, '", second, ":'"));
+  return true;
+}
+
+}  // namespace
+
 void parseForeignBlockItem(ParserState& state, NodeList& list) {
   TokenKind kind = currentKind(state);
   TokenKind next = peekToken(state, 1);
@@ -814,7 +861,7 @@ void parseForeignBlockItem(ParserState& state, NodeList& list) {
     case TokenKind::Name:
     case TokenKind::InitKeyword:
     case TokenKind::DestroyKeyword:
-      if (rejectUnsupportedWordPair(state)) return;
+      if (rejectUnsupportedWordPair(state) || rejectCForm(state)) return;
       if (kind == TokenKind::Name && next == TokenKind::Colon) {
         return parseNestedDeclaration(state, list);
       }

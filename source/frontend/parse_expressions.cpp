@@ -374,6 +374,11 @@ void reportMissingExpression(ParserState& state) {
     return reportParseError(state,
                             "'...' has no meaning here; a block that does nothing holds 'pass'");
   }
+  if (areJoined(state, state.position - 1, TokenKind::Name, TokenKind::Star)) {
+    return reportParseError(state,
+                            "'*' makes no type of a pointer; one that C fills is out(T), one that "
+                            "only C understands a 'handle'");
+  }
   if (atToken(state, TokenKind::IfKeyword)) {
     return reportParseError(state, "a choice is written 'a if condition else b'");
   }
