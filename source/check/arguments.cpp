@@ -28,8 +28,8 @@ void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
 
 void checkUnusedValue(CheckerState& state, Id<SyntaxNode> node) {
   const SyntaxNode& row = nodeOf(state, node);
-  bool isFunction = row.kind == NodeKind::MemberExpr && isKind(state, row.childA, NodeKind::SelfExpr) &&
-                    state.position.isMethod &&
+  bool isFunction = row.kind == NodeKind::MemberExpr &&
+                    isKind(state, row.childA, NodeKind::SelfExpr) && state.position.isMethod &&
                     findMethodByName(state.context, state.position.owner, row.text);
   isFunction |=
       isNonLocalName(state, node) && state.context.builtinNames.functions.contains(row.text);

@@ -84,7 +84,8 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
   } else if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Bar &&
              isFoldableNumericShape(state.context, pattern)) {
     Id<Diagnostic> warning = reportCheckWarning(
-        state, row.location, joinTexts("'|' joins the bits of two numbers, which gives ", value.value));
+        state, row.location,
+        joinTexts("'|' joins the bits of two numbers, which gives ", value.value));
     addCheckNote(state, warning, "several values stand between commas: case 1, 2:");
   }
 }

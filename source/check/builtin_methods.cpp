@@ -328,8 +328,8 @@ std::string adviceForMethod(const CheckerState& state, Id<Type> type, Text writt
   std::string_view loopAdvice = adviceForLoopMethod(receiver, written);
   if (!loopAdvice.empty()) return std::string(loopAdvice);
   // What may be missing has to be opened first, whatever the function is called.
-  bool mayBeMissing = receiver == TypeKind::Nullable || receiver == TypeKind::Weak ||
-                      receiver == TypeKind::Outcome;
+  bool mayBeMissing =
+      receiver == TypeKind::Nullable || receiver == TypeKind::Weak || receiver == TypeKind::Outcome;
   if (!mayBeMissing && names.functions.contains(written)) {
     return joinTexts("write ", written, "(value)");
   }

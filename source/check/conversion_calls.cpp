@@ -75,8 +75,7 @@ Id<Type> checkBuiltinConversionCall(CheckerState& state, Id<SyntaxNode> call, Id
   }
   Id<Diagnostic> error = reportCheckError(
       state, location, joinTexts(word, "(...) cannot convert ", typeName(context, type)));
-  if (type == stringType)
-    addCheckNote(state, error, numberInTextNote);
+  if (type == stringType) addCheckNote(state, error, numberInTextNote);
   if (type == boolType) addCheckNote(state, error, "write 1 if value else 0");
   if (hasKind(state, type, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
   return invalidType;

@@ -261,9 +261,15 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::BinaryExpr: return checkBinaryExpression(state, node, expected);
     case NodeKind::NotInExpr: return checkMembership(state, node);
     case NodeKind::IsNotExpr: return checkIdentity(state, node);
-    case NodeKind::AndExpr: checkOperands(state, node, expected, "an operand of 'and'"); return boolType;
-    case NodeKind::OrExpr: checkOperands(state, node, expected, "an operand of 'or'"); return boolType;
-    case NodeKind::NotExpr: checkOperands(state, node, expected, "the operand of 'not'"); return boolType;
+    case NodeKind::AndExpr:
+      checkOperands(state, node, expected, "an operand of 'and'");
+      return boolType;
+    case NodeKind::OrExpr:
+      checkOperands(state, node, expected, "an operand of 'or'");
+      return boolType;
+    case NodeKind::NotExpr:
+      checkOperands(state, node, expected, "the operand of 'not'");
+      return boolType;
     case NodeKind::ConditionalExpr: return checkConditional(state, node, expected);
     case NodeKind::ListExpr: return checkList(state, node, expected);
     case NodeKind::MapExpr: return checkMap(state, node, expected);

@@ -191,7 +191,8 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
         return rejectAccess(state, access, hasNoField(), advice);
       }
       return hasKind(state, type, TypeKind::Map)
-                 ? rejectAccess(state, access, hasNoField(), joinTexts("write value[\"", name, "\"]"))
+                 ? rejectAccess(state, access, hasNoField(),
+                                joinTexts("write value[\"", name, "\"]"))
                  : rejectAccess(state, access, hasNoField());
   }
 }

@@ -118,10 +118,10 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name,
   if (addEndedLocalNote(state, error, name)) return true;
   if (Text alias = findAliasWith(state, name); !alias.empty()) {
     Id<Module> module = namesOfFile(state, position.file)->moduleAliases.valueOr(alias, {});
-    addCheckNote(state, error,
-                 joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
-                           importedName(state, module), " import ", name,
-                           "' to call its functions"));
+    addCheckNote(
+        state, error,
+        joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
+                  importedName(state, module), " import ", name, "' to call its functions"));
     return true;
   }
   if (position.isMethod) {
@@ -156,8 +156,8 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name,
     advice = joinTexts("did you mean '", similar, "'?");
   } else if (advice.empty() && isLibraryModuleName(state, name)) {
     std::string record = mainRecordOfLibrary(state, name);
-    advice = joinTexts("write 'from ", name, " import ", record, "' at the beginning of the file, and ",
-                       record, ".name(...)");
+    advice = joinTexts("write 'from ", name, " import ", record,
+                       "' at the beginning of the file, and ", record, ".name(...)");
   } else if (advice.empty()) {
     advice = adviceForWord(name);
   }

@@ -749,9 +749,10 @@ void scanOperator(LexerState& state) {
     case '?': return rejectQuestionMark(state);
     case '$':
     case '`':
-      return rejectCharacter(state, joinTexts(quotedCharacter(state),
-                                              " has no meaning here; f\"{value}\" puts a value into "
-                                              "a text"));
+      return rejectCharacter(state,
+                             joinTexts(quotedCharacter(state),
+                                       " has no meaning here; f\"{value}\" puts a value into "
+                                       "a text"));
     default:
       return rejectCharacter(state, joinTexts(quotedCharacter(state), " has no meaning here"));
   }

@@ -48,8 +48,8 @@ void reportParameterForm(ParserState& state, Text name) {
     } else if (third == TokenKind::Less) {
       message = "types stand in brackets: [int] is a list, [string: int] a map";
     } else if (third == TokenKind::LeftBracket) {
-      message = joinTexts("a list is written with its type in brackets: '", name, "=[", next.text,
-                          "]'");
+      message =
+          joinTexts("a list is written with its type in brackets: '", name, "=[", next.text, "]'");
     } else if (std::string_view advice = adviceForForeignWord(next.text); !advice.empty()) {
       message = joinTexts("write '=' for the ':' behind '", name, "'; ", advice);
     } else {
@@ -110,7 +110,8 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
     if (!value) break;
     if (atToken(state, TokenKind::Assign)) {
       const SyntaxNode& type = state.node(value);
-      reportParseError(state, joinTexts("write '", name, "=value': the default gives the parameter "
+      reportParseError(state, joinTexts("write '", name,
+                                        "=value': the default gives the parameter "
                                         "its type",
                                         type.kind == NodeKind::NameExpr ? noteForNumber(type.text)
                                                                         : std::string_view()));
@@ -272,7 +273,8 @@ void reportMemberForm(ParserState& state) {
     if (next == TokenKind::Colon && third == TokenKind::Name) {
       Text type = tokenAhead(state, 2).text;
       if (peekToken(state, 3) == TokenKind::Assign) {
-        return reportParseError(state, joinTexts("leave out ': ", type, "': the default gives the "
+        return reportParseError(state, joinTexts("leave out ': ", type,
+                                                 "': the default gives the "
                                                  "field its type",
                                                  noteForNumber(type)));
       }

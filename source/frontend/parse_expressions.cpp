@@ -528,13 +528,13 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
   TokenKind operation = currentKind(state);
   switch (operation) {
     case TokenKind::Plus:
-      reportParseError(state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus) ||
-                                      areJoined(state, state.position + 1, TokenKind::Plus,
-                                                TokenKind::Plus)
-                                  ? "there is no '++'; write '+= 1'"
-                              : areJoined(state, state.position, TokenKind::Assign, TokenKind::Plus)
-                                  ? "there is no '=+'; write '+=' to add to the variable"
-                                  : "there is no '+' before a single value; leave it out");
+      reportParseError(
+          state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus) ||
+                         areJoined(state, state.position + 1, TokenKind::Plus, TokenKind::Plus)
+                     ? "there is no '++'; write '+= 1'"
+                 : areJoined(state, state.position, TokenKind::Assign, TokenKind::Plus)
+                     ? "there is no '=+'; write '+=' to add to the variable"
+                     : "there is no '+' before a single value; leave it out");
       return {};
     case TokenKind::Minus:
     case TokenKind::Tilde:

@@ -34,8 +34,8 @@ bool rejectWordsBeforeName(ParserState& state, Text first) {
   }
   if (peekToken(state, ahead + 1) != TokenKind::Assign && !isCommonType(first)) return false;
   reportParseError(state, joinTexts("leave out '", words, "': the first assignment '",
-                                    tokenAhead(state, ahead).text,
-                                    " = ...' declares a variable", noteForNumber(type)));
+                                    tokenAhead(state, ahead).text, " = ...' declares a variable",
+                                    noteForNumber(type)));
   return true;
 }
 
