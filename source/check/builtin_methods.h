@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 
 #include "support/table.h"
@@ -8,13 +7,9 @@
 
 namespace rung {
 
-enum class Builtin : uint8_t;
 struct CheckerState;
 struct SyntaxNode;
 struct Type;
-
-/// Whether the method changes the value that it is called on.
-bool changesReceiver(Builtin method);
 
 /// A method call on a value of a built-in type.
 Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
