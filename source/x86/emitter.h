@@ -87,7 +87,9 @@ enum class X86Sse : uint8_t {
   Multiply = 0x59,
   Convert = 0x5a,
   Subtract = 0x5c,
-  Divide = 0x5e
+  Minimum = 0x5d,  // these two give the second operand when neither is smaller or larger
+  Divide = 0x5e,
+  Maximum = 0x5f,
 };
 
 /// Operations of the old unit for floats: opcode and digit.
