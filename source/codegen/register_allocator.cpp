@@ -1,7 +1,8 @@
 #include "codegen/register_allocator.h"
 
 #include <algorithm>
-#include <tuple>
+#include <bit>
+#include <optional>
 
 #include "codegen/rare_blocks.h"
 
@@ -32,11 +33,10 @@ struct Candidate {
   std::vector<int> separations;  // candidates whose register would cost one
   int result = noRegister;
 
-  // While the ranges of a block are collected.
-  int definedAt = -1;
-  int lastUsedAt = -1;
-  bool isMentioned = false;
-  bool isLiveOut = false;
+  // In its own block.
+  int definedAt = 0;
+  int lastUsedAt = 0;
+  bool isLiveOut = false;  // for a phi behind the block
 };
 
 /// What lives in a register, in order. A long list is kept in pieces, so that ranges can come in
@@ -157,168 +157,244 @@ std::span<const CallPoint> callsIn(const AllocationState& state, const LiveRange
   return {first, std::lower_bound(first, calls.end(), range.end * 2 + 1, before)};
 }
 
-/// The candidates that live where each block starts and where it ends, in ascending order.
-struct Liveness {
-  std::vector<std::vector<int>> in;
-  std::vector<std::vector<int>> out;
-};
-
-/// A read of a candidate: in the block, or at its end for a phi behind it.
-struct BlockRead {
-  int candidate = 0;
-  size_t block = 0;
-  bool isAtEnd = false;
-};
-
-std::vector<BlockRead> collectReads(AllocationState& state) {
-  std::vector<BlockRead> reads;
-  Map<Id<LirBlock>, size_t> positionOfBlock;
-  for (size_t block = 0; block < state.blocks.size(); block++) {
-    positionOfBlock.add(state.blocks[block], block);
-  }
-  for (size_t block = 0; block < state.blocks.size(); block++) {
-    for (Id<LirNode> id : state.nodesOf(block)) {
-      const LirNode& node = state.module.nodes[id];
-      if (node.kind == LirOpKind::Phi) {
-        std::span<const Id<LirNode>> values = lirOperands(state.module, node);
-        for (size_t i = 0; i < values.size(); i++) {
-          int value = state.indexOf(values[i]);
-          size_t* source = positionOfBlock.find(lirBlocks(state.module, node)[i]);
-          if (value >= 0 && source != nullptr) reads.push_back({value, *source, true});
-        }
-      } else {
-        forEachCandidateRead(state, node, [&](const Candidate& candidate) {
-          int value = int(&candidate - state.candidates.data());
-          if (candidate.block != block) reads.push_back({value, block, false});
-        });
-      }
-    }
-  }
-  std::sort(reads.begin(), reads.end(), [](const BlockRead& a, const BlockRead& b) {
-    return std::tie(a.candidate, a.block, a.isAtEnd) < std::tie(b.candidate, b.block, b.isAtEnd);
-  });
-  return reads;
-}
-
-/// Follows each value from its reads back to the block that computes it.
-Liveness computeLiveness(AllocationState& state) {
-  size_t blockCount = state.blocks.size();
-  BlockEdges predecessors = reversedEdges(state.shape.successors);
-  Liveness live{std::vector<std::vector<int>>(blockCount),
-                std::vector<std::vector<int>>(blockCount)};
-  auto add = [](std::vector<int>& values, int value) {
-    if (!values.empty() && values.back() == value) return false;
-    values.push_back(value);
-    return true;
-  };
-  std::vector<size_t> work;
-  for (const BlockRead& read : collectReads(state)) {
-    size_t definedIn = state.candidates[size_t(read.candidate)].block;
-    if (read.isAtEnd) add(live.out[read.block], read.candidate);
-    work.push_back(read.block);
-    while (!work.empty()) {
-      size_t block = work.back();
-      work.pop_back();
-      if (block == definedIn || !add(live.in[block], read.candidate)) continue;
-      for (int predecessor : predecessors[block]) {
-        add(live.out[size_t(predecessor)], read.candidate);
-        work.push_back(size_t(predecessor));
-      }
-    }
-  }
-  return live;
-}
-
-/// The current block while ranges are collected.
+/// The positions that a block covers.
 struct BlockSpan {
   int start = 0;
   int end = 0;
-  int64_t weight = 0;
-  std::vector<int> mentioned{};  // candidates that live there
 };
 
-void mention(AllocationState& state, BlockSpan& span, Candidate& candidate) {
-  if (std::exchange(candidate.isMentioned, true)) return;
-  span.mentioned.push_back(int(&candidate - state.candidates.data()));
+/// A read of a candidate in a block that does not compute it.
+struct BlockRead {
+  static constexpr int atEnd = INT32_MAX;  // for a phi behind the block
+
+  int candidate = 0;
+  int block = 0;
+  int position = 0;
+
+  friend auto operator<=>(const BlockRead&, const BlockRead&) = default;
+};
+
+/// Through several blocks a value has one range, which keeps large functions fast.
+void addRange(Candidate& candidate, int start, int end) {
+  std::vector<LiveRange>& ranges = candidate.ranges;
+  if (!ranges.empty() && ranges.back().end + 1 == start) {
+    ranges.back().end = end;
+  } else {
+    ranges.push_back({start, end});
+  }
+}
+
+/// The range in the block that computes the candidate.
+void addOwnRange(const AllocationState& state, Candidate& candidate, const BlockSpan& span,
+                 bool isLiveOut) {
+  int start = candidate.definedAt;
+  int end = isLiveOut ? span.end + 1 : std::max(candidate.lastUsedAt, start);
+  bool isPhi = state.module.nodes[candidate.node].kind == LirOpKind::Phi;
+  addRange(candidate, start, isPhi ? std::max(end, span.start + 1) : end);
+}
+
+/// Which candidates of a batch live in a block, a bit for each.
+struct LiveBits {
+  uint64_t defined = 0;  // the block computes them
+  uint64_t in = 0;
+  uint64_t out = 0;
+};
+
+constexpr size_t batchSize = 64;
+
+/// Finds the ranges of candidates that live in several blocks, one batch after the other.
+struct LivenessState {
+  const AllocationState& state;
+  const std::vector<BlockSpan>& spans;
+  std::vector<int> order = reversePostOrder(state.shape.successors);
+  std::vector<int> places = std::vector<int>(spans.size(), -1);  // of the blocks in `order`
+  BlockEdges latches = BlockEdges(spans.size());  // from which control comes back to a block
+  std::vector<LiveBits> bits = std::vector<LiveBits>(spans.size());  // empty between batches
+
+  struct Member {
+    size_t number = 0;
+    Candidate& candidate;
+    std::span<const BlockRead> reads;  // by block
+  };
+  std::vector<Member> batch{};
+  // The places between which the batch lives.
+  int first = 0;
+  int last = 0;
+
+  LiveBits& visit(int block) {
+    first = std::min(first, places[size_t(block)]);
+    last = std::max(last, places[size_t(block)]);
+    return bits[size_t(block)];
+  }
+  template <typename Use>
+  void forEachMember(uint64_t members, const Use& use) {
+    for (; members != 0; members &= members - 1) use(batch[size_t(std::countr_zero(members))]);
+  }
+};
+
+void orderBlocks(LivenessState& live) {
+  for (size_t i = 0; i < live.order.size(); i++) live.places[size_t(live.order[i])] = int(i);
+  for (size_t block = 0; block < live.places.size(); block++) {
+    if (live.places[block] >= 0) continue;  // nothing leads there
+    live.places[block] = int(live.order.size());
+    live.order.push_back(int(block));
+  }
+  for (int block : live.order) {
+    for (int successor : live.state.shape.successors[size_t(block)]) {
+      bool comesBack = live.places[size_t(successor)] <= live.places[size_t(block)];
+      if (comesBack) live.latches[size_t(successor)].push_back(block);
+    }
+  }
+}
+
+/// Follows the batch from its reads back to the blocks that compute it.
+void spreadLiveness(LivenessState& live) {
+  live.first = INT32_MAX;
+  live.last = 0;
+  for (const auto& [number, candidate, reads] : live.batch) {
+    uint64_t bit = uint64_t(1) << number;
+    LiveBits& own = live.visit(int(candidate.block));
+    own.defined |= bit;
+    if (candidate.isLiveOut) own.out |= bit;
+    for (const BlockRead& read : reads) {
+      LiveBits& bits = live.visit(read.block);
+      (read.position == BlockRead::atEnd ? bits.out : bits.in) |= bit;
+    }
+  }
+  for (int next = live.last; next >= 0;) {
+    for (int place = std::exchange(next, -1); place >= live.first; place--) {
+      auto block = size_t(live.order[size_t(place)]);
+      LiveBits& bits = live.bits[block];
+      for (int successor : live.state.shape.successors[block]) {
+        bits.out |= live.bits[size_t(successor)].in;
+      }
+      bits.in |= bits.out & ~bits.defined;
+      for (int latch : live.latches[block]) {
+        if (bits.in & ~live.bits[size_t(latch)].out) {
+          next = std::max(next, live.places[size_t(latch)]);
+        }
+      }
+    }
+    live.last = std::max(live.last, next);
+  }
+}
+
+/// Writes the ranges of the batch, only where something changes from one block to the next.
+void addSharedRanges(LivenessState& live) {
+  spreadLiveness(live);
+  auto [lowest, highest] =
+      std::minmax_element(live.order.begin() + live.first, live.order.begin() + live.last + 1);
+  uint64_t before = 0;  // what lives where the block before ends
+  for (int block = *lowest; block <= *highest; block++) {
+    const BlockSpan& span = live.spans[size_t(block)];
+    const auto [defined, in, out] = std::exchange(live.bits[size_t(block)], {});
+    uint64_t passing = before & in & out;
+    live.forEachMember(before & ~passing, [&](const LivenessState::Member& member) {
+      member.candidate.ranges.back().end = span.start - 1;
+    });
+    live.forEachMember(defined, [&](const LivenessState::Member& member) {
+      addOwnRange(live.state, member.candidate, span, (out >> member.number & 1) != 0);
+    });
+    live.forEachMember((in | out) & ~defined & ~passing, [&](LivenessState::Member& member) {
+      int end = span.end + 1;
+      while (!member.reads.empty() && member.reads.front().block <= block) {
+        end = member.reads.front().position;
+        member.reads = member.reads.subspan(1);
+      }
+      addRange(member.candidate, span.start, (out >> member.number & 1) != 0 ? span.end + 1 : end);
+    });
+    before = out;
+  }
+  live.forEachMember(before, [&](const LivenessState::Member& member) {
+    member.candidate.ranges.back().end = live.spans[size_t(*highest)].end + 1;
+  });
+  live.batch.clear();
+}
+
+/// Gives each candidate the ranges in which it lives. The reads are those in other blocks than its
+/// own.
+void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
+                std::vector<BlockRead>& reads) {
+  std::sort(reads.begin(), reads.end());
+  std::optional<LivenessState> live;
+  if (!reads.empty()) orderBlocks(live.emplace(state, spans));
+  auto next = reads.begin();
+  for (size_t i = 0; i < state.candidates.size(); i++) {
+    Candidate& candidate = state.candidates[i];
+    auto first = next;
+    while (next != reads.end() && next->candidate == int(i)) ++next;
+    if (first == next) {
+      addOwnRange(state, candidate, spans[candidate.block], candidate.isLiveOut);
+      continue;
+    }
+    live->batch.push_back({live->batch.size(), candidate, {first, next}});
+    if (live->batch.size() == batchSize) addSharedRanges(*live);
+  }
+  if (live && !live->batch.empty()) addSharedRanges(*live);
 }
 
 /// An operation other than phis and parameters, which have no position of their own.
-void collectOperation(AllocationState& state, BlockSpan& span, Id<LirNode> id, int position) {
-  const LirNode& node = state.module.nodes[id];
-  forEachCandidateRead(state, node, [&](Candidate& candidate) {
-    candidate.weight += span.weight;
-    candidate.lastUsedAt = position;
-    mention(state, span, candidate);
-  });
-  if (Candidate* own = state.find(id)) own->weight += span.weight;
+void collectOperation(AllocationState& state, Id<LirNode> id, int position, int64_t weight) {
   state.operations.push_back({id, position});
+  if (Candidate* own = state.find(id)) own->weight += weight;
+  const LirNode& node = state.module.nodes[id];
   int callPoint = callPointOf(state.allocator.rules, node, position);
   if (callPoint < 0) return;
   state.callPoints.push_back({callPoint, id, state.callWeight});
   bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
-  state.callWeight += isOwn ? span.weight : forbiddenCrossing;
-}
-
-/// Adds the ranges of a block that is complete.
-void closeRanges(AllocationState& state, BlockSpan& span) {
-  for (int index : span.mentioned) {
-    Candidate& candidate = state.candidates[size_t(index)];
-    int start = candidate.definedAt >= 0 ? candidate.definedAt : span.start;
-    int end = candidate.isLiveOut ? span.end + 1 : std::max(candidate.lastUsedAt, start);
-    bool isPhi =
-        candidate.definedAt >= 0 && state.module.nodes[candidate.node].kind == LirOpKind::Phi;
-    if (isPhi) end = std::max(end, span.start + 1);
-    // Through several blocks a value has one range, which keeps large functions fast.
-    bool goesOn = !candidate.ranges.empty() && candidate.ranges.back().end + 1 == start;
-    if (goesOn) {
-      candidate.ranges.back().end = end;
-    } else {
-      candidate.ranges.push_back({start, end});
-    }
-    candidate.definedAt = candidate.lastUsedAt = -1;
-    candidate.isMentioned = candidate.isLiveOut = false;
-  }
-  span.mentioned.clear();
+  state.callWeight += isOwn ? weight : forbiddenCrossing;
 }
 
 /// Collects ranges, weights and calls block by block.
 void collectRanges(AllocationState& state) {
-  Liveness live = computeLiveness(state);
-  BlockSpan span;
+  Map<Id<LirBlock>, int> numbers;
+  for (Id<LirBlock> block : state.blocks) numbers.add(block, int(numbers.size()));
+  std::vector<BlockSpan> spans;
+  std::vector<BlockRead> reads;
+  auto read = [&](Candidate& candidate, int block, int position) {
+    if (int(candidate.block) != block) {
+      reads.push_back({int(&candidate - state.candidates.data()), block, position});
+    } else if (position == BlockRead::atEnd) {
+      candidate.isLiveOut = true;
+    } else {
+      candidate.lastUsedAt = position;
+    }
+  };
   int position = 0;
   for (size_t block = 0; block < state.blocks.size(); block++) {
     int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
-    span.start = position;
-    span.end = position + 2;
-    span.weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+    int64_t weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+    BlockSpan span{position, position + 2};
     position += 2;
     for (Id<LirNode> id : state.nodesOf(block)) {
       const LirNode& node = state.module.nodes[id];
       int at = position;
       if (node.kind == LirOpKind::Phi) {
         at = span.start;
-        for (Id<LirNode> value : lirOperands(state.module, node)) {
-          if (Candidate* incoming = state.find(value)) incoming->weight += span.weight;
+        std::span<const Id<LirNode>> values = lirOperands(state.module, node);
+        for (size_t i = 0; i < values.size(); i++) {
+          Candidate* incoming = state.find(values[i]);
+          if (incoming == nullptr) continue;
+          incoming->weight += weight;
+          const int* from = numbers.find(lirBlocks(state.module, node)[i]);
+          if (from != nullptr) read(*incoming, *from, BlockRead::atEnd);
         }
       } else if (node.kind == LirOpKind::Parameter) {
         at = 0;
       } else {
         span.end = position;
         position += 2;
-        collectOperation(state, span, id, at);
+        forEachCandidateRead(state, node, [&](Candidate& candidate) {
+          candidate.weight += weight;
+          read(candidate, int(block), at);
+        });
+        collectOperation(state, id, at, weight);
       }
-      if (Candidate* own = state.find(id)) {
-        own->definedAt = at;
-        mention(state, span, *own);
-      }
+      if (Candidate* own = state.find(id)) own->definedAt = at;
     }
-    for (int index : live.in[block]) mention(state, span, state.candidates[size_t(index)]);
-    for (int index : live.out[block]) {
-      mention(state, span, state.candidates[size_t(index)]);
-      state.candidates[size_t(index)].isLiveOut = true;
-    }
-    closeRanges(state, span);
+    spans.push_back(span);
   }
+  findRanges(state, spans, reads);
 }
 
 void weighCrossings(AllocationState& state) {

@@ -1,6 +1,7 @@
 #include "driver/pipeline.h"
 
 #include <algorithm>
+#include <charconv>
 #include <span>
 #include <utility>
 
@@ -34,6 +35,7 @@
 #include "loader/program_loading.h"
 #include "platform/platform.h"
 #include "support/names.h"
+#include "support/product.h"
 #include "support/text.h"
 #include "vm/program_image.h"
 #include "vm/virtual_machine.h"
@@ -276,17 +278,30 @@ void lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
   verifyLowLevelIr(state.module);
 }
 
+/// In the checked build RUNG_OPTIMIZER_PASSES verifies every function behind each pass over it. A
+/// number lets the optimiser stop behind so many passes and name the last one: halving it leads to
+/// the pass that makes a program wrong.
+void readPassLimit(LirOptimizerOptions& options) {
+  if (!isCheckedBuild) return;
+  std::optional<std::string> text =
+      platform::environmentVariable(joinTexts(variablePrefix, "OPTIMIZER_PASSES"));
+  if (!text) return;
+  options.verifyPasses = true;
+  std::from_chars(text->data(), text->data() + text->size(), options.lastPass);
+}
+
 /// Ordinary builds only make values of local variables, which also leaves less to compile.
 void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
   const Options& options = build.options;
   if (options.skipOptimizer) return;
   if (options.optimize || options.useVirtualMachine) {
     bool isWeb = build.pair.platform == Platform::Web;
-    runLirOptimizer(module,
-                    {.rotateLoops = gainsFromRotatedLoops(build.pair),
-                     .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
-                     .keepLoopHeaders = isWeb},
-                    keptFunctions(build));
+    LirOptimizerOptions passes{
+        .rotateLoops = gainsFromRotatedLoops(build.pair),
+        .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
+        .keepLoopHeaders = isWeb};
+    readPassLimit(passes);
+    runLirOptimizer(module, passes, keptFunctions(build));
     if (const CodeCache* kept = keptFunctions(build)) {
       reportKeptFunctions(build, "optimiser", kept->optimized);
     }

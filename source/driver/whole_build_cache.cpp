@@ -19,7 +19,7 @@ namespace {
 constexpr char separator = '\0';
 /// Switches that change the generated code.
 constexpr std::string_view passSwitches[] = {"REACHABILITY", "OPTIMIZE_IR", "FIELD_UPDATES",
-                                             "EXTRA_PASS"};
+                                             "EXTRA_PASS", "OPTIMIZER_PASSES"};
 
 bool isKept(const TargetBuild& build) {
   const Options& options = build.options;

@@ -7,31 +7,6 @@
 namespace rung {
 namespace {
 
-std::vector<int> reversePostOrder(const BlockEdges& edges) {
-  struct Visit {
-    int block = 0;
-    size_t next = 0;
-  };
-  std::vector<int> order;
-  if (edges.empty()) return order;
-  std::vector<uint8_t> visited(edges.size());
-  std::vector<Visit> stack{{0, 0}};
-  visited[0] = 1;
-  while (!stack.empty()) {
-    auto& [block, next] = stack.back();
-    const std::vector<int>& successors = edges[size_t(block)];
-    if (next == successors.size()) {
-      order.push_back(block);
-      stack.pop_back();
-      continue;
-    }
-    int successor = successors[next++];
-    if (!std::exchange(visited[size_t(successor)], 1)) stack.push_back({successor, 0});
-  }
-  std::reverse(order.begin(), order.end());
-  return order;
-}
-
 /// Numbers the blocks so that `dominates` need not climb.
 void numberDominated(DominatorTree& tree) {
   tree.number.resize(tree.immediate.size());
@@ -145,6 +120,31 @@ BlockEdges reversedEdges(const BlockEdges& edges) {
     for (int successor : edges[block]) reversed[size_t(successor)].push_back(int(block));
   }
   return reversed;
+}
+
+std::vector<int> reversePostOrder(const BlockEdges& edges) {
+  struct Visit {
+    int block = 0;
+    size_t next = 0;
+  };
+  std::vector<int> order;
+  if (edges.empty()) return order;
+  std::vector<uint8_t> visited(edges.size());
+  std::vector<Visit> stack{{0, 0}};
+  visited[0] = 1;
+  while (!stack.empty()) {
+    auto& [block, next] = stack.back();
+    const std::vector<int>& successors = edges[size_t(block)];
+    if (next == successors.size()) {
+      order.push_back(block);
+      stack.pop_back();
+      continue;
+    }
+    int successor = successors[next++];
+    if (!std::exchange(visited[size_t(successor)], 1)) stack.push_back({successor, 0});
+  }
+  std::reverse(order.begin(), order.end());
+  return order;
 }
 
 bool DominatorTree::dominates(int a, int b) const {

@@ -13,6 +13,8 @@ using BlockEdges = std::vector<std::vector<int>>;
 /// The successors of each block of the function, each named once.
 BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function);
 BlockEdges reversedEdges(const BlockEdges& edges);
+/// The blocks that can be reached from the first one, each before those behind it, but for loops.
+std::vector<int> reversePostOrder(const BlockEdges& successors);
 
 /// Which blocks every path to a block passes. Block 0 is the entry.
 struct DominatorTree {

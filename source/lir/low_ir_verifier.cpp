@@ -13,13 +13,9 @@ namespace {
 
 struct VerifierState {
   const LowIrModule& module;
+  LirPlaces& places;       // of all functions that are verified
+  bool isFinished = true;  // phis have the places that moves need
   std::string fault{};
-
-  // Of the whole module: where a block and a node stand.
-  SideColumn<LirBlock, Id<LirFunction>> functionOfBlock{};
-  SideColumn<LirBlock, int32_t> positionOfBlock{};
-  SideColumn<LirNode, Id<LirBlock>> blockOfNode{};
-  SideColumn<LirNode, int32_t> positionOfNode{};
 
   // Of the current function, by the positions of its blocks.
   Id<LirFunction> function{};
@@ -173,26 +169,35 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
   return "unknown kind";
 }
 
-void placeNodes(VerifierState& state) {
+void growPlaces(LirPlaces& places, const LowIrModule& module) {
+  places.functionOfBlock.growTo(module.blocks.size(), {});
+  places.positionOfBlock.growTo(module.blocks.size(), -1);
+  places.blockOfNode.growTo(module.nodes.size(), {});
+  places.positionOfNode.growTo(module.nodes.size(), -1);
+}
+
+void placeNodes(VerifierState& state, Id<LirFunction> function) {
   const LowIrModule& module = state.module;
-  state.functionOfBlock.growTo(module.blocks.size(), {});
-  state.positionOfBlock.growTo(module.blocks.size(), -1);
-  state.blockOfNode.growTo(module.nodes.size(), {});
-  state.positionOfNode.growTo(module.nodes.size(), -1);
-  for (Id<LirFunction> function : module.functions.ids()) {
-    state.function = function;
-    int32_t blockPosition = 0;
-    for (Id<LirBlock> block : module.functions[function].blocks) {
-      if (state.functionOfBlock[block]) reportFault(state, {}, "a block stands in two places");
-      state.functionOfBlock[block] = function;
-      state.positionOfBlock[block] = blockPosition++;
-      int32_t position = 0;
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        if (state.blockOfNode[node]) reportFault(state, node, "a node stands in two places");
-        state.blockOfNode[node] = block;
-        state.positionOfNode[node] = position++;
-      }
+  LirPlaces& places = state.places;
+  state.function = function;
+  int32_t blockPosition = 0;
+  for (Id<LirBlock> block : module.functions[function].blocks) {
+    if (places.functionOfBlock[block]) reportFault(state, {}, "a block stands in two places");
+    places.functionOfBlock[block] = function;
+    places.positionOfBlock[block] = blockPosition++;
+    int32_t position = 0;
+    for (Id<LirNode> node : module.blocks[block].nodes) {
+      if (places.blockOfNode[node]) reportFault(state, node, "a node stands in two places");
+      places.blockOfNode[node] = block;
+      places.positionOfNode[node] = position++;
     }
+  }
+}
+
+void forgetPlaces(LirPlaces& places, const LowIrModule& module, Id<LirFunction> function) {
+  for (Id<LirBlock> block : module.functions[function].blocks) {
+    places.functionOfBlock[block] = {};
+    for (Id<LirNode> node : module.blocks[block].nodes) places.blockOfNode[node] = {};
   }
 }
 
@@ -214,7 +219,7 @@ void checkBlockShape(VerifierState& state, Id<LirBlock> block) {
     }
   }
   for (Id<LirBlock> successor : lirSuccessors(module, module.nodes[nodes.back()])) {
-    if (!successor || state.functionOfBlock[successor] != state.function) {
+    if (!successor || state.places.functionOfBlock[successor] != state.function) {
       return reportFault(state, nodes.back(), "a branch leaves the function");
     }
   }
@@ -222,16 +227,17 @@ void checkBlockShape(VerifierState& state, Id<LirBlock> block) {
 
 /// Whether control ever comes to the block, which is one of the function.
 bool isReachable(const VerifierState& state, Id<LirBlock> block) {
-  return state.dominators.immediate[size_t(state.positionOfBlock[block])] >= 0;
+  return state.dominators.immediate[size_t(state.places.positionOfBlock[block])] >= 0;
 }
 
 /// Whether the value is there at the end of the block, or before `position` in it.
 bool isDefinedAt(const VerifierState& state, Id<LirNode> value, Id<LirBlock> block,
                  int32_t position) {
-  Id<LirBlock> home = state.blockOfNode[value];
-  if (!home || state.functionOfBlock[home] != state.function) return false;
-  if (home == block) return state.positionOfNode[value] < position;
-  return state.dominators.dominates(state.positionOfBlock[home], state.positionOfBlock[block]);
+  Id<LirBlock> home = state.places.blockOfNode[value];
+  if (!home || state.places.functionOfBlock[home] != state.function) return false;
+  if (home == block) return state.places.positionOfNode[value] < position;
+  return state.dominators.dominates(state.places.positionOfBlock[home],
+                                    state.places.positionOfBlock[block]);
 }
 
 void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
@@ -239,12 +245,12 @@ void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
   // Blocks that control never reaches may stand in a phi or be missing.
   std::vector<int> incoming;
   for (Id<LirBlock> from : lirBlocks(state.module, phi)) {
-    if (state.functionOfBlock[from] != state.function) {
+    if (state.places.functionOfBlock[from] != state.function) {
       return reportFault(state, id, "a phi names a block of another function");
     }
-    if (isReachable(state, from)) incoming.push_back(state.positionOfBlock[from]);
+    if (isReachable(state, from)) incoming.push_back(state.places.positionOfBlock[from]);
   }
-  std::vector<int> expected = state.predecessors[size_t(state.positionOfBlock[block])];
+  std::vector<int> expected = state.predecessors[size_t(state.places.positionOfBlock[block])];
   std::erase_if(expected, [&](int from) { return state.dominators.immediate[size_t(from)] < 0; });
   std::sort(incoming.begin(), incoming.end());
   std::sort(expected.begin(), expected.end());
@@ -253,7 +259,7 @@ void checkPhi(VerifierState& state, Id<LirNode> id, Id<LirBlock> block) {
     Id<LirBlock> from = lirBlocks(state.module, phi)[i];
     if (!isReachable(state, from)) continue;
     const std::vector<Id<LirNode>>& nodes = state.module.blocks[from].nodes;
-    if (state.module.nodes[nodes.back()].kind != LirOpKind::Branch) {
+    if (state.isFinished && state.module.nodes[nodes.back()].kind != LirOpKind::Branch) {
       reportFault(state, id, "a branch with a choice leads to a phi");
     }
     if (!isDefinedAt(state, lirOperand(state.module, phi, int64_t(i)), from, INT32_MAX)) {
@@ -300,12 +306,24 @@ void checkFunction(VerifierState& state, Id<LirFunction> function) {
 }  // namespace
 
 std::string verifyLowIr(const LowIrModule& module) {
-  VerifierState state{module};
-  placeNodes(state);
+  LirPlaces places;
+  VerifierState state{module, places};
+  growPlaces(places, module);
+  for (Id<LirFunction> function : module.functions.ids()) placeNodes(state, function);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!state.fault.empty()) break;
     checkFunction(state, function);
   }
+  return state.fault;
+}
+
+std::string verifyLowIrFunction(const LowIrModule& module, Id<LirFunction> function,
+                                LirPlaces& places) {
+  VerifierState state{module, places, false};
+  growPlaces(places, module);
+  placeNodes(state, function);
+  if (state.fault.empty()) checkFunction(state, function);
+  forgetPlaces(places, module, function);
   return state.fault;
 }
 

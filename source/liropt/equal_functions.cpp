@@ -19,19 +19,32 @@ struct MergeState {
   LowIrModule& module;
   Set<Id<LirFunction>> exported{};
   SideColumn<LirFunction, Summary> summaries;
-  SideColumn<LirBlock, int32_t> place;  // of a block in the functions that are compared
+  SideColumn<LirBlock, int32_t> blockNumbers;  // -1: in no function
+  int32_t firstMark = 0;                       // of the first node of each function
 
-  /// Numbers the nodes and blocks of a function. Equal functions get equal numbers.
-  void number(const LirFunction& function, int32_t firstMark) {
-    int32_t next = firstMark;
-    for (size_t i = 0; i < function.blocks.size(); i++) {
-      place[function.blocks[i]] = int32_t(i);
-      for (Id<LirNode> node : module.blocks[function.blocks[i]].nodes) {
-        optimizer.mark[node] = next++;
-      }
-    }
+  // Equal functions have equal numbers in equal places. A value that stands in no function has a
+  // number of its own.
+  int32_t numberOf(Id<LirNode> node) const {
+    if (!node) return -1;
+    int32_t mark = optimizer.mark[node];
+    return mark >= firstMark ? mark - firstMark : -2 - node.index;
   }
+  int32_t numberOf(Id<LirBlock> block) const { return block ? blockNumbers[block] : -1; }
 };
+
+void numberFunctions(MergeState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  state.firstMark = optimizer.lastMark + 1;
+  for (const LirFunction& function : state.module.functions) {
+    int32_t mark = state.firstMark;
+    int32_t blockNumber = 0;
+    for (Id<LirBlock> block : function.blocks) {
+      state.blockNumbers[block] = blockNumber++;
+      for (Id<LirNode> node : state.module.blocks[block].nodes) optimizer.mark[node] = mark++;
+    }
+    optimizer.lastMark = std::max(optimizer.lastMark, mark);
+  }
+}
 
 bool canMerge(const MergeState& state, Id<LirFunction> id) {
   const LowIrModule& module = state.module;
@@ -58,55 +71,38 @@ void summarize(MergeState& state, Id<LirFunction> id) {
     hash = hashKeys(hash, module.blocks[block].nodes.size());
     for (Id<LirNode> node : module.blocks[block].nodes) {
       const LirNode& row = module.nodes[node];
-      hash = hashKeys(hash, row.kind, row.type, row.immediate, row.code, row.operands.count,
-                      row.symbol);
+      hash =
+          hashKeys(hash, row.kind, row.type, row.immediate, row.code, row.symbol, row.location.bits,
+                   state.numberOf(row.a), state.numberOf(row.b), state.numberOf(row.c),
+                   state.numberOf(row.target), state.numberOf(row.falseTarget));
+      for (Id<LirNode> operand : lirOperands(module, row)) {
+        hash = hashKeys(hash, state.numberOf(operand));
+      }
       if (row.symbol) summary.naming.push_back(node);
     }
   }
   summary.hash = hash;
 }
 
-bool areEqual(MergeState& state, Id<LirFunction> x, Id<LirFunction> y) {
+bool areEqual(const MergeState& state, Id<LirFunction> x, Id<LirFunction> y) {
   const LowIrModule& module = state.module;
   const LirFunction& a = module.functions[x];
   const LirFunction& b = module.functions[y];
-  if (a.parameterTypes != b.parameterTypes || a.resultType != b.resultType ||
-      a.blocks.size() != b.blocks.size()) {
-    return false;
-  }
-  int32_t firstMark = state.optimizer.lastMark + 1;
-  for (size_t i = 0; i < a.blocks.size(); i++) {
-    size_t size = module.blocks[a.blocks[i]].nodes.size();
-    if (size != module.blocks[b.blocks[i]].nodes.size()) return false;
-    state.optimizer.lastMark += int32_t(size);
-  }
-  state.number(a, firstMark);
-  state.number(b, firstMark);
-  const auto& mark = state.optimizer.mark;
-  auto sameValue = [&](Id<LirNode> v, Id<LirNode> w) {
-    return v == w || (v && w && mark[v] >= firstMark && mark[v] == mark[w]);
-  };
-  auto sameBlock = [&](Id<LirBlock> v, Id<LirBlock> w) {
-    return v == w || (v && w && state.place[v] == state.place[w]);
-  };
+  if (a.parameterTypes != b.parameterTypes || a.resultType != b.resultType) return false;
+  auto same = [&state](auto v, auto w) { return state.numberOf(v) == state.numberOf(w); };
   auto sameNode = [&](Id<LirNode> v, Id<LirNode> w) {
     const LirNode& m = module.nodes[v];
     const LirNode& n = module.nodes[w];
     return m.kind == n.kind && m.type == n.type && m.maySuspend == n.maySuspend &&
            m.code == n.code && m.symbol == n.symbol && m.immediate == n.immediate &&
-           m.location == n.location && sameValue(m.a, n.a) && sameValue(m.b, n.b) &&
-           sameValue(m.c, n.c) && sameBlock(m.target, n.target) &&
-           sameBlock(m.falseTarget, n.falseTarget) &&
-           std::ranges::equal(lirOperands(module, m), lirOperands(module, n), sameValue) &&
-           std::ranges::equal(lirBlocks(module, m), lirBlocks(module, n), sameBlock);
+           m.location == n.location && same(m.a, n.a) && same(m.b, n.b) && same(m.c, n.c) &&
+           same(m.target, n.target) && same(m.falseTarget, n.falseTarget) &&
+           std::ranges::equal(lirOperands(module, m), lirOperands(module, n), same) &&
+           std::ranges::equal(lirBlocks(module, m), lirBlocks(module, n), same);
   };
-  for (size_t i = 0; i < a.blocks.size(); i++) {
-    if (!std::ranges::equal(module.blocks[a.blocks[i]].nodes, module.blocks[b.blocks[i]].nodes,
-                            sameNode)) {
-      return false;
-    }
-  }
-  return true;
+  return std::ranges::equal(a.blocks, b.blocks, [&](Id<LirBlock> v, Id<LirBlock> w) {
+    return std::ranges::equal(module.blocks[v].nodes, module.blocks[w].nodes, sameNode);
+  });
 }
 
 /// Whether a function took the place of another one.
@@ -154,6 +150,7 @@ void mergeEqualFunctions(LirOptimizer& optimizer) {
   markOpaqueCallers(optimizer);
   MergeState state{
       optimizer, module, {}, {module.functions.size(), {}}, {module.blocks.size(), -1}};
+  numberFunctions(state);
   for (Id<LirFunction> id : module.functions.ids()) summarize(state, id);
   for (const LirExport& row : module.exports) state.exported.add(row.function);
   for (int round = 0; round < maximumRounds && mergeOnce(state); round++) {

@@ -1,4 +1,5 @@
 #include "liropt/passes.h"
+#include "platform/platform.h"
 
 namespace rung {
 namespace {
@@ -30,31 +31,50 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
 
 /// Of computations and of loads.
 bool mergeEqualValues(LirOptimizer& optimizer) {
-  bool changed = numberValues(optimizer);
-  applyReplacements(optimizer);
-  if (!removeRedundantLoads(optimizer)) return changed;
-  applyReplacements(optimizer);
-  numberValues(optimizer);
-  applyReplacements(optimizer);
+  bool changed = runPass(optimizer, "numberValues", numberValues);
+  if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) return changed;
+  runPass(optimizer, "numberValues", numberValues);
   return true;
+}
+
+void verifyPass(LirOptimizer& optimizer, std::string_view name) {
+  const Text& function = optimizer.module.functions[optimizer.function].linkName;
+  std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
+  if (optimizer.passCount == optimizer.options.lastPass)
+    platform::writeError(joinTexts(pass, "\n"));
+  std::string fault = verifyLowIrFunction(optimizer.module, optimizer.function, optimizer.places);
+  if (!fault.empty()) failCheck(joinTexts(pass, ": ", fault).c_str());
 }
 
 }  // namespace
 
+bool runPass(LirOptimizer& optimizer, std::string_view name,
+             const std::function<bool(LirOptimizer&)>& pass, AfterPass after) {
+  if (++optimizer.passCount > optimizer.options.lastPass) return false;
+  bool changed = pass(optimizer);
+  if (changed && after == AfterPass::Simplify) {
+    simplifyToFixpoint(optimizer);
+  } else if (changed) {
+    applyReplacements(optimizer);
+  }
+  if (optimizer.options.verifyPasses) verifyPass(optimizer, name);
+  return changed;
+}
+
 void finishFunction(LirOptimizer& optimizer) {
-  bool changed = separateFirstReturn(optimizer);
-  if (changed) simplifyToFixpoint(optimizer);
-  changed |= guardOwnCalls(optimizer);
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bool changed = runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
+  changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
   buildBlockGraph(optimizer);
   if (!findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
-    if (checkRangesBeforeLoops(optimizer)) {
-      simplifyToFixpoint(optimizer);
+    if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
-      decideBranches(optimizer);
+      runPass(optimizer, "decideBranches", decideBranches);
       simplifyToFixpoint(optimizer);
-      if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
+      if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
+        mergeEqualValues(optimizer);
     }
   }
   if (!changed) return;
@@ -64,39 +84,36 @@ void finishFunction(LirOptimizer& optimizer) {
 }
 
 void runFunctionPasses(LirOptimizer& optimizer) {
+  constexpr AfterPass simplify = AfterPass::Simplify;
   buildBlockGraph(optimizer);
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
   for (int round = 1; round < maximumSlotRounds; round++) {
-    bool changed = optimizeSlotMemory(optimizer);
-    changed |= promoteStackSlots(optimizer);
+    bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
+    changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
     if (!changed) break;
-    applyReplacements(optimizer);
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
   }
-  if (eliminateTailRecursion(optimizer)) simplifyToFixpoint(optimizer);
-  if (convertBranchesToSelects(optimizer)) simplifyToFixpoint(optimizer);
-  if (rewriteDivisibilityTests(optimizer)) simplifyToFixpoint(optimizer);
-  if (shortenAppends(optimizer)) simplifyToFixpoint(optimizer);
+  runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
+  runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+  runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
+  runPass(optimizer, "shortenAppends", shortenAppends, simplify);
   bool again = mergeEqualValues(optimizer);
-  if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
-  again |= hoistLoopInvariants(optimizer);
-  if (applySignFacts(optimizer)) {
-    simplifyToFixpoint(optimizer);
-    again = true;
-  }
-  if (optimizer.options.rotateLoops && rotateLoops(optimizer)) {
+  runPass(optimizer, "decideBranches", decideBranches, simplify);
+  again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+  if (optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops)) {
     again = true;
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);
-    if (decideBranches(optimizer)) simplifyToFixpoint(optimizer);
-    if (hoistLoopInvariants(optimizer)) mergeEqualValues(optimizer);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
   }
   if (again) simplifyToFixpoint(optimizer);
-  if (mergeNoReturnCallBlocks(optimizer)) simplifyToFixpoint(optimizer);
-  if (returnBehindCalls(optimizer)) simplifyToFixpoint(optimizer);
+  runPass(optimizer, "mergeNoReturnCallBlocks", mergeNoReturnCallBlocks, simplify);
+  runPass(optimizer, "returnBehindCalls", returnBehindCalls, simplify);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -508,7 +508,7 @@ std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
   return copyBody(optimizer);
 }
 
-void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body) {
+bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body) {
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
@@ -528,7 +528,9 @@ void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
     parts.blocks.clear();
   }
   insertAtEntry(optimizer, parts.slots);
+  bool changed = blocks.size() > currentBlocks(optimizer).size();
   setBlocks(optimizer, std::move(blocks));
+  return changed;
 }
 
 }  // namespace rung

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "lir/low_ir_builder.h"
+#include "lir/low_ir_verifier.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -60,6 +61,9 @@ struct LirOptimizerOptions {
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
   InlineThresholds thresholds = inlineThresholds(6);
+  // To find the pass behind a wrong program:
+  bool verifyPasses = false;     // ends the compiler at the first one that leaves a fault
+  int64_t lastPass = INT64_MAX;  // over a function; it is named, and no other follows
 };
 
 /// Blocks by their position in the current function.
@@ -87,6 +91,8 @@ struct LirOptimizer {
   Column<LirNode, int32_t> mark{};                // work space of one pass at a time
   int32_t lastMark = 0;                           // so that `mark` need not be cleared
   std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
+  int64_t passCount = 0;                          // over all functions
+  LirPlaces places{};                             // while passes are verified
 };
 
 /// Rewrites the module so that it does the same in less time. With a cache, functions that an

@@ -15,12 +15,14 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   hashStringInto(hasher, formatText);
   // Everything from the current function on is work space.
   [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds, graph,
-                                blockPosition, replacement, mark, lastMark, newConstants] =
-      optimizer;
-  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, thresholds] = options;
-  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders}) {
+                                blockPosition, replacement, mark, lastMark, newConstants, passCount,
+                                places] = optimizer;
+  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, thresholds, verifyPasses, lastPass] =
+      options;
+  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, verifyPasses}) {
     mixValue(hasher, flag);
   }
+  mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
   const auto& [stringAppend, listNew, listReserve] = known;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <string_view>
 #include <vector>
 
 #include "liropt/dominators.h"
@@ -107,7 +109,7 @@ bool inlineCalls(LirOptimizer& optimizer);
 /// A copy of the body of a small function that calls itself; empty for all others.
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
-void inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
+bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
 /// Copies the first test of a function that calls itself in front of these calls, when it may then
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
@@ -115,6 +117,14 @@ bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<Li
 /// Lets loops append short texts and list elements without a call while the buffer has room.
 bool shortenAppends(LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
+
+// --- All of them ---
+
+enum class AfterPass : uint8_t { Nothing, Simplify };
+
+/// Runs a pass, and cleans up behind it where `after` says so and it changed anything.
+bool runPass(LirOptimizer& optimizer, std::string_view name,
+             const std::function<bool(LirOptimizer&)>& pass, AfterPass after = AfterPass::Nothing);
 
 /// The last step, when nobody copies the function any more.
 void finishFunction(LirOptimizer& optimizer);

@@ -135,19 +135,20 @@ void makeSwitches(LirOptimizer& optimizer) {
   for (Id<LirFunction> function : optimizer.module.functions.ids()) {
     if (optimizer.module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    if (!convertCompareChainsToSwitch(optimizer)) continue;
+    if (!runPass(optimizer, "convertCompareChainsToSwitch", convertCompareChainsToSwitch)) continue;
     splitEdgesIntoPhiBlocks(optimizer);
     layoutBlocks(optimizer);
   }
 }
 
 void optimizeFunction(LirOptimizer& optimizer) {
-  inlineCalls(optimizer);
+  runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
-    inlineRecursiveCalls(optimizer, body);
+    runPass(optimizer, "inlineRecursiveCalls",
+            [&body](LirOptimizer& state) { return inlineRecursiveCalls(state, body); });
     runFunctionPasses(optimizer);
     learnFacts(optimizer);
   }
@@ -156,6 +157,7 @@ void optimizeFunction(LirOptimizer& optimizer) {
 }  // namespace
 
 void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, CodeCache* cache) {
+  if (options.verifyPasses) cache = nullptr;
   LirOptimizer optimizer{module, options};
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);

@@ -122,7 +122,9 @@ std::vector<std::vector<int>> dominanceFrontiers(const BlockGraph& graph,
 void placePhis(PromotionState& state, const std::vector<std::vector<int>>& frontiers,
                size_t slotIndex) {
   SlotCandidate& slot = state.slots[slotIndex];
-  if (slot.usedIn.empty()) return;
+  bool meetsOthers = std::ranges::any_of(
+      slot.writtenIn, [&frontiers](int block) { return !frontiers[size_t(block)].empty(); });
+  if (slot.usedIn.empty() || !meetsOthers) return;
   enum : uint8_t { Written = 1, Live = 2, Reached = 4 };
   std::vector<int> marked;
   auto mark = [&](int block, uint8_t flag) {
