@@ -291,7 +291,7 @@ bool foldFlooredRemainder(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// "x / d - (x % d != 0 and x < 0)" rounds down, as a shift does when d is a power of two.
+/// "x / d - (x % d < 0)" rounds down, as a shift does when d is a power of two.
 bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   LirNode& node = nodeAt(state.optimizer, id);
   const LirNode& quotient = state.at(node.a);
@@ -303,20 +303,12 @@ bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   if (adjustment->kind == LirOpKind::ZeroExtend) {
     adjustment = &state.at(state.resolved(adjustment->a));
   }
-  if (exponent < 1 || adjustment->kind != LirOpKind::And) return false;
-
-  auto isCompareWithZero = [&state](const LirNode& compare, LirCompareCode code) {
-    return compare.kind == LirOpKind::IntCompare && compareCode(compare) == code &&
-           isConstant(state.optimizer, state.resolved(compare.b), 0);
-  };
-  const LirNode& isInexact = state.at(state.resolved(adjustment->a));
-  const LirNode& isNegative = state.at(state.resolved(adjustment->b));
-  if (!isCompareWithZero(isInexact, LirCompareCode::NotEqual) ||
-      !isCompareWithZero(isNegative, LirCompareCode::SignedLess) ||
-      state.resolved(isNegative.a) != divided) {
+  if (exponent < 1 || adjustment->kind != LirOpKind::IntCompare ||
+      compareCode(*adjustment) != LirCompareCode::SignedLess ||
+      !isConstant(state.optimizer, state.resolved(adjustment->b), 0)) {
     return false;
   }
-  const LirNode& remainder = state.at(state.resolved(isInexact.a));
+  const LirNode& remainder = state.at(state.resolved(adjustment->a));
   if (remainder.kind != LirOpKind::SignedRemainder || state.resolved(remainder.a) != divided ||
       state.resolved(remainder.b) != divisor) {
     return false;

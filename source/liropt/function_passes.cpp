@@ -63,7 +63,8 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
+  bool changed = runPass(optimizer, "shareDivisions", shareDivisions);
+  changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
   buildBlockGraph(optimizer);
   if (!findLoops(optimizer, computeDominators(optimizer)).empty()) {
