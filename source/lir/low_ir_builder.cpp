@@ -208,6 +208,17 @@ void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
   module.nodes[node].code = 2;
 }
 
+Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address) {
+  Id<LirNode> node = lirLoad(module, type, address);
+  module.nodes[node].code = 4;
+  return node;
+}
+
+void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address) {
+  Id<LirNode> node = lirNewNode(module, LirOpKind::Store, type, value, address);
+  module.nodes[node].code = 4;
+}
+
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount) {
   if (byteCount < 1) return;
   Id<LirNode> node = lirNewNode(module, LirOpKind::Copy, LirValueType::None, destination, source);

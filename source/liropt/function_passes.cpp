@@ -77,6 +77,10 @@ void finishFunction(LirOptimizer& optimizer) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      mergeEqualValues(optimizer);
+    }
   }
   if (!changed) return;
   simplifyToFixpoint(optimizer);

@@ -73,6 +73,7 @@ struct MemoryAccess {
   SplitAddress address;
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
+  bool isTyped = false;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
@@ -93,6 +94,9 @@ bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
+/// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
+/// leave the loop.
+bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
