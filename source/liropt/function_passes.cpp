@@ -64,6 +64,7 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = runPass(optimizer, "shareDivisions", shareDivisions);
+  changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
   buildBlockGraph(optimizer);
