@@ -10,6 +10,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
 #include <spawn.h>
 #include <stdbool.h>
 #include <stdint.h>
@@ -319,7 +320,22 @@ static int get_option(int socket, int level, int name, void* value, unsigned* si
 #define REGISTERS_LEFT
 #endif
 
-enum { GetHandleFlags = 1, SetHandleFlags, GetFlags, SetFlags };
+enum { GetHandleFlags = 1, SetHandleFlags, GetFlags, SetFlags, SetNoSignal = 73 };
+
+static bool has_no_signal[1024];  // when a pipe is broken
+
+static ssize_t write_bytes(int file, const void* bytes, size_t size) {
+  sigset_t signals, before;
+  sigemptyset(&signals);
+  if (file >= 0 && file < 1024 && has_no_signal[file]) sigaddset(&signals, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &signals, &before);
+  ssize_t result = write(file, bytes, size);
+  int error = errno;
+  sigtimedwait(&signals, NULL, &(struct timespec){0});
+  pthread_sigmask(SIG_SETMASK, &before, NULL);
+  errno = error;
+  return result;
+}
 
 static int control(int file, int command, REGISTERS_LEFT long value) {
   switch (command) {
@@ -332,6 +348,9 @@ static int control(int file, int command, REGISTERS_LEFT long value) {
     }
     case SetFlags:
       return fcntl(file, F_SETFL, (value & 4 ? O_NONBLOCK : 0) | (value & 8 ? O_APPEND : 0));
+    case SetNoSignal:
+      if (file >= 0 && file < 1024) has_no_signal[file] = value != 0;
+      return 0;
   }
   return errno = EINVAL, -1;
 }
@@ -399,6 +418,7 @@ static const struct {
     {"connect", connect_socket},
     {"accept", accept_socket},
     {"fcntl", control},
+    {"write", write_bytes},
     {"setsockopt", set_option},
     {"getsockopt", get_option},
     {"recv", receive_bytes},

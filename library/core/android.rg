@@ -21,6 +21,7 @@ foreign SystemLog("liblog.so"):
 foreign Linker("libdl.so"):
     open(path=word, mode=i32) -> word = "dlopen"
     find(library=word, name=word) -> word = "dlsym"
+    fault() -> null(string) = "dlerror"
 
 foreign Assets("libandroid.so"):
     open(manager=word, name=word, mode=i32) -> word = "AAssetManager_open"
@@ -131,6 +132,9 @@ extend Runtime:
     open_library(path=string) -> int:
         bind_now = 2
         return Linker.open(self.rt_string_data(path), i32(bind_now))
+
+    loader_fault() -> string:
+        return Linker.fault().or_default("")
 
     # The handle for everything that is loaded depends on the size of addresses.
     outside_environment() -> int:

@@ -19,7 +19,7 @@ Runtime:
 RuntimeServices:
     pass
 
-# Why a service failed, as its result. The module `files` knows the first five by the same names.
+# Why a service failed, as its result. The module `files` knows most of them by the same names.
 Reason:
     missing = -1
     exists = -2
@@ -28,6 +28,9 @@ Reason:
     invalid_name = -5
     other = -7
     unavailable = -8
+    no_space = -9
+    too_many_files = -10
+    no_program = -11
     other_volume = -18
 
 # What a socket says in place of a result.
@@ -36,6 +39,7 @@ SocketState:
     must_wait = -2
     refused = -3
     unreachable = -4
+    too_many = -5
 
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
@@ -209,6 +213,10 @@ ThreadBlock:
     output = 1120  # a text builder: three words
     line_start = 2632  # in the output: where the line stands that is not complete
     line_held = 2640  # how much of that line waits for a value whose code may print
+    socket_calls = 2648  # since the clock was last read for them
+    socket_turn = 2664   # when the others last got their turn for them
+    ended_sleeps = 2672  # entries among the sleepers that count for nothing
+    is_stuck = 2496      # 1 when every task waits for others, and the program's own one has to say so
     spare_builder = 1144
     line_output = 1152
     first_frame = 1160
@@ -263,6 +271,7 @@ ThreadBlock:
     threads_lock = 2064
     thread_limit = 2072
     processors = 2080
+    endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
     stand_in = 2088
@@ -278,6 +287,7 @@ ThreadBlock:
 
     open_lines = 2288  # two text builders of the first block, for the log
     asset_manager = 2336
+    page_turn_end = 2368
 
     # For libraries.
     library_user = 2192

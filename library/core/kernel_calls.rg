@@ -30,6 +30,8 @@ when comptime.architecture == "x64":
         clock_time = 228
         clock_sleep = 230
         signal_action = 13
+        signal_mask = 14
+        take_signal = 128
         signal_stack = 131
         kill = 62
         process_number = 39
@@ -78,6 +80,8 @@ elif comptime.architecture == "arm64":
         clock_time = 113
         clock_sleep = 115
         signal_action = 134
+        signal_mask = 135
+        take_signal = 137
         signal_stack = 132
         kill = 129
         process_number = 172
@@ -126,6 +130,8 @@ else:
         clock_time = 403
         clock_sleep = 407
         signal_action = 174
+        signal_mask = 175
+        take_signal = 177
         signal_stack = 186
         kill = 37
         process_number = 20

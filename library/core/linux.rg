@@ -51,10 +51,14 @@ extend Runtime:
         return Kernel.call_2(KernelCall.unmap_memory, start, self.whole_pages(size)) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
+        return self.write_all(handle, address, length) == 0
+
+    # 0, or the failure as the kernel gives it.
+    write_all(handle=int, address=int, length=int) -> int:
         when comptime.is_android:
             if handle == 1 or handle == 2:
                 self.write_log(handle, address, length)
-                return true
+                return 0
         at = address
         end = address + length
         while at < end:
@@ -64,8 +68,8 @@ extend Runtime:
             elif written == -11:
                 self.sleep_thread(1000)
             elif written != -4:
-                return false
-        return true
+                return written
+        return 0
 
     # For a thread that has no memory.
     end_at_once(message=string):

@@ -9,11 +9,11 @@ extend RuntimeServices:
         parts = words.split("\0")
         parts.pop()
         if length(parts) == 0 or parts[0] == "":
-            return -1
+            return Reason.missing
         arguments = self.word_addresses(parts)
         pipe = Runtime.rt_memory_alloc(8)
-        result = -1
-        if Kernel.call_2(KernelCall.make_pipe, pipe, 0x80000) == 0:
+        result = Runtime.service_result(Kernel.call_2(KernelCall.make_pipe, pipe, 0x80000))
+        if result == 0:
             result = self.run_program(self.program_candidates(parts[0]), arguments, Memory.load_u32(pipe), Memory.load_u32(pipe + 4))
         Runtime.rt_memory_free(pipe)
         Runtime.rt_memory_free(arguments)
@@ -23,17 +23,25 @@ extend RuntimeServices:
     run_program(paths=[string], arguments=0, reader=0, writer=0) -> int:
         process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
         if process == 0:
-            for path in paths:
-                Kernel.call_3(KernelCall.execute, Runtime.rt_string_data(path), arguments, self.environment())
-            Kernel.call_3(KernelCall.write, writer, arguments, 1)
+            Memory.store_64(arguments, self.replace_program(paths, arguments))
+            Kernel.call_3(KernelCall.write, writer, arguments, 8)
             Kernel.call_1(KernelCall.exit_group, 127)
         Kernel.call_1(KernelCall.close, writer)
-        result = -1
+        result = Runtime.service_result(process)
         if process > 0:
-            has_failed = self.reads_byte(reader)
+            reason = self.read_number(reader)
             code = self.wait_for_process(process)
-            result = -1 if has_failed else code
+            result = reason if reason < 0 else code
         Kernel.call_1(KernelCall.close, reader)
+        return result
+
+    # Comes back only with the reason why none of the files could be started.
+    replace_program(paths=[string], arguments=0) -> int:
+        result = Reason.missing
+        for path in paths:
+            failed = Kernel.call_3(KernelCall.execute, Runtime.rt_string_data(path), arguments, self.environment())
+            reason = Runtime.failure_reason(failed)
+            result = reason if reason != Reason.missing else result
         return result
 
     # A bare name is looked for in the directories of PATH.
@@ -45,12 +53,14 @@ extend RuntimeServices:
             candidates.push(f"{directory}/{program}" if directory != "" else program)
         return candidates
 
-    # False at the end of what comes.
-    reads_byte(handle=int) -> bool:
+    # 0 at the end of what comes.
+    read_number(handle=int) -> int:
         place = Runtime.rt_memory_alloc(8)
-        size = self.read_bytes(handle, place, 1)
+        Memory.store_64(place, 0)
+        self.read_bytes(handle, place, 8)
+        result = Memory.load_i64(place)
         Runtime.rt_memory_free(place)
-        return size == 1
+        return result
 
     wait_for_process(process=int) -> int:
         status = Runtime.rt_memory_alloc(8)

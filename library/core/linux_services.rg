@@ -6,14 +6,20 @@ extend Runtime:
         match -result:
             case 2, 20:
                 return Reason.missing
-            case 17:
+            case 17, 21:
                 return Reason.exists
             case 1, 13, 16, 26, 30:
                 return Reason.refused
             case 39:
                 return Reason.not_empty
-            case 22, 36, 84:
+            case 7, 22, 36, 84:
                 return Reason.invalid_name
+            case 27, 28, 122:
+                return Reason.no_space
+            case 23, 24:
+                return Reason.too_many_files
+            case 8:
+                return Reason.no_program
             case _:
                 return Reason.other
 
@@ -67,6 +73,8 @@ extend Runtime:
                 return SocketState.refused
             case 101, 113:
                 return SocketState.unreachable
+            case 23, 24:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 
@@ -115,6 +123,34 @@ extend Runtime:
     close_socket(socket=int):
         Kernel.call_1(KernelCall.close, socket)
 
+# Sets of signals have a bit for each.
+Signal:
+    broken_pipe = 0x1000
+
+extend Runtime:
+    # While signals are held, those for this thread wait. Gives what was held before.
+    hold_signals(signals=int) -> int:
+        sets = self.rt_memory_alloc(16)
+        Memory.store_64(sets, signals)
+        Kernel.call_4(KernelCall.signal_mask, 0, sets, sets + 8, 8)
+        before = Memory.load_i64(sets + 8)
+        self.rt_memory_free(sets)
+        return before
+
+    set_held_signals(signals=int):
+        set = self.rt_memory_alloc(8)
+        Memory.store_64(set, signals)
+        Kernel.call_4(KernelCall.signal_mask, 2, set, 0, 8)
+        self.rt_memory_free(set)
+
+    # Takes one that waits.
+    drop_signals(signals=int):
+        set = self.rt_memory_alloc(24)
+        Memory.store_64(set, signals)
+        self.clear_words(set + 8, set + 24)
+        Kernel.call_4(KernelCall.take_signal, set, 0, set + 8, 8)
+        self.rt_memory_free(set)
+
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
@@ -141,9 +177,30 @@ extend RuntimeServices:
             if handle >= AssetHandle.first:
                 return self.read_asset(handle, address, limit)
         size = Kernel.call_3(KernelCall.read, handle, address, limit)
-        while size == -4:
+        while size == -4 or size == -11:
+            if size == -11:
+                self.wait_for_input(handle)
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
+
+    # Another program that has the same handle may have told it not to wait.
+    wait_for_input(handle=int):
+        request = Runtime.rt_memory_alloc(8)
+        Runtime.set_request(request, 0, handle, 0)
+        Runtime.poll_requests(request, 1, 0)
+        Runtime.rt_memory_free(request)
+
+    # 0 when all was written, or why not. A pipe that nobody reads any more ends a program that prints, but
+    # not one that writes files.
+    write_file(handle=int, address=int, size=int) -> int:
+        if handle < 3:
+            return Runtime.service_result(Runtime.write_all(handle, address, size))
+        before = Runtime.hold_signals(Signal.broken_pipe)
+        result = Runtime.write_all(handle, address, size)
+        if result == -32:
+            Runtime.drop_signals(Signal.broken_pipe & ~before)
+        Runtime.set_held_signals(before)
+        return Runtime.service_result(result)
 
     file_create(path=string) -> int:
         if not self.is_path(path):

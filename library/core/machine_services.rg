@@ -80,18 +80,14 @@ extend RuntimeServices:
     output_is_terminal() -> bool:
         return Host.output_is_terminal() == 1
 
-    # Why something failed that the host only calls a failure.
-    reason(path=string) -> int:
-        return Reason.missing if HostServices.file_information(path, 0) == -1 else Reason.other
-
-    outcome_code(path=string, done=int) -> int:
-        return 0 if done == 1 else self.reason(path)
+    # Some services of the host give 1 when all went well.
+    result_code(result=int) -> int:
+        return 0 if result == 1 else result
 
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
             return Reason.invalid_name
-        handle = HostServices.open_file(path, 1 if mode > 0 else 0, 1 if mode == 2 else 0, 0)
-        return handle if handle >= 0 else self.reason(path)
+        return HostServices.open_file(path, 1 if mode > 0 else 0, 1 if mode == 2 else 0, 0)
 
     file_close(handle=int) -> int:
         return 0 if HostServices.close_file(handle) == 1 else Reason.other
@@ -99,11 +95,15 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         return Host.read(handle, address, limit)
 
+    # 0 when all was written, or why not.
+    write_file(handle=int, address=int, size=int) -> int:
+        return self.result_code(Host.write(handle, address, size))
+
     file_create(path=string) -> int:
         return -HostServices.create_file(path) if self.is_path(path) else Reason.invalid_name
 
     file_delete(path=string) -> int:
-        return self.outcome_code(path, HostServices.delete_file(path)) if self.is_path(path) else Reason.invalid_name
+        return self.result_code(HostServices.delete_file(path)) if self.is_path(path) else Reason.invalid_name
 
     path_information(path=string, what=int) -> int:
         return HostServices.file_information(path, what) if self.is_path(path) else Reason.invalid_name
@@ -114,21 +114,13 @@ extend RuntimeServices:
         return -HostServices.move(path, target, 1 if replace else 0)
 
     directory_create(path=string) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
-        if HostServices.create_directory(path) == 1:
-            return 0
-        return Reason.exists if HostServices.file_information(path, 0) > 0 else self.reason(path)
+        return self.result_code(HostServices.create_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_remove(path=string) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
-        if HostServices.remove_directory(path) == 1:
-            return 0
-        return Reason.not_empty if HostServices.file_information(path, 0) == 2 else self.reason(path)
+        return self.result_code(HostServices.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
 
     delete_tree(path=string) -> int:
-        return 0 if HostServices.delete_tree(path) == 0 else self.reason(path)
+        return -HostServices.delete_tree(path)
 
     # The host puts line feeds between the names, and "//" where a name holds one.
     directory_list(path=string) -> null(string):

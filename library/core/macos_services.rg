@@ -50,17 +50,26 @@ else:
 extend RuntimeServices:
     # Why the last call of the system failed.
     system_reason() -> int:
-        match Runtime.error_number():
+        return self.failure_reason(Runtime.error_number())
+
+    failure_reason(error=int) -> int:
+        match error:
             case 2, 20:
                 return Reason.missing
-            case 17:
+            case 17, 21:
                 return Reason.exists
             case 1, 13, 16, 26, 30:
                 return Reason.refused
             case 66:
                 return Reason.not_empty
-            case 22, 63, 92:
+            case 7, 22, 63, 92:
                 return Reason.invalid_name
+            case 27, 28, 69:
+                return Reason.no_space
+            case 23, 24:
+                return Reason.too_many_files
+            case 8, 85, 86:
+                return Reason.no_program
             case _:
                 return Reason.other
 
@@ -72,7 +81,10 @@ extend RuntimeServices:
             return Reason.invalid_name
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
-        return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        handle = self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        if handle >= 0:
+            Runtime.control_handle(handle, 73, 1)  # a pipe that nobody reads any more ends no program
+        return handle
 
     # A file opened as a stream of the C library would open it, which keeps what is there.
     open_as(path=string, mode=string) -> int:
@@ -89,9 +101,16 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         count = min(limit, 0x40000000)
         size = Files.read(i32(handle), address, count)
-        while size < 0 and Runtime.error_number() == 4:
+        while size < 0 and (Runtime.error_number() == 4 or Runtime.error_number() == 35):
+            # Another program that has the same handle may have told it not to wait.
+            if Runtime.error_number() == 35:
+                Runtime.sleep_thread(1000)
             size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
+
+    # 0 when all was written, or why not.
+    write_file(handle=int, address=int, size=int) -> int:
+        return 0 if Runtime.write_bytes(handle, address, size) else self.system_reason()
 
     file_create(path=string) -> int:
         if not self.is_path(path):
@@ -199,7 +218,7 @@ extend RuntimeServices:
         parts = words.split("\0")
         parts.pop()
         if length(parts) == 0 or length(parts[0]) == 0:
-            return -1
+            return Reason.missing
         arguments = self.word_addresses(parts)
         # The program gets the standard streams, and nothing else that is open here.
         place = Runtime.rt_memory_alloc(24)
@@ -210,10 +229,10 @@ extend RuntimeServices:
         Files.set_flags(attributes, 0x4000)
         for i in range(3):
             Files.pass_on(actions, i32(i))
-        result = -1
         started = Files.start_program(place, parts[0], actions, attributes, arguments, Memory.load_i64(Files.environment()))
         Files.end_actions(actions)
         Files.end_attributes(attributes)
+        result = self.failure_reason(int(started))
         if started == 0:
             process = i32(Memory.load_i32(place))
             while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:

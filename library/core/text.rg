@@ -147,10 +147,19 @@ extend Runtime:
             self.append_letter(builder, char("&"))
             self.append_bytes(builder, name, self.c_length(name))
 
+    # The program's own code that makes an element's text may change the list.
     rt_text_list(builder=int, list=int):
         element = Memory.load_i64(list + ListObject.element)
-        count = Memory.load_i64(list + ListObject.count)
-        self.rt_text_array(builder, element, Memory.load_i64(list + ListObject.data), count)
+        text = Memory.load_i64(element + TypeDescription.text)
+        size = Memory.load_i64(element + TypeDescription.size)
+        self.append_letter(builder, char("["))
+        i = 0
+        while i < Memory.load_i64(list + ListObject.count):
+            if i > 0:
+                self.append_text(builder, ", ")
+            Machine.call_function_2(text, builder, Memory.load_i64(list + ListObject.data) + i * size)
+            i += 1
+        self.append_letter(builder, char("]"))
 
     rt_text_array(builder=int, element=int, first=int, count=int):
         text = Memory.load_i64(element + TypeDescription.text)

@@ -164,6 +164,15 @@ extend Runtime:
     open_library(path=string) -> int:
         return Kernel.open_library(path)
 
+    loader_fault() -> string:
+        match int(Kernel.last_error()):
+            case 126:
+                return "it, or a library that it needs, is missing"
+            case 193:
+                return "it is not made for this processor"
+            case _:
+                return ""
+
     # On x86 the library may know the function under its decorated name only.
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         if handle == 0:

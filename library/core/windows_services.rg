@@ -32,7 +32,7 @@ extend RuntimeServices:
     # Why the last call of the system failed.
     system_reason() -> int:
         match int(Kernel.last_error()):
-            case 2, 3, 15, 53, 67:
+            case 2, 3, 15, 53, 67, 267:
                 return Reason.missing
             case 80, 183:
                 return Reason.exists
@@ -42,6 +42,12 @@ extend RuntimeServices:
                 return Reason.not_empty
             case 123, 161, 206:
                 return Reason.invalid_name
+            case 39, 112, 1295:
+                return Reason.no_space
+            case 4:
+                return Reason.too_many_files
+            case 193, 216:
+                return Reason.no_program
             case _:
                 return Reason.other
 
@@ -125,6 +131,10 @@ extend RuntimeServices:
         Runtime.rt_memory_free(got)
         return result
 
+    # 0 when all was written, or why not.
+    write_file(handle=int, address=int, size=int) -> int:
+        return 0 if Runtime.write_bytes(handle, address, size) else self.system_reason()
+
     file_create(path=string) -> int:
         handle = self.new_handle(path, 0x40000000, 1)
         return self.file_close(handle) if handle >= 0 else handle
@@ -143,18 +153,41 @@ extend RuntimeServices:
     path_move(path=string, target=string, replace=bool) -> int:
         if not self.is_path(path) or not self.is_path(target):
             return Reason.invalid_name
-        flags = u32(1 if replace else 0)
-        done = Files.move(self.any_path(path), self.any_path(target), flags)
-        if done != 0 or Kernel.last_error() != 17:
-            return self.result_code(done)
+        result = self.rename_path(path, target, replace)
+        if result != Reason.other_volume:
+            return result
         copy = f"{target}.{Runtime.monotonic_time()}"
         result = self.copy_tree(path, copy)
         if result == 0:
-            result = self.result_code(Files.move(self.any_path(copy), self.any_path(target), flags))
+            result = self.rename_path(copy, target, replace)
         if result != 0:
             self.delete_tree(copy)
             return result
         return self.delete_tree(path)
+
+    # A directory takes the place of an empty one, as elsewhere, and never that of a file.
+    rename_path(path=string, target=string, replace=bool) -> int:
+        is_directory = self.is_plain_directory(path)
+        replaces_directory = replace and self.is_plain_directory(target)
+        if replace and is_directory != replaces_directory and self.attributes_of(path) >= 0 and self.attributes_of(target) >= 0:
+            return Reason.exists
+        result = self.rename_entry(path, target, replace)
+        if result != Reason.refused or not replaces_directory:
+            return result
+        result = self.directory_remove(target)
+        if result == 0:
+            result = self.rename_entry(path, target, false)
+            if result != 0:
+                self.directory_create(target)
+        return result
+
+    rename_entry(path=string, target=string, replace=bool) -> int:
+        done = Files.move(self.any_path(path), self.any_path(target), u32(1 if replace else 0))
+        return Reason.other_volume if done == 0 and Kernel.last_error() == 17 else self.result_code(done)
+
+    is_plain_directory(path=string) -> bool:
+        attributes = self.attributes_of(path)
+        return attributes >= 0 and attributes & FileAttribute.directory != 0 and attributes & FileAttribute.link == 0
 
     # Links to files are copied as links. Those to directories cannot be.
     copy_tree(path=string, target=string) -> int:
@@ -315,14 +348,17 @@ extend RuntimeServices:
 
     process_run(words=string) -> int:
         Runtime.flush_output()
-        if self.is_batch_file(words.split("\0")[0]):
-            return -1
+        program = words.split("\0")[0]
+        if program == "":
+            return Reason.missing
+        if self.is_batch_file(program):
+            return Reason.no_program
         # The first word of the record is its size; behind it stands what the system tells back.
         size = 104 if Runtime.pointer_size() == 8 else 68
         start = Runtime.rt_memory_alloc(size + 24)
         Memory.fill_memory(start, 0, size + 24)
         Memory.store_32(start, size)
-        result = -1
+        result = 0
         if Files.start_program(0, Runtime.command_line(words), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
             process = Runtime.load_pointer(start + size)
             Kernel.wait_for(process, 0xffffffff)
@@ -330,5 +366,7 @@ extend RuntimeServices:
             result = Memory.load_u32(start)
             Kernel.close(process)
             Kernel.close(Runtime.load_pointer(start + size + Runtime.pointer_size()))
+        else:
+            result = self.system_reason()
         Runtime.rt_memory_free(start)
         return result

@@ -1,6 +1,8 @@
 # Files and directories. A function that can fail gives an outcome with a text such as
 # "cannot read notes.txt: not found".
 
+from paths import Paths, Separators
+
 foreign Services("runtime"):
     file_open(path=string, mode=int) -> int
     file_close(handle=int) -> int
@@ -23,6 +25,9 @@ Reason:
     not_empty = -4
     invalid_name = -5
     unavailable = -8
+    no_space = -9
+    too_many_files = -10
+    no_program = -11
 
     text(code=int) -> string:
         match code:
@@ -38,6 +43,10 @@ Reason:
                 return "invalid name"
             case Reason.unavailable:
                 return "not available on this platform"
+            case Reason.no_space:
+                return "no space left"
+            case Reason.too_many_files:
+                return "too many open files"
             case _:
                 return "input or output error"
 
@@ -46,7 +55,7 @@ Files:
         bytes = [u8]
         code = self.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {Reason.text(code)}")
+            return failure(f"cannot read {path}: {self.reason(path, code)}")
         if text := bytes.decode():
             return success(text)
         return failure(f"cannot read {path}: the text is not UTF-8")
@@ -55,17 +64,22 @@ Files:
         bytes = [u8]
         code = self.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {Reason.text(code)}")
+            return failure(f"cannot read {path}: {self.reason(path, code)}")
         return success(bytes)
+
+    # The systems do not agree on why a directory cannot be read or written like a file.
+    reason(path=string, code=int) -> string:
+        return "a directory" if self.is_directory(path) else Reason.text(code)
 
     read_into(path=string, bytes=[u8]) -> int:
         handle = Services.file_open(path, 0)
         if handle < 0:
             return handle
-        limit = max(Services.path_information(path, 1), 0) + 1
-        size = Services.file_read(handle, bytes, limit)
+        expected = max(Services.path_information(path, 1), 0)
+        size = 1
         while size > 0:
-            size = Services.file_read(handle, bytes, 65536)
+            rest = expected - length(bytes) + 1  # one more, to see the end
+            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
         Services.file_close(handle)
         return size
 
@@ -82,7 +96,7 @@ Files:
     write_all(path=string, bytes=[u8], mode=0) -> outcome(int):
         handle = Services.file_open(path, mode)
         if handle < 0:
-            return failure(f"cannot write {path}: {Reason.text(handle)}")
+            return failure(f"cannot write {path}: {self.reason(path, handle)}")
         written = Services.file_write(handle, bytes, 0, length(bytes))
         closed = Services.file_close(handle)
         if written < 0 or closed < 0:
@@ -125,22 +139,44 @@ Files:
             return success(names)
         if self.is_file(path):
             return failure(f"cannot list {path}: not a directory")
-        code = Services.path_information(path, 0)
-        return failure(f"cannot list {path}: {Reason.text(code if code < 0 else Reason.refused)}")
+        code = Services.file_open(path, 0)  # says why the directory could not be read
+        if code >= 0:
+            Services.file_close(code)
+        return failure(f"cannot list {path}: {Reason.text(code)}")
 
     create_directory(path=string) -> outcome(bool):
         return self.creation(path, Services.directory_create(path))
 
+    # Not every system refuses to delete a directory as a file, so that comes second.
     delete(path=string) -> outcome(bool):
-        code = 0
-        if self.is_directory(path):
-            code = Services.directory_remove(path)
-        else:
-            code = Services.file_delete(path)
+        name = self.own_name(path)
+        code = Services.directory_remove(name)
+        if code == Reason.missing:
+            code = Services.file_delete(name)
         return self.deletion(path, code)
 
     delete_tree(path=string) -> outcome(bool):
-        return self.deletion(path, Services.directory_delete_tree(path))
+        return self.deletion(path, Services.directory_delete_tree(self.own_name(path)))
+
+    # Deleting and moving concern what a path names, and never what a link there leads to.
+    own_name(path=string) -> string:
+        return self.without_end(path) if self.is_directory(path) else path
+
+    # "link/" and "link/." are the directory behind the link, "link" is the link. Behind ".." stands no
+    # name at all.
+    without_end(path=string) -> string:
+        letters = Separators.plain(path).characters()
+        end = length(letters)
+        while end > Separators.root_size(path) and self.adds_nothing(letters, end - 1):
+            end -= 1
+        name = path.slice(0, end)
+        return name if Paths.name(name) != ".." else ""
+
+    # A separator, or a full stop behind one.
+    adds_nothing(letters=[char], place=0) -> bool:
+        if letters[place] == char("/"):
+            return true
+        return letters[place] == char(".") and place > 0 and letters[place - 1] == char("/")
 
     deletion(path=string, code=int) -> outcome(bool):
         if code == Reason.missing:
@@ -150,7 +186,18 @@ Files:
         return success(true)
 
     move(path=string, target=string, replace=false) -> outcome(bool):
-        code = Services.path_move(path, target, replace)
+        is_directory = self.is_directory(path)
+        name = self.without_end(path) if is_directory else path
+        place = self.without_end(target) if is_directory else target
+        code = Services.path_move(name, place, replace)
+        if code < 0 and self.are_unlike(name, place, code):
+            code = Reason.exists
         if code < 0:
             return failure(f"cannot move {path} to {target}: {Reason.text(code)}")
         return success(true)
+
+    # Nothing but a directory can take the place of a directory. The systems have many names for that.
+    are_unlike(path=string, target=string, code=int) -> bool:
+        if Services.path_information(path, 0) < 0 or Services.path_information(target, 0) < 0:
+            return false
+        return code == Reason.missing or self.is_directory(path) != self.is_directory(target)

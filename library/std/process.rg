@@ -1,5 +1,7 @@
 # Other programs.
 
+from files import Reason
+
 foreign Services("runtime"):
     process_run(words=string) -> int
 
@@ -15,9 +17,17 @@ Process:
         if "\0" in program:
             return failure("cannot start a program whose name holds a zero byte")
         code = Services.process_run(words)
-        if code == -1:
-            when comptime.is_web:
-                return failure(f"cannot start {program}: not available on this platform")
-            else:
-                return failure(f"cannot start {program}")
+        if code < 0:
+            return failure(f"cannot start {program}: {self.reason(code)}")
         return success(code)
+
+    reason(code=int) -> string:
+        match code:
+            case Reason.refused:
+                return "no right to run it"
+            case Reason.invalid_name:
+                return "its name or the arguments are too long"
+            case Reason.no_program:
+                return "no program for this system"
+            case _:
+                return Reason.text(code)

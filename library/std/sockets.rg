@@ -58,6 +58,8 @@ Listener:
     # Waits for a caller.
     accept() -> outcome(&Connection):
         number = Services.socket_accept(self.socket.number)
+        if number == Reason.too_many_files:
+            return failure(f"cannot accept a connection: {Reason.text(number)}")
         if number < 0:
             return failure("cannot accept a connection")
         return success(&Connection(number))
@@ -75,7 +77,7 @@ Sockets:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot listen on {address}:{port}: {self.listener_reason(socket)}")
-        return failure(f"{address} is not an address")
+        return failure(f"{address} is not an IPv4 address")
 
     listener_reason(code=int) -> string:
         match code:
@@ -97,7 +99,7 @@ Sockets:
                 return failure(f"cannot connect to {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot connect to {address}:{port}{self.connection_reason(socket)}")
-        return failure(f"{address} is not an address")
+        return failure(f"{address} is not an IPv4 address")
 
     # Not every system says why.
     connection_reason(code=int) -> string:
@@ -108,6 +110,8 @@ Sockets:
                 return ": nobody listens there"
             case Reason.invalid_name:
                 return ": not a port"
+            case Reason.too_many_files:
+                return f": {Reason.text(code)}"
             case _:
                 return ""
 

@@ -188,8 +188,7 @@ std::string_view operatorMethodName(TokenKind operation) {
 
 bool isBitOperation(TokenKind operation) {
   return operation == TokenKind::Ampersand || operation == TokenKind::Bar ||
-         operation == TokenKind::Caret || operation == TokenKind::ShiftLeft ||
-         operation == TokenKind::ShiftRight;
+         operation == TokenKind::Caret || isShift(operation);
 }
 
 bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
@@ -217,7 +216,7 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
   Id<Type> common;
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeChildA(context, argument);
-    if (isFoldableNumericShape(context, value)) continue;
+    if (adaptsToNumericType(context, value)) continue;
     common = checkExpression(state, value);
     break;
   }
@@ -230,6 +229,19 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
   return common;
 }
 
+bool requireOperatorForm(CheckerState& state, Id<Function> id, size_t parameterCount,
+                         SourceLocation use) {
+  const Function& function = state.context.functions[id];
+  if (function.parameters.size() == parameterCount) return true;
+  if (!state.faultyOperators.add(id)) return false;
+  Id<Diagnostic> error =
+      reportCheckError(state, function.location,
+                       joinTexts("the operator function '", function.name, "' must have ",
+                                 parameterCount == 0 ? "no parameters" : "exactly one parameter"));
+  addCheckHelp(state, error, joinTexts("an operator calls it in ", placeText(state, error, use)));
+  return false;
+}
+
 Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) {
   CompilationContext& context = state.context;
   Id<Declaration> record = context.types[type].declaration;
@@ -240,15 +252,8 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   info.resolution = NodeResolution::FunctionCall;
   info.function = id;
   info.declaration = record;
+  if (!requireOperatorForm(state, id, 1, syntax.location)) return invalidType;
   const Function& function = context.functions[id];
-  if (function.parameters.size() != 1) {
-    if (state.faultyOperators.add(id)) {
-      reportCheckError(
-          state, function.location,
-          joinTexts("the operator function '", function.name, "' must have exactly one parameter"));
-    }
-    return invalidType;
-  }
   Id<SyntaxNode> right = syntax.childB;
   requireAssignable(state, right, context.parameters[function.parameters[0]].type,
                     joinTexts("the right side of ", tokenKindText(syntax.operation)));

@@ -2,6 +2,7 @@
 
 #include "check/assignability.h"
 #include "check/checker_services.h"
+#include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/local_declarations.h"
 #include "check/method_calls.h"
@@ -99,9 +100,13 @@ bool checkOperatorAssignment(CheckerState& state, Id<SyntaxNode> statement, Id<T
   Id<Function> function = findMethodByName(context, rowOf(state, type).declaration, name);
   if (!function) return false;
   factsOf(state, statement).function = function;
-  const std::vector<Id<Parameter>>& parameters = context.functions[function].parameters;
-  Id<Type> wanted = parameters.empty() ? invalidType : context.parameters[parameters[0]].type;
-  checkExpressionAs(state, row.childB, wanted, "the value behind the operator");
+  if (!requireOperatorForm(state, function, 1, row.location)) {
+    checkExpression(state, row.childB);
+    return true;
+  }
+  Id<Parameter> parameter = context.functions[function].parameters[0];
+  checkExpressionAs(state, row.childB, context.parameters[parameter].type,
+                    "the value behind the operator");
   Id<Type> result = functionResultType(state, function, row.location);
   if (result != type && !isInvalid(state, result)) {
     Id<Diagnostic> error =
@@ -138,7 +143,6 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   }
   if (checkOperatorAssignment(state, statement, type)) return;
 
-  bool isShift = row.operation == TokenKind::ShiftLeft || row.operation == TokenKind::ShiftRight;
   if (isBitOperation(row.operation) ? !isIntegerType(context, type)
                                     : !isNumericType(context, type)) {
     Id<Diagnostic> error = reportCheckError(
@@ -148,8 +152,9 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       addCheckNote(state, error, "push(...) adds an element to a list");
     }
     checkExpression(state, value);
-  } else if (isShift) {
-    Id<Type> count = checkExpression(state, value, type);
+  } else if (isShift(row.operation)) {
+    bool isLiteral = isFoldableNumericShape(context, value);
+    Id<Type> count = checkExpression(state, value, isLiteral ? type : Id<Type>{});
     if (!isInvalid(state, count) && !isIntegerType(context, count))
       reportCheckError(
           state, nodeOf(state, value).location,

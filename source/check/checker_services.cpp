@@ -29,15 +29,19 @@ std::string joinNames(std::span<const Text> names, std::string_view quote) {
   return list;
 }
 
+std::string placeText(const CheckerState& state, Id<Diagnostic> diagnostic,
+                      SourceLocation location) {
+  std::string place = joinTexts("line ", lineOf(location));
+  const DiagnosticStore& diagnostics = state.context.diagnostics;
+  if (fileOf(location) == fileOf(diagnostics.diagnostics[diagnostic].location)) return place;
+  return joinTexts(place, " of ", diagnostics.files[fileOf(location)].name);
+}
+
 void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
                   SourceLocation location) {
   if (!diagnostic || lineOf(location) == 0) return;
-  std::string where = joinTexts("line ", lineOf(location));
-  const DiagnosticStore& diagnostics = state.context.diagnostics;
-  if (fileOf(location) != fileOf(diagnostics.diagnostics[diagnostic].location)) {
-    where += joinTexts(" of ", diagnostics.files[fileOf(location)].name);
-  }
-  addCheckNote(state, diagnostic, joinTexts(what, " is declared in ", where));
+  addCheckNote(state, diagnostic,
+               joinTexts(what, " is declared in ", placeText(state, diagnostic, location)));
 }
 
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,

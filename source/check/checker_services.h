@@ -43,6 +43,9 @@ bool addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
   }
   return false;
 }
+/// "line 3", with the name of the file when the diagnostic stands in another one.
+std::string placeText(const CheckerState& state, Id<Diagnostic> diagnostic,
+                      SourceLocation location);
 /// Says where `what` is declared, seen from the diagnostic's place; nothing for what has no place.
 void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
                   SourceLocation location);

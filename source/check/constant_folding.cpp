@@ -75,10 +75,9 @@ ConstantValue foldBinary(const CompilationContext& context, const SyntaxNode& no
   ConstantValue b = fold(context, node.childB, isNumericShape);
   if (a.isOutOfRange || b.isOutOfRange) return notConstant(type);
   if (a.tag == ConstantTag::Integer && b.tag == ConstantTag::Integer) {
-    bool isShift =
-        node.operation == TokenKind::ShiftLeft || node.operation == TokenKind::ShiftRight;
     // A count that is too large is taken modulo the width when the program runs.
-    if (isShift && type && uint64_t(b.value) >= uint64_t(integerBitWidth(context, type))) {
+    if (isShift(node.operation) && type &&
+        uint64_t(b.value) >= uint64_t(integerBitWidth(context, type))) {
       return notConstant(type);
     }
     std::optional<int64_t> value =
@@ -179,17 +178,31 @@ std::optional<int64_t> foldIntegerBinary(TokenKind operation, int64_t a, int64_t
   }
 }
 
-bool isFoldableNumericShape(const CompilationContext& context, Id<SyntaxNode> id) {
+namespace {
+
+bool isNumericShape(const CompilationContext& context, Id<SyntaxNode> id, bool withAnyCount) {
   const SyntaxNode& node = context.tree.nodes[id];
   switch (node.kind) {
     case NodeKind::IntegerExpr:
     case NodeKind::FloatExpr: return true;
-    case NodeKind::UnaryExpr: return isFoldableNumericShape(context, node.childA);
+    case NodeKind::UnaryExpr: return isNumericShape(context, node.childA, withAnyCount);
     case NodeKind::BinaryExpr:
-      return isFoldableOperator(node.operation) && isFoldableNumericShape(context, node.childA) &&
-             isFoldableNumericShape(context, node.childB);
+      return isFoldableOperator(node.operation) &&
+             isNumericShape(context, node.childA, withAnyCount) &&
+             ((withAnyCount && isShift(node.operation)) ||
+              isNumericShape(context, node.childB, withAnyCount));
     default: return false;
   }
+}
+
+}  // namespace
+
+bool isFoldableNumericShape(const CompilationContext& context, Id<SyntaxNode> node) {
+  return isNumericShape(context, node, false);
+}
+
+bool adaptsToNumericType(const CompilationContext& context, Id<SyntaxNode> node) {
+  return isNumericShape(context, node, true);
 }
 
 }  // namespace rung

@@ -248,6 +248,10 @@ bool bindCallback(CheckerState& state, Declaration& declaration) {
                                " has no function '", name, "'"));
     return false;
   }
+  if (isReservedFunctionName(name)) {
+    reportOwnCall(state, declaration.location, name);
+    return false;
+  }
   declaration.callbackInterface = type.declaration;
   declaration.callbackFunction = function;
   return true;

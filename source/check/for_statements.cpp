@@ -151,7 +151,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
   Id<Type> type = intType;
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeOf(state, argument).childA;
-    if (!isFoldableNumericShape(context, value)) type = checkExpression(state, value);
+    if (!adaptsToNumericType(context, value)) type = checkExpression(state, value);
   }
   if (!isInvalid(state, type) && !isIntegerType(context, type)) {
     reportCheckError(state, nodeOf(state, call).location,
@@ -162,7 +162,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
     const SyntaxNode& row = nodeOf(state, argument);
     if (!row.text.empty())
       reportCheckError(state, row.secondLocation, "the arguments of range have no names");
-    if (isFoldableNumericShape(context, row.childA)) checkExpression(state, row.childA, type);
+    if (adaptsToNumericType(context, row.childA)) checkExpression(state, row.childA, type);
     if (!requireAssignable(state, row.childA, type, "an argument of range")) type = invalidType;
   }
   setNodeResolution(state, call, NodeResolution::BuiltinFunction);

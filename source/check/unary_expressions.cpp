@@ -1,5 +1,6 @@
 #include "check/unary_expressions.h"
 
+#include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/expressions.h"
 #include "check/method_calls.h"
@@ -87,6 +88,7 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
       setNodeResolution(state, node, NodeResolution::FunctionCall);
       factsOf(state, node).function = function;
       factsOf(state, node).declaration = record;
+      if (!requireOperatorForm(state, function, 0, location)) return invalidType;
       return functionResultType(state, function, location);
     }
   }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "codegen/rare_blocks.h"
+#include "lir/liveness.h"
 
 namespace rung {
 namespace {
@@ -193,109 +194,62 @@ void addOwnRange(const AllocationState& state, Candidate& candidate, const Block
   addRange(candidate, start, isPhi ? std::max(end, span.start + 1) : end);
 }
 
-/// Which candidates of a batch live in a block, a bit for each.
-struct LiveBits {
-  uint64_t defined = 0;  // the block computes them
-  uint64_t in = 0;
-  uint64_t out = 0;
-};
-
-constexpr size_t batchSize = 64;
-
-/// Finds the ranges of candidates that live in several blocks, one batch after the other.
-struct LivenessState {
-  const AllocationState& state;
-  const std::vector<BlockSpan>& spans;
-  std::vector<int> order = reversePostOrder(state.shape.successors);
-  std::vector<int> places = std::vector<int>(spans.size(), -1);  // of the blocks in `order`
-  BlockEdges latches = BlockEdges(spans.size());  // from which control comes back to a block
-  std::vector<LiveBits> bits = std::vector<LiveBits>(spans.size());  // empty between batches
-
+/// Candidates that live in several blocks.
+struct SharedCandidates {
   struct Member {
     size_t number = 0;
     Candidate& candidate;
     std::span<const BlockRead> reads;  // by block
   };
-  std::vector<Member> batch{};
-  // The places between which the batch lives.
-  int first = 0;
-  int last = 0;
 
-  LiveBits& visit(int block) {
-    first = std::min(first, places[size_t(block)]);
-    last = std::max(last, places[size_t(block)]);
-    return bits[size_t(block)];
-  }
+  const AllocationState& state;
+  const std::vector<BlockSpan>& spans;
+  BlockEdges predecessors = reversedEdges(state.shape.successors);
+  Liveness live{predecessors, reversePostOrder(state.shape.successors)};
+  std::vector<Member> batch{};
+
   template <typename Use>
   void forEachMember(uint64_t members, const Use& use) {
     for (; members != 0; members &= members - 1) use(batch[size_t(std::countr_zero(members))]);
   }
 };
 
-void orderBlocks(LivenessState& live) {
-  for (size_t i = 0; i < live.order.size(); i++) live.places[size_t(live.order[i])] = int(i);
-  for (size_t block = 0; block < live.places.size(); block++) {
-    if (live.places[block] >= 0) continue;  // nothing leads there
-    live.places[block] = int(live.order.size());
-    live.order.push_back(int(block));
-  }
-  for (int block : live.order) {
-    for (int successor : live.state.shape.successors[size_t(block)]) {
-      bool comesBack = live.places[size_t(successor)] <= live.places[size_t(block)];
-      if (comesBack) live.latches[size_t(successor)].push_back(block);
-    }
-  }
-}
-
-/// Follows the batch from its reads back to the blocks that compute it.
-void spreadLiveness(LivenessState& live) {
-  live.first = INT32_MAX;
-  live.last = 0;
-  for (const auto& [number, candidate, reads] : live.batch) {
+void findLiveBlocks(SharedCandidates& shared) {
+  beginBatch(shared.live);
+  for (const auto& [number, candidate, reads] : shared.batch) {
     uint64_t bit = uint64_t(1) << number;
-    LiveBits& own = live.visit(int(candidate.block));
+    LiveBits& own = liveBitsAt(shared.live, int(candidate.block));
     own.defined |= bit;
     if (candidate.isLiveOut) own.out |= bit;
     for (const BlockRead& read : reads) {
-      LiveBits& bits = live.visit(read.block);
+      LiveBits& bits = liveBitsAt(shared.live, read.block);
       (read.position == BlockRead::atEnd ? bits.out : bits.in) |= bit;
     }
   }
-  for (int next = live.last; next >= 0;) {
-    for (int place = std::exchange(next, -1); place >= live.first; place--) {
-      auto block = size_t(live.order[size_t(place)]);
-      LiveBits& bits = live.bits[block];
-      for (int successor : live.state.shape.successors[block]) {
-        bits.out |= live.bits[size_t(successor)].in;
-      }
-      bits.in |= bits.out & ~bits.defined;
-      for (int latch : live.latches[block]) {
-        if (bits.in & ~live.bits[size_t(latch)].out) {
-          next = std::max(next, live.places[size_t(latch)]);
-        }
-      }
-    }
-    live.last = std::max(live.last, next);
-  }
+  spreadLiveness(shared.live);
 }
 
 /// Writes the ranges of the batch, only where something changes from one block to the next.
-void addSharedRanges(LivenessState& live) {
-  spreadLiveness(live);
-  auto [lowest, highest] =
-      std::minmax_element(live.order.begin() + live.first, live.order.begin() + live.last + 1);
-  uint64_t before = 0;  // what lives where the block before ends
-  for (int block = *lowest; block <= *highest; block++) {
-    const BlockSpan& span = live.spans[size_t(block)];
-    const auto [defined, in, out] = std::exchange(live.bits[size_t(block)], {});
+void addSharedRanges(SharedCandidates& shared) {
+  using Member = SharedCandidates::Member;
+  findLiveBlocks(shared);
+  int last = -1;
+  uint64_t before = 0;  // what lives where the last block ends
+  auto leave = [&](uint64_t members) {
+    shared.forEachMember(members, [&](const Member& member) {
+      member.candidate.ranges.back().end = shared.spans[size_t(last)].end + 1;
+    });
+  };
+  forEachLiveBlock(shared.live, [&](int block) {
+    const BlockSpan& span = shared.spans[size_t(block)];
+    const auto [defined, in, out] = shared.live.bits[size_t(block)];
+    if (block != last + 1) leave(std::exchange(before, 0));
     uint64_t passing = before & in & out;
-    live.forEachMember(before & ~passing, [&](const LivenessState::Member& member) {
-      member.candidate.ranges.back().end = span.start - 1;
+    leave(before & ~passing);
+    shared.forEachMember(defined, [&](const Member& member) {
+      addOwnRange(shared.state, member.candidate, span, (out >> member.number & 1) != 0);
     });
-    live.forEachMember(defined, [&](const LivenessState::Member& member) {
-      addOwnRange(live.state, member.candidate, span, (out >> member.number & 1) != 0);
-    });
-    live.forEachMember((in | out) & ~defined & ~passing, [&](LivenessState::Member& member) {
+    shared.forEachMember((in | out) & ~defined & ~passing, [&](Member& member) {
       int end = span.end + 1;
       while (!member.reads.empty() && member.reads.front().block <= block) {
         end = member.reads.front().position;
@@ -304,11 +258,10 @@ void addSharedRanges(LivenessState& live) {
       addRange(member.candidate, span.start, (out >> member.number & 1) != 0 ? span.end + 1 : end);
     });
     before = out;
-  }
-  live.forEachMember(before, [&](const LivenessState::Member& member) {
-    member.candidate.ranges.back().end = live.spans[size_t(*highest)].end + 1;
+    last = block;
   });
-  live.batch.clear();
+  leave(before);
+  shared.batch.clear();
 }
 
 /// Gives each candidate the ranges in which it lives. The reads are those in other blocks than its
@@ -316,8 +269,8 @@ void addSharedRanges(LivenessState& live) {
 void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
                 std::vector<BlockRead>& reads) {
   std::sort(reads.begin(), reads.end());
-  std::optional<LivenessState> live;
-  if (!reads.empty()) orderBlocks(live.emplace(state, spans));
+  std::optional<SharedCandidates> shared;
+  if (!reads.empty()) shared.emplace(state, spans);
   auto next = reads.begin();
   for (size_t i = 0; i < state.candidates.size(); i++) {
     Candidate& candidate = state.candidates[i];
@@ -327,10 +280,10 @@ void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
       addOwnRange(state, candidate, spans[candidate.block], candidate.isLiveOut);
       continue;
     }
-    live->batch.push_back({live->batch.size(), candidate, {first, next}});
-    if (live->batch.size() == batchSize) addSharedRanges(*live);
+    shared->batch.push_back({shared->batch.size(), candidate, {first, next}});
+    if (shared->batch.size() == livenessBatch) addSharedRanges(*shared);
   }
-  if (live && !live->batch.empty()) addSharedRanges(*live);
+  if (shared && !shared->batch.empty()) addSharedRanges(*shared);
 }
 
 /// An operation other than phis and parameters, which have no position of their own.

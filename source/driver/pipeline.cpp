@@ -375,7 +375,11 @@ int64_t runPipeline(TargetBuild& build) {
     printDiagnosticsSummary(build);
   }
   if (!isLoaded || errorCount > 0) return 1;
-  if (options.mode == BuildMode::CheckOnly) return 0;
+  if (options.mode == BuildMode::CheckOnly) {
+    // Code for one target may stand beside code for others.
+    bool isForOneTarget = !options.targetText.empty() && options.targetText != allTargetsWord;
+    return isForOneTarget && !checkTargetDeclarations(build, program) ? 1 : 0;
+  }
   optimizeMidLevelIr(build, program);
   if (options.mode == BuildMode::PrintMidIr) {
     return finishListing(build, printIr(*build.context, program));

@@ -48,6 +48,7 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
                          ? joinTexts("cannot start ", path, "\n")
                          : joinTexts("this machine cannot run programs for ",
                                      targetText(build.pair), "\n"));
+      code = -1;
     }
   }
   return code;

@@ -124,6 +124,17 @@ void collectNeededNames(UnitCompiler& compiler, const CompiledUnit& unit) {
   }
 }
 
+/// The library that the compiler carries is optimised once for all programs, which may call any of
+/// its functions.
+void optimizeLibrary(const TargetBuild& build, LowIrModule& module) {
+  for (LirFunction& function : module.functions) {
+    bool isInternal = module.symbols[function.symbol].linkage == LirLinkage::Internal;
+    function.keepInUnit = !function.blocks.empty() && !isInternal;
+  }
+  runLirOptimizer(module, {.rotateLoops = gainsFromRotatedLoops(build.pair),
+                           .makeSwitches = hasJumpTables(build.pair)});
+}
+
 void compileUnit(UnitCompiler& compiler, int32_t unit) {
   TargetBuild& build = compiler.build;
   const UnitPartition& partition = compiler.cache.partition;
@@ -134,7 +145,11 @@ void compileUnit(UnitCompiler& compiler, int32_t unit) {
                    isMain ? compiler.initializers : std::vector<Text>{});
   if (!isCompiledWhole(compiler, unit)) state.neededNames = &compiler.neededNames;
   generateLirModule(state);
-  promoteLocals(module);
+  if (build.libraryUnits != nullptr) {
+    optimizeLibrary(build, module);
+  } else {
+    promoteLocals(module);
+  }
   CompiledUnit compiled =
       compileUnitToObject(compiler.job, module, build.context->diagnostics.files,
                           isMain ? state.entryFunction : Id<LirFunction>{});

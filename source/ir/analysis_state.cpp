@@ -31,13 +31,27 @@ AbstractLocation wholeValueLocation(const AnalysisState& state, Id<Type> type) {
   return int64_t(state.context.types[type].declaration.index) * 0x10000 + wholeRecordField;
 }
 
+namespace {
+
+/// Makes all lists empty, and keeps their memory.
+void resizeLists(std::vector<std::vector<Id<IrNode>>>& lists, size_t size,
+                 std::vector<std::vector<Id<IrNode>>>& spare) {
+  for (; lists.size() > size; lists.pop_back()) spare.push_back(std::move(lists.back()));
+  for (; lists.size() < size && !spare.empty(); spare.pop_back()) {
+    lists.push_back(std::move(spare.back()));
+  }
+  lists.resize(size);
+  for (std::vector<Id<IrNode>>& list : lists) list.clear();
+}
+
+}  // namespace
+
 void buildDefUseLists(AnalysisState& state, Id<IrFunction> id) {
   const IrFunction& function = state.program.functions[id];
   state.currentFunction = id;
   state.firstLocal = function.parameterCount;
   for (auto* lists : {&state.localDefinitions, &state.localUses}) {
-    lists->resize(function.locals.size());
-    for (std::vector<Id<IrNode>>& list : *lists) list.clear();
+    resizeLists(*lists, function.locals.size(), state.spareLists);
   }
   for (Id<IrBlock> block : function.blocks) {
     for (Id<IrNode> node : state.program.blocks[block].nodes) {

@@ -86,6 +86,7 @@ struct AnalysisState {
   int32_t firstLocal = 0;  // the locals below it are parameters
   std::vector<std::vector<Id<IrNode>>> localDefinitions{};
   std::vector<std::vector<Id<IrNode>>> localUses{};
+  std::vector<std::vector<Id<IrNode>>> spareLists{};  // for functions with more locals
 };
 
 TypeKind analysisTypeKind(const AnalysisState& state, Id<Type> type);

@@ -1,7 +1,9 @@
 #include "ir/builtin_calls.h"
 
+#include <algorithm>
 #include <array>
 
+#include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
@@ -116,7 +118,9 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   IrValue receiver{};
   Id<IrPlace> place{};
   if (row.receiver == Receiver::ByValue || isCollectionType(state.context, receiverType)) {
-    receiver = lowerExpression(state, receiverNode, allSideEffectFree(state, nodes));
+    bool mayBorrow = !mayRunRecordFunctions(state.context, row.operation, receiverType) &&
+                     allSideEffectFree(state, nodes);
+    receiver = lowerExpression(state, receiverNode, mayBorrow);
     receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);
   } else {
@@ -248,12 +252,21 @@ IrValue lowerReceive(LoweringState& state, Id<SyntaxNode> call) {
 IrValue lowerPrint(LoweringState& state, Id<SyntaxNode> call) {
   SourceLocation location = syntaxOf(state, call).location;
   std::vector<Id<SyntaxNode>> nodes = argumentValueNodes(state, call);
+  // Texts that the program makes itself may replace what else is printed.
+  bool runsFunctions = std::any_of(nodes.begin(), nodes.end(), [&](Id<SyntaxNode> node) {
+    Id<Type> type = infoOf(state, node).type;
+    return mayRunRecordFunctions(state.context, BuiltinOperation::Print, type) ||
+           isValueRecordReference(state.context, type);
+  });
   int32_t pins = pinMark(state);
   std::vector<IrValue> values;
   for (size_t i = 0; i < nodes.size(); i++) {
     Id<Type> type = infoOf(state, nodes[i]).type;
     if (kindOf(state, type) == TypeKind::Struct || isValueRecordReference(state.context, type)) {
       values.push_back(temporary(lowerAsText(state, nodes[i])));
+    } else if (runsFunctions) {
+      IrValue value = lowerExpressionValue(state, nodes[i]);
+      values.push_back(temporary(ownValue(state, value, location)));
     } else {
       std::span<const Id<SyntaxNode>> later = std::span(nodes).subspan(i + 1);
       IrValue value = lowerExpression(state, nodes[i], allSideEffectFree(state, later));

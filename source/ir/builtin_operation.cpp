@@ -155,4 +155,10 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
 
 const OperationFacts& operationFacts(BuiltinOperation operation) { return facts[operation]; }
 
+bool dropsElements(BuiltinOperation operation) {
+  const OperationFacts& row = facts[operation];
+  return (row.changes == Elements && row.source != Element) || operation == ArrayFill ||
+         operation == PoolRemove;
+}
+
 }  // namespace rung

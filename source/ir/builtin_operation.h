@@ -185,5 +185,7 @@ struct OperationFacts {
 };
 
 const OperationFacts& operationFacts(BuiltinOperation operation);
+/// Elements of the first operand may end.
+bool dropsElements(BuiltinOperation operation);
 
 }  // namespace rung

@@ -1,5 +1,6 @@
 #include "ir/expressions.h"
 
+#include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/conditions.h"
 #include "ir/conversions.h"
@@ -162,7 +163,7 @@ IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
     return borrowed(emitIntConstant(state, info.type, 0, location));
   }
   if (info.resolution == NodeResolution::FunctionCall) {
-    return temporary(lowerOperatorMethodCall(state, info.function, syntax.childA, {}, location));
+    return lowerOperatorMethodCall(state, info.function, syntax.childA, {}, location);
   }
   if (syntax.operation == TokenKind::Minus &&
       syntaxOf(state, syntax.childA).kind == NodeKind::IntegerExpr) {
@@ -212,8 +213,7 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     default: break;
   }
   if (info.resolution == NodeResolution::FunctionCall) {
-    return temporary(
-        lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location));
+    return lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location);
   }
   if (kindOf(state, info.type) == TypeKind::String) {
     auto [left, right] = lowerOperands(state, syntax);
@@ -244,6 +244,7 @@ IrValue lowerList(LoweringState& state, Id<SyntaxNode> node) {
   for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
     emitOperation(state, BuiltinOperation::ListPush, {}, {list, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(list);
@@ -266,6 +267,7 @@ IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, values[position++], type.second);
     unpinTemporariesTo(state, keyMark);
     emitOperation(state, BuiltinOperation::MapSet, {}, {map, key, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(map);
@@ -422,11 +424,14 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
 }
 
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax) {
+  // The functions that compare records may replace a borrowed operand.
+  bool mayBorrow = !containsStructType(state.context, infoOf(state, syntax.childA).type);
   int32_t mark = pinMark(state);
-  IrValue left = lowerExpression(state, syntax.childA, isSideEffectFree(state, syntax.childB));
+  IrValue left =
+      lowerExpression(state, syntax.childA, mayBorrow && isSideEffectFree(state, syntax.childB));
   left = keepWhile(state, left, {&syntax.childB, 1}, syntax.location);
   pinTemporary(state, left);
-  IrValue right = lowerExpression(state, syntax.childB, true);
+  IrValue right = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   return {left, right};
 }
@@ -450,24 +455,21 @@ IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type
   return temporary(result);
 }
 
-Id<IrLocal> lowerOperatorMethodCall(LoweringState& state, Id<Function> function,
-                                    Id<SyntaxNode> left, Id<SyntaxNode> right,
-                                    SourceLocation location) {
-  int32_t mark = statementMark(state);
-  // What the other operand may change is read before.
-  Id<IrPlace> receiver =
-      isSideEffectFree(state, right) ? placeOfReceiver(state, left) : placeOfCopy(state, left);
+IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<SyntaxNode> left,
+                                Id<SyntaxNode> right, SourceLocation location) {
+  CallMarks marks = callMarks(state);
+  // What the other operand may change is read before, and an operator changes no operand itself.
+  bool mayUsePlace =
+      isSideEffectFree(state, right) && !state.context.functions[function].writesReceiver;
+  IrArgument receiver{.place =
+                          mayUsePlace ? placeOfReceiver(state, left) : placeOfCopy(state, left)};
   std::vector<IrArgument> arguments;
   if (right) {
     Id<Parameter> parameter = state.context.functions[function].parameters.at(0);
     arguments.push_back(lowerArgument(state, right, parameter));
+    pinTemporary(state, arguments[0].value);
   }
-  Id<IrLocal> result = emitDirectCall(
-      state, irFunctionOf(state, function), state.context.functions[function].resultType,
-      operandsOf(state, placeAddress(state, receiver, location), arguments, location), location);
-  releaseArguments(state, arguments, location);
-  releaseTemporariesTo(state, mark, location);
-  return result;
+  return emitFunctionCall(state, function, receiver, arguments, marks, location);
 }
 
 Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,

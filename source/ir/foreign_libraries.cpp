@@ -87,6 +87,16 @@ ForeignLibraryClass classifyLibrary(Platform platform, std::string_view library)
   return ForeignLibraryClass::System;
 }
 
+bool canHaveLibrary(const TargetRecord& target, ForeignLibraryClass libraryClass) {
+  bool isStatic = libraryClass == ForeignLibraryClass::StaticFile;
+  if (!isStatic && libraryClass != ForeignLibraryClass::File &&
+      libraryClass != ForeignLibraryClass::System) {
+    return true;
+  }
+  return target.platform != Platform::Web && !target.useVirtualMachine &&
+         !(isStatic && target.platform == Platform::MacOs);
+}
+
 std::string libraryFileName(Platform platform, std::string_view library) {
   for (std::string_view suffix : staticSuffixes) {
     if (library.ends_with(suffix)) {

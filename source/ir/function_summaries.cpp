@@ -103,10 +103,7 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
       [[fallthrough]];
     case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
-  // The objects behind the elements may end.
-  bool dropsElements =
-      facts.changes == OperationChange::Elements && facts.source != OperationSource::Element;
-  if (dropsElements || node.builtin == BuiltinOperation::ArrayFill) {
+  if (dropsElements(node.builtin)) {
     if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
     if (releaseMayWriteAnything(state, type, callees)) effect |= mayWriteAnything;
   }

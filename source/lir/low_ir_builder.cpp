@@ -381,11 +381,17 @@ std::span<const Id<LirNode>> lirBlockPhis(const LowIrModule& module, Id<LirBlock
 }
 
 Id<LirNode> lirPhiValueFor(const LowIrModule& module, const LirNode& phi, Id<LirBlock> block) {
+  constexpr size_t step = 16;  // that are compared at once: some phis have thousands
   std::span<const Id<LirBlock>> blocks = lirBlocks(module, phi);
-  for (size_t i = 0; i < blocks.size(); i++) {
-    if (blocks[i] == block) return lirOperands(module, phi)[i];
+  const Id<LirBlock>* at = blocks.data();
+  const Id<LirBlock>* end = at + blocks.size();
+  for (; size_t(end - at) > step; at += step) {
+    bool isFound = false;
+    for (size_t i = 0; i < step; i++) isFound |= at[i] == block;
+    if (isFound) break;
   }
-  return {};
+  at = std::find(at, end, block);
+  return at == end ? Id<LirNode>{} : lirOperands(module, phi)[size_t(at - blocks.data())];
 }
 
 int64_t lirCallArgumentCount(const LowIrModule& module, const LirNode& call) {

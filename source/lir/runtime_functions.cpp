@@ -187,7 +187,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::Fail, {"rt_fail", {String, Location}}},
     {F::FailIndex, {"rt_fail_index", {Int64, Int64, Location}}},
     {F::FailDivision, {"rt_fail_division", {Location}}},
-    {F::FailLibrary, {"rt_fail_library", {Address}}},
+    {F::FailLibrary, {"rt_fail_library", {Address, Address}}},
     {F::FailLibraryFunction, {"rt_fail_library_function", {Address, Address}}},
     {F::FailStack, {"rt_fail_stack", {}}},
     {F::FailCompact, {"rt_fail_compact", {}}},

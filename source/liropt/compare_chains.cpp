@@ -42,7 +42,6 @@ std::optional<CaseTest> matchCaseTest(const LirOptimizer& optimizer, Id<LirBlock
                   branch.falseTarget};
 }
 
-/// Empty when the constants are too far apart for a table.
 std::vector<CaseTest> followChain(const LirOptimizer& optimizer, const CaseTest& first,
                                   const std::vector<uint8_t>& consumed) {
   std::vector<CaseTest> chain{first};
@@ -57,9 +56,21 @@ std::vector<CaseTest> followChain(const LirOptimizer& optimizer, const CaseTest&
     }
     std::optional<CaseTest> test = matchCaseTest(optimizer, next, false);
     if (!test || test->value != first.value || !known.add(test->constant)) return chain;
-    auto [low, high] = std::minmax({first.constant, test->constant});
-    if (uint64_t(high) - uint64_t(low) >= maximumEntries) return {};
     chain.push_back(*test);
+  }
+}
+
+/// Marks the tests behind which constants follow that are too far apart for a table: no chain needs
+/// to begin there.
+void markWideChains(const LirOptimizer& optimizer, const std::vector<CaseTest>& chain,
+                    std::vector<uint8_t>& isWide) {
+  int64_t low = chain.back().constant;
+  int64_t high = low;
+  for (size_t i = chain.size(); i-- > 0;) {
+    low = std::min(low, chain[i].constant);
+    high = std::max(high, chain[i].constant);
+    if (uint64_t(high) - uint64_t(low) < maximumEntries) continue;
+    isWide[size_t(optimizer.blockPosition[chain[i].block])] = 1;
   }
 }
 
@@ -78,8 +89,9 @@ std::vector<Id<LirBlock>> buildTable(const LirOptimizer& optimizer,
   std::for_each(chain.rbegin(), chain.rend(), [&](const CaseTest& test) {
     table[size_t(uint64_t(test.constant) - uint64_t(smallest))] = test.target;
   });
+  Set<Id<LirBlock>> seen;
   for (Id<LirBlock> target : table) {
-    bool isRepeated = target == otherwise || std::count(table.begin(), table.end(), target) > 1;
+    bool isRepeated = target == otherwise || !seen.add(target);
     if (isRepeated && startsWithPhis(optimizer, target)) return {};
   }
   return table;
@@ -110,13 +122,16 @@ void replaceChain(LirOptimizer& optimizer, const std::vector<CaseTest>& chain, i
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   std::vector<uint8_t> consumed(optimizer.graph.blocks.size());
+  std::vector<uint8_t> isWide(optimizer.graph.blocks.size());
   bool changed = false;
   for (size_t position = 0; position < consumed.size(); position++) {
-    if (consumed[position]) continue;
+    if (consumed[position] || isWide[position]) continue;
     std::optional<CaseTest> first =
         matchCaseTest(optimizer, optimizer.graph.blocks[position], true);
     if (!first) continue;
     std::vector<CaseTest> chain = followChain(optimizer, *first, consumed);
+    markWideChains(optimizer, chain, isWide);
+    if (isWide[position]) continue;
     int64_t smallest = first->constant;
     for (const CaseTest& test : chain) smallest = std::min(smallest, test.constant);
     std::vector<Id<LirBlock>> table = buildTable(optimizer, chain, smallest);

@@ -6,6 +6,15 @@
 
 namespace rung {
 
+bool hasReturningEdge(const BlockGraph& graph) {
+  for (int block = 0; block < graph.size(); block++) {
+    for (int successor : graph.successors[size_t(block)]) {
+      if (successor <= block) return true;
+    }
+  }
+  return false;
+}
+
 DominatorTree computeDominators(const LirOptimizer& optimizer) {
   return computeDominators(optimizer.graph.successors, optimizer.graph.predecessors);
 }

@@ -10,6 +10,8 @@ namespace rung {
 // Blocks are named by their positions in the graph of the current function, which must be up to
 // date.
 
+/// Whether an edge leads to no later block. Otherwise there are no loops.
+bool hasReturningEdge(const BlockGraph& graph);
 DominatorTree computeDominators(const LirOptimizer& optimizer);
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree);
 

@@ -199,6 +199,7 @@ bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
 
 bool hoistLoopInvariants(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return false;
   DominatorTree tree = computeDominators(optimizer);
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   if (loops.empty()) return false;

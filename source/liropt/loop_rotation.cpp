@@ -309,6 +309,7 @@ bool rotateLoops(LirOptimizer& optimizer) {
   for (bool again = true; again && rotations < maximumRotations;) {
     again = false;
     buildBlockGraph(optimizer);
+    if (!hasReturningEdge(optimizer.graph)) break;
     changed |= splitExitEdges(optimizer, computeDominators(optimizer));
     DominatorTree tree = computeDominators(optimizer);
     RotationRound round{optimizer, tree};

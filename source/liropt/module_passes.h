@@ -11,8 +11,8 @@ void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept = 
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
-/// Fills `parameters`, `role` and `countedType`.
-void findParameterFacts(LirOptimizer& optimizer);
+/// Fills `parameters`, `role` and `countedType`. Gets all functions, callees first.
+void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp);
 /// Lets one function stand for all that do the same in the same way.
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.

@@ -1,3 +1,5 @@
+#include <ranges>
+
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -195,11 +197,11 @@ ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, si
   return index < facts.size() ? facts[index] : ParameterFacts{};
 }
 
-void findParameterFacts(LirOptimizer& optimizer) {
+void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp) {
   const LowIrModule& module = optimizer.module;
   ParameterState state{optimizer, {module.functions.size(), {}}};
-  std::vector<Id<LirFunction>> work;
-  for (Id<LirFunction> id : module.functions.ids()) {
+  std::vector<Id<LirFunction>> work;  // the last one comes next
+  for (Id<LirFunction> id : std::views::reverse(bottomUp)) {
     const LirFunction& function = module.functions[id];
     if (function.blocks.empty()) continue;
     // As good as can be, until something speaks against it.

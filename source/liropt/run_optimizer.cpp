@@ -165,12 +165,13 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   // New calls of this one may come.
   removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
   makeDispatchedCallsDirect(optimizer);
-  findParameterFacts(optimizer);
+  std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
+  findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);
-  for (Id<LirFunction> function : functionsBottomUp(optimizer)) {
+  for (Id<LirFunction> function : bottomUp) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
     if (cache != nullptr) cache->optimized.all++;

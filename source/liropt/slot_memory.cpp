@@ -436,7 +436,7 @@ bool removeDeadStores(SlotState& state) {
   auto nodesAt = [&](int block) -> std::vector<Id<LirNode>>& {
     return nodesOf(optimizer, graph.blocks[size_t(block)]);
   };
-  std::vector<int> order = computeDominators(optimizer).order;
+  std::vector<int> order = reversePostOrder(graph.successors);
   for (bool changed = true; changed;) {
     changed = false;
     for (size_t i = order.size(); i > 0; i--) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "lir/liveness.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -31,7 +32,7 @@ struct PromotionState {
   int32_t firstMark = 0;  // of the node of the first slot
   std::vector<PromotedPhi> phis;
   std::vector<std::vector<size_t>> phisOfBlock;
-  std::vector<uint8_t> marks{};  // of blocks, for one slot at a time
+  std::vector<uint8_t> isReached{};  // blocks, by the writes of one slot
 
   SlotCandidate* find(Id<LirNode> address) {
     auto slot = address ? size_t(int64_t(optimizer.mark[address]) - firstMark) : slots.size();
@@ -110,7 +111,8 @@ std::vector<std::vector<int>> dominanceFrontiers(const BlockGraph& graph,
     for (int runner : graph.predecessors[size_t(block)]) {
       while (runner != tree.immediate[size_t(block)]) {
         std::vector<int>& frontier = frontiers[size_t(runner)];
-        if (frontier.empty() || frontier.back() != block) frontier.push_back(block);
+        if (!frontier.empty() && frontier.back() == block) break;  // so have those above it
+        frontier.push_back(block);
         runner = tree.immediate[size_t(runner)];
       }
     }
@@ -118,48 +120,53 @@ std::vector<std::vector<int>> dominanceFrontiers(const BlockGraph& graph,
   return frontiers;
 }
 
-/// Puts phis where several writes meet before a read.
+/// Puts phis where several writes of a slot meet before a read. `bit` stands for the slot.
 void placePhis(PromotionState& state, const std::vector<std::vector<int>>& frontiers,
-               size_t slotIndex) {
+               const Liveness& live, size_t slotIndex, uint64_t bit) {
   SlotCandidate& slot = state.slots[slotIndex];
-  bool meetsOthers = std::ranges::any_of(
-      slot.writtenIn, [&frontiers](int block) { return !frontiers[size_t(block)].empty(); });
-  if (slot.usedIn.empty() || !meetsOthers) return;
-  enum : uint8_t { Written = 1, Live = 2, Reached = 4 };
-  std::vector<int> marked;
-  auto mark = [&](int block, uint8_t flag) {
-    uint8_t& marks = state.marks[size_t(block)];
-    if (marks == 0) marked.push_back(block);
-    marks |= flag;
-  };
-  for (int block : slot.writtenIn) mark(block, Written);
-  std::vector<int> work = slot.usedIn;
-  for (int block : work) mark(block, Live);
-  while (!work.empty()) {
-    int block = work.back();
-    work.pop_back();
-    for (int predecessor : state.graph.predecessors[size_t(block)]) {
-      if (state.marks[size_t(predecessor)] & (Written | Live)) continue;
-      mark(predecessor, Live);
-      work.push_back(predecessor);
-    }
-  }
-  work = slot.writtenIn;
+  std::vector<int> reached;
+  std::vector<int> work = slot.writtenIn;
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
     for (int meeting : frontiers[size_t(block)]) {
-      if (state.marks[size_t(meeting)] & Reached) continue;
-      mark(meeting, Reached);
+      if (std::exchange(state.isReached[size_t(meeting)], 1)) continue;
+      reached.push_back(meeting);
       work.push_back(meeting);
-      if (!(state.marks[size_t(meeting)] & Live)) continue;
+      if (!(live.bits[size_t(meeting)].in & bit)) continue;
       state.phisOfBlock[size_t(meeting)].push_back(state.phis.size());
       state.phis.push_back(
           {.node = lirAppendNode(state.optimizer.module, LirOpKind::Phi, slot.type),
            .slot = slotIndex});
     }
   }
-  for (int block : marked) state.marks[size_t(block)] = 0;
+  for (int block : reached) state.isReached[size_t(block)] = 0;
+}
+
+void placeAllPhis(PromotionState& state, const DominatorTree& tree) {
+  std::vector<std::vector<int>> frontiers = dominanceFrontiers(state.graph, tree);
+  std::vector<size_t> slots;  // that may need phis
+  for (size_t i = 0; i < state.slots.size(); i++) {
+    const SlotCandidate& slot = state.slots[i];
+    bool meetsOthers = std::ranges::any_of(
+        slot.writtenIn, [&frontiers](int block) { return !frontiers[size_t(block)].empty(); });
+    if (slot.promotable && !slot.usedIn.empty() && meetsOthers) slots.push_back(i);
+  }
+  if (slots.empty()) return;
+  Liveness live(state.graph.predecessors, tree.order);
+  for (size_t first = 0; first < slots.size(); first += livenessBatch) {
+    size_t count = std::min(slots.size() - first, livenessBatch);
+    beginBatch(live);
+    for (size_t i = 0; i < count; i++) {
+      const SlotCandidate& slot = state.slots[slots[first + i]];
+      for (int block : slot.writtenIn) liveBitsAt(live, block).defined |= uint64_t(1) << i;
+      for (int block : slot.usedIn) liveBitsAt(live, block).in |= uint64_t(1) << i;
+    }
+    spreadLiveness(live);
+    for (size_t i = 0; i < count; i++) {
+      placePhis(state, frontiers, live, slots[first + i], uint64_t(1) << i);
+    }
+  }
 }
 
 Id<LirNode> zeroValue(PromotionState& state, SlotCandidate& slot) {
@@ -238,13 +245,10 @@ bool forwardMemoryValues(LirOptimizer& optimizer) {
   if (!any) return false;
 
   DominatorTree tree = computeDominators(optimizer);
-  std::vector<std::vector<int>> frontiers = dominanceFrontiers(state.graph, tree);
   state.phisOfBlock.resize(state.graph.blocks.size());
-  state.marks.resize(state.graph.blocks.size());
+  state.isReached.resize(state.graph.blocks.size());
   findUses(state);
-  for (size_t slot = 0; slot < state.slots.size(); slot++) {
-    if (state.slots[slot].promotable) placePhis(state, frontiers, slot);
-  }
+  placeAllPhis(state, tree);
   growNodeTables(optimizer);
   renameValues(state, tree);
   for (int block = 0; block < state.graph.size(); block++) {

@@ -156,10 +156,9 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
 bool removeRedundantLoads(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   const BlockGraph& graph = optimizer.graph;
-  DominatorTree tree = computeDominators(optimizer);
   std::vector<std::vector<KnownMemory>> known(graph.blocks.size());
   std::vector<uint8_t> visited(graph.blocks.size());
-  for (int block : tree.order) {
+  for (int block : reversePostOrder(graph.successors)) {
     const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
     if (predecessors.size() == 1 && visited[size_t(predecessors[0])]) {
       known[size_t(block)] = known[size_t(predecessors[0])];

@@ -59,11 +59,6 @@ Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parame
 /// Whether callers give an argument for the parameter: not for out(T).
 bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter);
 
-/// Whether the code holds a "start:" or "on" block, or "&self".
-bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
-/// Whether the code holds "self", a nested body, "emit" or the test of an event.
-bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node);
-
 template <typename Visit>
 void forEachChild(const SyntaxTree& tree, const SyntaxNode& node, Visit visit) {
   for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {

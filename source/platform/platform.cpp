@@ -51,14 +51,24 @@ FileCode fileCodeOf(int error) {
     case 0: return FileCode::Ok;
     case ENOENT:
     case ENOTDIR: return FileCode::NotFound;
-    case EEXIST: return FileCode::AlreadyExists;
+    case EEXIST:
+    case EISDIR: return FileCode::AlreadyExists;
     case EACCES:
     case EPERM:
+    case EBUSY:
+    case ETXTBSY:
     case EROFS: return FileCode::AccessDenied;
     case ENOTEMPTY: return FileCode::NotEmpty;
+    case E2BIG:
     case EINVAL:
     case ENAMETOOLONG:
     case EILSEQ: return FileCode::InvalidName;
+    case EFBIG:
+    case ENOSPC:
+    case EDQUOT: return FileCode::NoSpace;
+    case ENFILE:
+    case EMFILE: return FileCode::TooManyFiles;
+    case ENOEXEC: return FileCode::NoProgram;
     default: return FileCode::Other;
   }
 }
@@ -174,13 +184,13 @@ void forwardSignal(int signal) {
 }
 
 /// Starts a program that ends with this process, also when that is killed. Signals of the set get
-/// their usual effect in it. -1 when it cannot be started.
+/// their usual effect in it. When it cannot be started, the opposite number of a `FileCode`.
 pid_t startProgram(char** arguments, const sigset_t& defaults) {
   // Until the program has begun, the child runs in our memory: no handler may run there.
   sigset_t all, old;
   sigfillset(&all);
   pthread_sigmask(SIG_BLOCK, &all, &old);
-  volatile bool hasFailed = false;
+  volatile int error = 0;
   pid_t parent = getpid();
   pid_t child = vfork();
   if (child == 0) {
@@ -198,15 +208,14 @@ pid_t startProgram(char** arguments, const sigset_t& defaults) {
     // `execvp` gives a file that the system cannot run to a shell.
     bool isPath = strchr(arguments[0], '/') != nullptr;
     if (getppid() == parent) (isPath ? execv : execvp)(arguments[0], arguments);
-    hasFailed = true;
+    error = errno;
     _exit(1);
   }
+  if (child < 0) error = errno;
   pthread_sigmask(SIG_SETMASK, &old, nullptr);
-  if (child > 0 && hasFailed) {
-    waitpid(child, nullptr, 0);
-    return -1;
-  }
-  return child;
+  if (error == 0) return child;
+  if (child > 0) waitpid(child, nullptr, 0);
+  return -pid_t(fileCodeOf(error));
 }
 
 sockaddr_in socketAddress(uint32_t address, uint16_t port) {
@@ -219,13 +228,15 @@ sockaddr_in socketAddress(uint32_t address, uint16_t port) {
 
 bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
-int64_t connectionFailure(int error) {
+int64_t socketFailure(int error) {
   switch (error) {
     case EINPROGRESS:
     case EALREADY: return wouldBlock;
     case ECONNREFUSED: return refused;
     case ENETUNREACH:
     case EHOSTUNREACH: return unreachable;
+    case EMFILE:
+    case ENFILE: return tooMany;
     default: return wouldWait(error) ? wouldBlock : failed;
   }
 }
@@ -287,10 +298,10 @@ void endProcess(int64_t code) {
 }
 
 int64_t runProcess(const Words& words) {
-  if (words.empty() || words[0].empty()) return -1;
+  if (words.empty() || words[0].empty()) return -int64_t(FileCode::NotFound);
   std::vector<char*> arguments;
   for (const std::string& word : words) {
-    if (word.find('\0') != std::string::npos) return -1;
+    if (word.find('\0') != std::string::npos) return -int64_t(FileCode::InvalidName);
     arguments.push_back(const_cast<char*>(word.c_str()));
   }
   arguments.push_back(nullptr);
@@ -315,15 +326,18 @@ int64_t runProcess(const Words& words) {
   if (!brokenPipeWasIgnored) sigaddset(&defaults, SIGPIPE);
 
   int status = 0;
-  int64_t result = -1;
-  if (pid_t child = startProgram(arguments.data(), defaults); child > 0) {
+  pid_t child = startProgram(arguments.data(), defaults);
+  int64_t result = child;
+  if (child > 0) {
     runningChild = child;
     if (int signal = requestToEnd; signal != 0) kill(child, signal);
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
     runningChild = 0;
-    if (ended == child) {
+    if (ended != child) {
+      result = -int64_t(FileCode::Other);
+    } else {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
   }
@@ -650,13 +664,14 @@ FileCode deleteTree(const std::string& path) {
 // Open files
 
 int openFile(const std::string& path, bool write, bool append) {
-  if (!isPathText(path)) return -1;
+  if (!isPathText(path)) return -int(FileCode::InvalidName);
   int flags = write ? O_WRONLY | O_CREAT | (append ? O_APPEND : O_TRUNC) : O_RDONLY;
   int handle = openRetrying(path, flags, 0666);
+  if (handle < 0) return -int(fileCodeOf(errno));
   struct stat information {};
-  if (handle >= 0 && fstat(handle, &information) == 0 && S_ISDIR(information.st_mode)) {
+  if (fstat(handle, &information) == 0 && S_ISDIR(information.st_mode)) {
     close(handle);
-    return -1;
+    return -int(FileCode::Other);
   }
   return handle;
 }
@@ -696,6 +711,20 @@ bool writeHandle(int handle, const void* from, size_t length) {
   return true;
 }
 
+FileCode writeFile(int handle, const void* from, size_t length) {
+  sigset_t brokenPipe, before;
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+  int error = writeHandle(handle, from, length) ? 0 : errno;
+  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) {
+    timespec none{};
+    sigtimedwait(&brokenPipe, nullptr, &none);
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return fileCodeOf(error);
+}
+
 // Clocks, random bytes
 
 int64_t monotonicMicros() {
@@ -732,7 +761,10 @@ bool randomBytes(void* to, size_t length) {
 
 // Sockets
 
-int newTcpSocket() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+int newTcpSocket() {
+  int made = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  return made >= 0 ? made : int(socketFailure(errno));
+}
 
 int listenTcp(uint32_t address, uint16_t port) {
   int listener = newTcpSocket();
@@ -751,7 +783,7 @@ int listenTcp(uint32_t address, uint16_t port) {
 int64_t connectTcp(int socket, uint32_t address, uint16_t port) {
   sockaddr_in remote = socketAddress(address, port);
   bool isDone = connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0;
-  return isDone ? 0 : connectionFailure(errno);
+  return isDone ? 0 : socketFailure(errno);
 }
 
 int64_t connectionState(int socket) {
@@ -760,14 +792,14 @@ int64_t connectionState(int socket) {
   sockaddr_in remote{};
   socklen_t remoteSize = sizeof remote;
   if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0) return failed;
-  if (error != 0) return connectionFailure(error);
+  if (error != 0) return socketFailure(error);
   return getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0 ? 0 : failed;
 }
 
 int64_t acceptTcp(int socket) {
   int connection = accept4(socket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
   if (connection >= 0) return connection;
-  return wouldWait(errno) || errno == ECONNABORTED ? wouldBlock : failed;
+  return errno == ECONNABORTED ? wouldBlock : socketFailure(errno);
 }
 
 int64_t receiveBytes(int socket, void* to, size_t length) {

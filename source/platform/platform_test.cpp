@@ -51,7 +51,7 @@ TEST(Platform, WritesWholeFiles) {
 
   EXPECT_EQ(writeWholeFile(folder / "none/a", "x", WriteMode::Plain), FileCode::NotFound);
   EXPECT_EQ(writeWholeFile(folder.path, "x", WriteMode::Plain), FileCode::AccessDenied);
-  EXPECT_EQ(writeWholeFile("/dev/full", "x", WriteMode::Plain), FileCode::Other);
+  EXPECT_EQ(writeWholeFile("/dev/full", "x", WriteMode::Plain), FileCode::NoSpace);
   EXPECT_EQ(writeWholeFile("/dev/null", "x", WriteMode::Plain), FileCode::Ok);
   EXPECT_EQ(writeWholeFile(std::string("a\0b", 3), "x", WriteMode::Plain), FileCode::InvalidName);
 }
@@ -120,8 +120,9 @@ TEST(Platform, RunsProcesses) {
   EXPECT_EQ(runProcess({"/bin/sh", "-c", script, folder / "out", "a b", "", "\"'\\ $x"}), 44);
   EXPECT_EQ(readWholeFile(folder / "out"), "a b||\"'\\ $x|");
   EXPECT_EQ(runProcess({"/bin/sh", "-c", "kill -ILL $$"}), 132);
-  EXPECT_EQ(runProcess({folder / "none"}), -1);
-  EXPECT_EQ(runProcess({}), -1);
+  EXPECT_EQ(runProcess({folder / "none"}), -int64_t(FileCode::NotFound));
+  EXPECT_EQ(runProcess({folder.path}), -int64_t(FileCode::AccessDenied));
+  EXPECT_EQ(runProcess({}), -int64_t(FileCode::NotFound));
 }
 
 int64_t countDown(int64_t depth) {

@@ -21,8 +21,11 @@ constexpr int64_t maximumWaits = 65536;
 /// More than the system takes for any path, name or command line.
 constexpr size_t maximumText = size_t(16) << 20;
 
-/// Opposite numbers of `platform::FileCode`, for calls that are not allowed.
-constexpr auto denied = int64_t(platform::FileCode::AccessDenied);
+/// What a program gets for a failure where other numbers have a meaning of their own.
+constexpr int64_t reasonOf(platform::FileCode code) { return -int64_t(code); }
+constexpr int64_t oneOrReason(platform::FileCode code) {
+  return code == platform::FileCode::Ok ? 1 : reasonOf(code);
+}
 
 /// One call: the program's arguments and what it works on.
 struct HostCall {
@@ -97,8 +100,8 @@ int64_t writeFile(HostCall& call) {
     platform::writeError(text);
     return 1;
   }
-  if (file < 0) return 0;
-  return platform::writeHandle(file, text.data(), text.size());
+  if (file < 0) return reasonOf(platform::FileCode::Other);
+  return oneOrReason(platform::writeFile(file, text.data(), text.size()));
 }
 
 int64_t readFile(HostCall& call) {
@@ -113,7 +116,7 @@ int64_t readFile(HostCall& call) {
 int64_t openFile(HostCall& call) {
   int file =
       platform::openFile(readGuestString(call, 0), call.arguments[1] != 0, call.arguments[2] != 0);
-  return file < 0 ? -1 : addHandle(call.host.fileHandles, file) + firstFileHandle;
+  return file < 0 ? file : addHandle(call.host.fileHandles, file) + firstFileHandle;
 }
 
 int64_t closeFile(HostCall& call) {
@@ -132,7 +135,7 @@ int64_t fileSize(HostCall& call) {
 
 int64_t runCommand(HostCall& call) {
   std::vector<std::string> words = splitCommandLine(readGuestString(call, 0));
-  return words.empty() ? -1 : platform::runProcess(words);
+  return platform::runProcess(words);
 }
 
 /// Names with a line feed between them. One inside a name becomes "//", which no name holds.
@@ -158,7 +161,7 @@ int64_t listDirectory(HostCall& call) {
 int64_t fileInformation(HostCall& call) {
   platform::FileInformation information;
   platform::FileCode code = platform::informationOf(readGuestString(call, 0), information);
-  if (code != platform::FileCode::Ok) return -int64_t(code);
+  if (code != platform::FileCode::Ok) return reasonOf(code);
   if (call.arguments[1] == 0) return information.kind == platform::PathKind::Directory ? 2 : 1;
   return call.arguments[1] == 1 ? information.size : information.modifiedMillis;
 }
@@ -261,14 +264,12 @@ int64_t sleepFor(int64_t micros) {
 }
 
 int64_t dispatchFileCall(HostCall& call, HostFunction function) {
-  using platform::FileCode;
   auto path = [&call] { return readGuestString(call, 0); };
   switch (function) {
     case HostFunction::IsFile: return isFile(call);
-    case HostFunction::DeleteFile: return platform::deleteFile(path()) == FileCode::Ok;
-    case HostFunction::CreateDirectory: return platform::createDirectory(path()) == FileCode::Ok;
-    case HostFunction::RemoveDirectory:
-      return platform::removeEmptyDirectory(path()) == FileCode::Ok;
+    case HostFunction::DeleteFile: return oneOrReason(platform::deleteFile(path()));
+    case HostFunction::CreateDirectory: return oneOrReason(platform::createDirectory(path()));
+    case HostFunction::RemoveDirectory: return oneOrReason(platform::removeEmptyDirectory(path()));
     case HostFunction::ListDirectory: return listDirectory(call);
     case HostFunction::FileInformation: return fileInformation(call);
     case HostFunction::CreateFile:
@@ -285,8 +286,7 @@ int64_t dispatchFileCall(HostCall& call, HostFunction function) {
       if (program.empty()) return setHostResult(call.host, {});
       return setHostResult(call.host, std::move(program));
     }
-    case HostFunction::DeleteTree:
-      return platform::deleteTree(path()) == FileCode::Ok ? 0 : int64_t(FileCode::Other);
+    case HostFunction::DeleteTree: return int64_t(platform::deleteTree(path()));
     case HostFunction::OpenFile: return openFile(call);
     default: failCheck("a file service");
   }
@@ -294,15 +294,17 @@ int64_t dispatchFileCall(HostCall& call, HostFunction function) {
 
 /// What a file service returns to a program that may not use files.
 int64_t deniedFileResult(HostFunction function) {
+  constexpr auto denied = platform::FileCode::AccessDenied;
   switch (function) {
-    case HostFunction::IsFile:
+    case HostFunction::IsFile: return 0;
+    case HostFunction::OpenFile:
     case HostFunction::DeleteFile:
     case HostFunction::CreateDirectory:
-    case HostFunction::RemoveDirectory: return 0;
-    case HostFunction::FileInformation: return -denied;
+    case HostFunction::RemoveDirectory:
+    case HostFunction::FileInformation: return reasonOf(denied);
     case HostFunction::CreateFile:
     case HostFunction::Move:
-    case HostFunction::DeleteTree: return denied;
+    case HostFunction::DeleteTree: return int64_t(denied);
     default: return -1;
   }
 }
@@ -356,7 +358,8 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
                               GuestAddress(arguments[2]), GuestAddress(arguments[3]));
     case HostFunction::EndThread: endGuestThread(context, arguments[0]); return 0;
     case HostFunction::EnvironmentVariable: return environmentVariable(call);
-    case HostFunction::RunCommand: return call.host.processes ? runCommand(call) : -1;
+    case HostFunction::RunCommand:
+      return call.host.processes ? runCommand(call) : reasonOf(platform::FileCode::AccessDenied);
     case HostFunction::CloseFile: return closeFile(call);
     case HostFunction::FileSize: return fileSize(call);
     case HostFunction::OpenFile:

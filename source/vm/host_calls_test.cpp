@@ -67,20 +67,23 @@ TEST(HostCalls, WorkOnFilesAndDirectories) {
   int64_t file = guest.text(folder + "/inner/file");
   int64_t other = guest.text(folder + "/other");
   EXPECT_EQ(guest.call(CreateDirectory, directory), 1);
-  EXPECT_EQ(guest.call(CreateDirectory, directory), 0);
+  EXPECT_EQ(guest.call(CreateDirectory, directory), -int64_t(FileCode::AlreadyExists));
   EXPECT_EQ(guest.call(FileInformation, file, 0), -int64_t(FileCode::NotFound));
   EXPECT_EQ(guest.call(CreateFile, file), 0);
   EXPECT_EQ(guest.call(CreateFile, file), int64_t(FileCode::AlreadyExists));
 
   int64_t words = guest.text("hello") + 56;
-  EXPECT_EQ(guest.call(OpenFile, other, 0, 0), -1);
+  EXPECT_EQ(guest.call(OpenFile, other, 0, 0), -int64_t(FileCode::NotFound));
   EXPECT_EQ(guest.call(OpenFile, file, 1, 0), 3);
   EXPECT_EQ(guest.call(Write, 3, words, 5), 1);
   EXPECT_EQ(guest.call(OpenFile, file, 1, 1), 4);
   EXPECT_EQ(guest.call(Write, 4, words, 2), 1);
   EXPECT_EQ(guest.call(CloseFile, 3), 1);
   EXPECT_EQ(guest.call(CloseFile, 3), 0);
-  EXPECT_EQ(guest.call(Write, 3, words, 5), 0);
+  EXPECT_EQ(guest.call(Write, 3, words, 5), -int64_t(FileCode::Other));
+  EXPECT_EQ(guest.call(OpenFile, guest.text("/dev/full"), 1, 0), 3);
+  EXPECT_EQ(guest.call(Write, 3, words, 5), -int64_t(FileCode::NoSpace));
+  EXPECT_EQ(guest.call(CloseFile, 3), 1);
   EXPECT_EQ(guest.call(OpenFile, file, 0, 0), 3);
   EXPECT_EQ(guest.call(FileSize, 3), 7);
   EXPECT_EQ(guest.call(Read, 3, words, 64), 7);
@@ -100,7 +103,7 @@ TEST(HostCalls, WorkOnFilesAndDirectories) {
   EXPECT_EQ(guest.call(IsFile, guest.text(std::string_view("\0", 1))), 0);
   EXPECT_EQ(guest.call(CreateFile, guest.text(folder + std::string("\0x", 2))),
             int64_t(FileCode::InvalidName));
-  EXPECT_EQ(guest.call(RemoveDirectory, guest.text(folder)), 0);
+  EXPECT_EQ(guest.call(RemoveDirectory, guest.text(folder)), -int64_t(FileCode::NotEmpty));
   EXPECT_EQ(guest.call(RemoveDirectory, directory), 1);
   EXPECT_EQ(guest.call(DeleteFile, other), 1);
   EXPECT_EQ(guest.call(DeleteTree, guest.text(folder)), 0);
@@ -121,7 +124,9 @@ TEST(HostCalls, PassTextsAndArguments) {
   EXPECT_EQ(guest.call(TakeText, 0), 0);
   EXPECT_EQ(guest.call(EnvironmentVariable, guest.text("NO_SUCH_VARIABLE")), -1);
   EXPECT_EQ(guest.call(RunCommand, guest.text("sh -c \"exit 7\"")), 7);
-  EXPECT_EQ(guest.call(RunCommand, guest.text("/no/such/program")), -1);
+  EXPECT_EQ(guest.call(RunCommand, guest.text("/no/such/program")),
+            -int64_t(platform::FileCode::NotFound));
+  EXPECT_EQ(guest.call(RunCommand, guest.text("/")), -int64_t(platform::FileCode::AccessDenied));
   EXPECT_EQ(guest.context.error, "");
   guest.call(Argument, 0);
   guest.call(TakeText, 64);

@@ -11,10 +11,11 @@ constexpr std::string_view hostLibrary = "vm";
 constexpr std::string_view systemLibrary = "system";
 
 /// The services of the virtual machine, in the order of their numbers. In the comments: arguments,
-/// then the result. A text result is its length in bytes, or -1; `TakeText` fetches the bytes.
+/// then the result. A text result is its length in bytes, or -1; `TakeText` fetches the bytes. A
+/// reason is the opposite number of a `platform::FileCode`.
 enum class HostFunction : uint8_t {
   Unbound,
-  Write,                  // handle, address, length: 1 when all was written
+  Write,                  // handle, address, length: 1 or a reason
   Read,                   // handle, address, length: bytes read
   OutputIsTerminal,       // : 1 or 0
   Exit,                   // code
@@ -25,21 +26,21 @@ enum class HostFunction : uint8_t {
   SwitchThread,           // own handle, target handle
   EndThread,              // handle
   EnvironmentVariable,    // name: text
-  RunCommand,             // command line: exit code or -1
-  OpenFile,               // path, write, append, unused: handle or -1
+  RunCommand,             // command line: exit code or a reason
+  OpenFile,               // path, write, append, unused: handle or a reason
   CloseFile,              // handle: 1 or 0
   FileSize,               // handle: bytes or -1
   IsFile,                 // path: 1 or 0
-  DeleteFile,             // path: 1 or 0
-  CreateDirectory,        // path: 1 or 0
-  RemoveDirectory,        // path: 1 or 0
+  DeleteFile,             // path: 1 or a reason
+  CreateDirectory,        // path: 1 or a reason
+  RemoveDirectory,        // path: 1 or a reason
   ListDirectory,          // path: text
   FileInformation,        // path, what: see `dispatchFileCall`
   CreateFile,             // path: file code
   Move,                   // from, to, replace: file code
   CurrentDirectory,       // : text
   ExecutablePath,         // : text
-  DeleteTree,             // path: 0 or 7
+  DeleteTree,             // path: file code
   WallClock,              // : the bits of a float, seconds since 1970
   MonotonicClock,         // : microseconds
   Sleep,                  // microseconds
@@ -47,10 +48,10 @@ enum class HostFunction : uint8_t {
   Argument,               // index: text
   TakeText,               // address
   Listen,                 // address, port: socket or -1
-  NewSocket,              // : socket or -1
+  NewSocket,              // : socket, -1, -5 too many open files
   Connect,                // socket, address, port: 0, -2 in progress, -1 and below: why not
   ConnectionEstablished,  // socket: 1, or why not
-  Accept,                 // socket: socket, -2 none waits, -1
+  Accept,                 // socket: socket, -2 none waits, -1, -5 too many open files
   Receive,                // socket, address, length: bytes, -2 none yet, -1
   Send,                   // socket, address, length: bytes, -2 none yet, -1
   CloseSocket,            // socket

@@ -1,5 +1,6 @@
 #include "lir/lower/builtin_operations.h"
 
+#include "ir/foreign_libraries.h"
 #include "lir/lower/branching.h"
 #include "lir/lower/library_loading.h"
 #include "lir/lower/math_operations.h"
@@ -266,6 +267,7 @@ void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
 Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   Id<ForeignLibrary> library{node.target};
   ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
+  if (!canHaveLibrary(state.context.target, libraryClass)) return boolConst(state, false);
   if (isPlatformLibrary(state, library) || libraryClass == ForeignLibraryClass::StaticFile ||
       libraryClass == ForeignLibraryClass::Host) {
     return boolConst(state, true);
@@ -273,6 +275,14 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   state.loadedLibraries.add(library);
   Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
   return isNotNull(state, handle);
+}
+
+Id<LirNode> lowerLibraryResolve(CodegenState& state, const IrNode& node) {
+  Id<ForeignLibrary> library{node.target};
+  ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
+  if (!canHaveLibrary(state.context.target, libraryClass)) return boolConst(state, false);
+  return loadLibrarySymbols(state, library,
+                            node.operands.empty() ? Id<LirNode>{} : operandValue(state, node, 0));
 }
 
 void lowerListInitInline(CodegenState& state, const IrNode& node) {
@@ -414,9 +424,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       lirUnreachable(module);
       return {};
     case Op::LibraryAvailable: return lowerLibraryAvailable(state, node);
-    case Op::LibraryResolve:
-      return loadLibrarySymbols(state, Id<ForeignLibrary>{node.target},
-                                node.operands.empty() ? Id<LirNode>{} : value(0));
+    case Op::LibraryResolve: return lowerLibraryResolve(state, node);
 
     case Op::StringAppendInt: {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));

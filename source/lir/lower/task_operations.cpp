@@ -224,9 +224,13 @@ Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node) {
           node.operands.empty() ? constInt64(state, 0) : operandAsInt(state, node, 0);
       return callRuntimeFunction(state, Run::ChannelNew, {descriptor, capacity}, node.location);
     }
-    case Op::ChannelLength:
-      return lirRawLoad(state.module, Int64,
-                        lirAddOffset(state.module, value(0), ChannelLayout::count));
+    case Op::ChannelLength: {
+      Id<LirNode> count = lirAddOffset(state.module, value(0), ChannelLayout::count);
+      if (!state.context.target.usesThreads) return lirRawLoad(state.module, Int64, count);
+      // Other threads change it at any time: a loop may wait for that.
+      return lirIntrinsic(state.module, LirIntrinsicKind::AtomicAdd, Int64,
+                          {count, constInt64(state, 0)});
+    }
     case Op::ChannelSend:
       return run(Run::ChannelSend,
                  {value(0), operandSlot(state, node, 1), locationValue(state, node.location)});

@@ -39,10 +39,10 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
     setHelper(TypeDescriptorLayout::write, getStreamHelper(state, type, StreamDirection::Write));
     setHelper(TypeDescriptorLayout::read, getStreamHelper(state, type, StreamDirection::Read));
   }
-  Id<LirFunction> equals = getEqualityHelper(state, type);
+  Id<LirFunction> equals = getElementEqualityHelper(state, type);
   Id<LirFunction> hash = getHashHelper(state, type);
   Id<LirFunction> compare = getCompareHelper(state, type);
-  Id<LirFunction> text = getTextHelper(state, type);
+  Id<LirFunction> text = getElementTextHelper(state, type);
   if (isCounted) {
     setHelper(TypeDescriptorLayout::retain, getRefCountHelper(state, type, RefCountChange::Retain));
     setHelper(TypeDescriptorLayout::release,

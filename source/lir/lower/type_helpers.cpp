@@ -14,6 +14,7 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -38,6 +39,34 @@ Id<IrFunction> ownFunction(const CodegenState& state, Id<Type> type,
                            Id<IrFunction> IrRecord::*purpose) {
   Id<IrRecord> record = recordOf(state, type);
   return record ? state.program.records[record].*purpose : Id<IrFunction>{};
+}
+
+bool leadsToObject(const CompilationContext& context, Id<Type> type) {
+  switch (typeKindOf(context, type)) {
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Registration:
+    case TypeKind::Weak: return true;
+    default:
+      return anyPart(context, type, [&](Id<Type> part) { return leadsToObject(context, part); });
+  }
+}
+
+/// Whether the function that a record in the type has for the purpose could change the container
+/// of the value: it gets there through an object.
+bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRecord::*purpose) {
+  Id<Type> record = isBoxedRecordType(state, type) ? structTypeOf(state.context, type) : type;
+  if (ownFunction(state, record, purpose)) return leadsToObject(state.context, type);
+  return anyPart(state.context, record,
+                 [&](Id<Type> part) { return mayChangeContainer(state, part, purpose); });
+}
+
+/// A copy of the value at the address, to be ended with `releaseValueAt`.
+Id<LirNode> holdValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  Id<LirNode> held = newValueSlot(state, type);
+  copyValue(state, held, address, type);
+  retainValueAt(state, type, held);
+  return held;
 }
 
 Id<LirNode> widen(CodegenState& state, Id<LirNode> truthValue) {
@@ -183,12 +212,7 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
     // A function that changes its receiver works on a value of its own.
     Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
     bool needsCopy = method && context.functions[method].writesReceiver;
-    Id<LirNode> value = address;
-    if (needsCopy) {
-      value = newValueSlot(state, type);
-      copyValue(state, value, address, type);
-      retainValueAt(state, type, value);
-    }
+    Id<LirNode> value = needsCopy ? holdValue(state, type, address) : address;
     Id<LirNode> text = callIrFunction(state, toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
     callRuntimeFunction(state, RuntimeFunction::Release, {text});
@@ -451,6 +475,29 @@ Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
       return appendValueText(state, type, builder, address);
     }
     writeAggregateText(state, type, builder, address);
+  });
+}
+
+Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type) {
+  Id<LirFunction> equals = getEqualityHelper(state, type);
+  if (!mayChangeContainer(state, type, &IrRecord::equals)) return equals;
+  return getTypeHelper(state, elementEqualsPrefix, type, {Pointer, Pointer}, Int64, [&] {
+    Id<LirNode> a = holdValue(state, type, lirParam(state.module, 0, Pointer));
+    Id<LirNode> b = holdValue(state, type, lirParam(state.module, 1, Pointer));
+    Id<LirNode> result = lirCallFunction(state.module, equals, {a, b});
+    releaseValueAt(state, type, a);
+    releaseValueAt(state, type, b);
+    lirReturn(state.module, result);
+  });
+}
+
+Id<LirFunction> getElementTextHelper(CodegenState& state, Id<Type> type) {
+  Id<LirFunction> text = getTextHelper(state, type);
+  if (!mayChangeContainer(state, type, &IrRecord::toText)) return text;
+  return getTypeHelper(state, elementTextPrefix, type, {Pointer, Pointer}, None, [&] {
+    Id<LirNode> value = holdValue(state, type, lirParam(state.module, 1, Pointer));
+    lirCallFunction(state.module, text, {lirParam(state.module, 0, Pointer), value});
+    releaseValueAt(state, type, value);
   });
 }
 

@@ -12,11 +12,17 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address);
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address);
 
-// The same as functions, for the `TypeDescriptor` and for aggregates
+// The same as functions, for aggregates and the `TypeDescriptor`
 
 Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type);  // (a, b): 64-bit 0 or 1
 Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type);      // (value): hash
 Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type);   // (a, b): 64-bit order
 Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type);      // (builder, value)
+
+// For the elements of containers, which the functions of their records may change meanwhile: the
+// values are held until the function is back.
+
+Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type);
+Id<LirFunction> getElementTextHelper(CodegenState& state, Id<Type> type);
 
 }  // namespace rung

@@ -12,7 +12,8 @@ Main:
         Files.create_directory(directory).value()
         self.odd_names(directory)
         self.other_volume(directory)
-        print(Files.read_text(directory).error().ends_with(": input or output error"), Files.delete_tree(directory).value())
+        self.links(directory)
+        print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error())
         print(Process.run("/bin/sh", ["-c", "exit 3"]).value(), Process.run("sh", ["-c", "echo \"$1 $2\"; exit 0", "x", "a b\"\\", "ü"]).value())
 
     # Some of them no text can hold.
@@ -24,6 +25,16 @@ Main:
         print(Process.run("sh", ["-c", command, "sh", directory]).value())
         print(Files.list(directory).value())
         print(Files.read_text(Paths.join(directory, "two\nlinesx")).value())
+
+    # The names in a list have a "/" behind them when a link leads to a directory.
+    links(directory=string):
+        command = "cd \"$1\" && mkdir -p links photos && echo precious >photos/a && for i in 1 2 3 4 5; do ln -s ../photos links/$i; done"
+        _ = Process.run("sh", ["-c", command, "sh", directory])
+        links = Paths.join(directory, "links")
+        names = Files.list(links).value().or_default([string])
+        print(Files.delete(Paths.join(links, names[0])).value(), Files.delete_tree(Paths.join(links, names[1])).value(), Files.delete_tree(Paths.join(links, names[2] + ".")).value())
+        print(Files.move(Paths.join(links, names[3]), Paths.join(links, "moved/")).value(), Files.delete_tree(Paths.join(links, names[4] + "..")).succeeded())
+        print(Files.list(links).value(), Files.list(Paths.join(directory, "photos")).value())
 
     # To another volume where there is one; nobody shall see the difference.
     other_volume(directory=string):
