@@ -317,9 +317,14 @@ void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   if (emitter.changed == 0 || managesRegisters(node)) return;
   uint32_t allowed = changeableRegisters(generator, id);
-  ValueLocation own = generator.locations[id];
-  if (own.kind == LocationKind::Register) {
-    allowed |= isFloatNode(node) ? floatBit(own.data) : integerBit(own.data);
+  auto allowResult = [&](Id<LirNode> value) {
+    ValueLocation own = generator.locations[value];
+    if (own.kind != LocationKind::Register) return;
+    allowed |= isFloatNode(generator.at(value)) ? floatBit(own.data) : integerBit(own.data);
+  };
+  allowResult(id);
+  if (generator.doneNode && generator.doneNode == generator.nextNode) {
+    allowResult(generator.doneNode);
   }
   check((emitter.changed & ~allowed) == 0, "the operation leaves the values of others alone");
 }
