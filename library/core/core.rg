@@ -118,7 +118,9 @@ MapObject:
     value_offset = 60
     slots = 64
     mask = 72
-    size = 80
+    shift = 80
+    numbers = 88
+    size = 96
 
 ChannelObject:
     element = 16

@@ -48,6 +48,7 @@ when comptime.architecture == "x64":
         receive = 45
         poll = 271
         processor_mask = 204
+        set_times = 280
 
     OpenFlag:
         directory_only = 0x10000
@@ -98,6 +99,7 @@ elif comptime.architecture == "arm64":
         receive = 207
         poll = 73
         processor_mask = 123
+        set_times = 88
 
     OpenFlag:
         directory_only = 0x4000
@@ -148,6 +150,7 @@ else:
         receive = 371
         poll = 414
         processor_mask = 242
+        set_times = 412
 
     OpenFlag:
         directory_only = 0x10000

@@ -123,10 +123,6 @@ extend Runtime:
     close_socket(socket=int):
         Kernel.call_1(KernelCall.close, socket)
 
-# Sets of signals have a bit for each.
-Signal:
-    broken_pipe = 0x1000
-
 extend Runtime:
     # While signals are held, those for this thread wait. Gives what was held before.
     hold_signals(signals=int) -> int:
@@ -208,13 +204,16 @@ extend RuntimeServices:
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
-    # A new file that the same people may use as the other one.
-    file_create_like(path=string, other=string) -> int:
+    file_create_with(path=string, mode=int) -> int:
+        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode))
+
+    # Who may do what with a file or directory, or why there is none.
+    rights_of(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
-        result = Runtime.read_status(other, 0, status)
+        result = Runtime.service_result(Runtime.read_status(path, 0, status))
         mode = Memory.load_u16(status + 28) & 0x1ff
         Runtime.rt_memory_free(status)
-        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode) if result == 0 else result)
+        return mode if result == 0 else result
 
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
@@ -257,10 +256,21 @@ extend RuntimeServices:
         return result if result == Reason.other_volume else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
-        result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
-        return Runtime.service_result(result)
+        return self.directory_create_with(path, 0x1ff) if self.is_path(path) else Reason.invalid_name
+
+    directory_create_with(path=string, mode=int) -> int:
+        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), mode))
+
+    # The target was written last when the other one was. The time of its last use stays.
+    copy_time(path=string, target=string):
+        status = Runtime.rt_memory_alloc(256)
+        if Runtime.read_status(path, 0x100, status) == 0:
+            Memory.store_64(status, 0)
+            Memory.store_64(status + 8, 0x3ffffffe)
+            Memory.store_64(status + 16, Memory.load_i64(status + 112))
+            Memory.store_64(status + 24, Memory.load_u32(status + 120))
+            Kernel.call_4(KernelCall.set_times, -100, Runtime.rt_string_data(target), status, 0x100)
+        Runtime.rt_memory_free(status)
 
     # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:

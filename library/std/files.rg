@@ -166,8 +166,9 @@ Files:
     # name at all.
     without_end(path=string) -> string:
         letters = Separators.plain(path).characters()
+        root_size = Separators.root_size(path)
         end = length(letters)
-        while end > Separators.root_size(path) and self.adds_nothing(letters, end - 1):
+        while end > root_size and self.adds_nothing(letters, end - 1):
             end -= 1
         name = path.slice(0, end)
         return name if Paths.name(name) != ".." else ""

@@ -218,7 +218,8 @@ const warned_borrowers = new Set();
 let called_record = 0;
 
 function read_callback(record, kinds, borrower) {
-  const callback = {record, kinds, borrower, work: begun_work};
+  const run = program.functions.get(word_at(record + Callback.function));
+  const callback = {record, run, kinds, borrower, work: begun_work};
   callbacks.set(record, callback);
   return (...values) => call_program(callback, values);
 }
@@ -231,7 +232,7 @@ function warn_of_late_call({borrower, work}) {
 }
 
 function call_program(callback, values) {
-  const {record, kinds} = callback;
+  const {record, run, kinds} = callback;
   if (has_ended) return undefined;
   if (record === 0) return warn_of_late_call(callback);
   const texts = [];
@@ -248,7 +249,7 @@ function call_program(callback, values) {
         return address;
       });
       called_record = record;
-      const result = program.functions.get(word_at(record + Callback.function))(...words);
+      const result = run(...words);
       for (const address of texts) program.free(address);
       return result;
     });

@@ -90,6 +90,8 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
     addCheckNote(state, error, outcomeNote);
+  } else if (isSharedCellType(context, actual)) {
+    addCheckNote(state, error, sharedCellNote);
   } else if (takesReferenceTo(context, expected, actual)) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
   } else if (isValueRecordReference(context, actual) && structTypeOf(context, actual) == expected) {
@@ -142,6 +144,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
     note = outcomeNote;
+  } else if (isSharedCellType(context, left) || isSharedCellType(context, right)) {
+    note = sharedCellNote;
   } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
     note = "only strings are joined by '+'; to_text(character) makes one";
   } else if (left == charType && isNumericType(context, right)) {
@@ -149,11 +153,15 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
   } else if (syntax.operation == TokenKind::Star && (left == stringType || right == stringType)) {
     note = "'from texts import Texts' gives Texts.repeat(text, count)";
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {
-    note = "f\"{value}\" puts a value into a text";
+    const SyntaxNode& format = context.tree.nodes[syntax.childA];
+    bool hasDecimals = format.kind == NodeKind::StringExpr &&
+                       format.text.view().find("%.") != std::string_view::npos;
+    note = hasDecimals ? "'from texts import Texts' gives Texts.fixed(value, 2), with decimals"
+                       : "f\"{value}\" puts a value into a text";
   } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
     note = "push(...) adds an element to a list";
   } else if (syntax.operation == TokenKind::Star && isEither(TypeKind::List)) {
-    note = "[0; 10] is an array of 10 zeros";
+    note = "[0; 10] is an array of 10 zeros; a loop with push(...) makes a list of any length";
   } else if (left == boolType && right == boolType && isBitOperation(syntax.operation)) {
     note = syntax.operation == TokenKind::Ampersand ? "write 'and'"
            : syntax.operation == TokenKind::Bar     ? "write 'or'"
@@ -201,6 +209,10 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
     }
     return true;
   }
+  if (actual == nothingType) {
+    requireStorableType(state, node, actual);
+    return false;
+  }
   Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, node),
                                           joinTexts(label, " must be ", typeName(context, expected),
                                                     ", not ", typeName(context, actual)));
@@ -214,13 +226,20 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
   CompilationContext& context = state.context;
   std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
   Id<Type> common;
+  bool hasNumber = false;
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeChildA(context, argument);
-    if (adaptsToNumericType(context, value)) continue;
-    common = checkExpression(state, value);
-    break;
+    if (adaptsToNumericType(context, value)) {
+      hasNumber = true;
+    } else if (!common) {
+      common = checkExpression(state, value);
+    }
   }
-  if (!common) common = fallback;
+  // Number literals never become a text or the like: then it is the text that is wrong.
+  if (!common ||
+      (hasNumber && !isInvalidType(context, common) && !isNumericType(context, common))) {
+    common = fallback;
+  }
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeChildA(context, argument);
     if (!nodeType(context, value)) checkExpression(state, value, common);

@@ -54,7 +54,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       setNodeType(state, target, type);
       recordCapturedLocal(state, local, target);
       markReassigned(state, local);
-      checkExpression(state, value, type);
+      checkValue(state, value, type);
       if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
         Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
         addCheckHelp(state, error, "a variable keeps the type that it began with");
@@ -178,6 +178,36 @@ void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> t
   }
 }
 
+/// The type of a target when plain look-ups find it. The target is checked, with all its errors, in
+/// an assignment of its own later.
+Id<Type> findTargetType(CheckerState& state, Id<SyntaxNode> target) {
+  const CompilationContext& context = state.context;
+  const SyntaxNode& row = nodeOf(state, target);
+  switch (row.kind) {
+    case NodeKind::NameExpr: {
+      Id<Local> local = lookupName(state, row.text);
+      return local ? context.locals[local].type : Id<Type>{};
+    }
+    case NodeKind::SelfExpr:
+      return state.position.isMethod ? context.declarations[state.position.owner].valueType
+                                     : Id<Type>{};
+    case NodeKind::MemberExpr: {
+      Id<Type> object = findTargetType(state, row.childA);
+      Id<Declaration> record = object ? rowOf(state, object).declaration : Id<Declaration>{};
+      Id<Member> member = record ? findMemberByName(context, record, row.text) : Id<Member>{};
+      return member ? context.members[member].type : Id<Type>{};
+    }
+    case NodeKind::IndexExpr: {
+      Id<Type> container = findTargetType(state, row.childA);
+      if (hasKind(state, container, TypeKind::Map)) return rowOf(state, container).second;
+      bool hasElements =
+          hasKind(state, container, TypeKind::List) || hasKind(state, container, TypeKind::Array);
+      return hasElements ? rowOf(state, container).first : Id<Type>{};
+    }
+    default: return {};
+  }
+}
+
 /// A name that stands for the hidden local with the tuple.
 Id<SyntaxNode> newTemporaryName(CheckerState& state, Id<Local> local, SourceLocation location) {
   Id<SyntaxNode> node = addSyntheticNode(state, NodeKind::NameExpr, location);
@@ -208,11 +238,7 @@ void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement)
   Id<Type> type;
   if (isKind(state, value, NodeKind::TupleExpr)) {
     std::vector<Id<Type>> expected;
-    for (Id<SyntaxNode> target : targets) {
-      const SyntaxNode& row = nodeOf(state, target);
-      Id<Local> local = row.kind == NodeKind::NameExpr ? lookupName(state, row.text) : Id<Local>{};
-      expected.push_back(local ? context.locals[local].type : Id<Type>{});
-    }
+    for (Id<SyntaxNode> target : targets) expected.push_back(findTargetType(state, target));
     setCurrentFileFromNode(state, value);
     type = checkTupleExpression(state, value, expected);
     setNodeType(state, value, type);

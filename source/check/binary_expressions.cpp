@@ -15,7 +15,7 @@ namespace {
 Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   const SyntaxNode& row = nodeOf(state, node);
-  Id<Type> value = checkExpression(state, row.childA);
+  Id<Type> value = checkValue(state, row.childA);
   TypeExprResult target = resolveTypeExpr(state, row.childB, TypeMode::Other);
   Id<Type> type = target.type;
   if (isInvalid(state, value) || isInvalid(state, type)) return invalidType;
@@ -86,8 +86,8 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
   if (isShift(row.operation) && !isFoldableNumericShape(context, row.childB)) {
     // The count has a type of its own, so the left side looks further out.
     bool takesExpected = leftAdapts && !takesFloat(state, expected);
-    checkExpression(state, row.childA, takesExpected ? expected : Id<Type>{});
-    checkExpression(state, row.childB);
+    checkValue(state, row.childA, takesExpected ? expected : Id<Type>{});
+    checkValue(state, row.childB);
     return;
   }
   bool rightAdapts = adaptsToNumericType(context, row.childB);
@@ -100,16 +100,16 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
     } else if (hasFloat && !takesFloat(state, expected)) {
       expected = floatType;  // 2 * 1.5
     }
-    Id<Type> left = checkExpression(state, row.childA, expected);
-    checkExpression(state, row.childB, left);
+    Id<Type> left = checkValue(state, row.childA, expected);
+    checkValue(state, row.childB, left);
   } else if (leftAdapts) {
-    Id<Type> right = checkExpression(state, row.childB);
-    checkExpression(state, row.childA, right);
+    Id<Type> right = checkValue(state, row.childB);
+    checkValue(state, row.childA, right);
   } else {
-    Id<Type> left = checkExpression(state, row.childA);
+    Id<Type> left = checkValue(state, row.childA);
     Id<Type> wanted = operandTypeOfMethod(state, row.operation, left);
     if (!wanted && (rightAdapts || isKind(state, row.childB, NodeKind::NullExpr))) wanted = left;
-    checkExpression(state, row.childB, wanted);
+    checkValue(state, row.childB, wanted);
   }
 }
 

@@ -283,7 +283,7 @@ Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
         state, call, callee,
         joinTexts("the functions of ", row.name,
                   " cannot be called through the name of its module"),
-        joinTexts("write: from ", state.context.modules[row.module].name, " import ", row.name));
+        joinTexts("write: from ", importedName(state, row.module), " import ", row.name));
   }
   QualifiedName named = resolveQualifiedName(state, callee);
   if (named.declaration) return checkConstructorCall(state, call, named.declaration);
@@ -329,7 +329,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
 
   bool isCall = isKind(state, receiver, NodeKind::CallExpr);
   if (isCall) state.receiverCalls.add(receiver);
-  Id<Type> type = checkExpression(state, receiver);
+  Id<Type> type = checkValue(state, receiver);
   if (isCall) state.receiverCalls.remove(receiver);
   if (isInvalid(state, type)) {
     checkArgumentValues(state, call);

@@ -36,9 +36,10 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
       if (constant.tag == ConstantTag::Integer) {
         value = constant.value;
       } else if (isValid) {
-        reportCheckError(
+        Id<Diagnostic> error = reportCheckError(
             state, location,
             joinTexts("the value of '", member.name, "' must be a constant whole number"));
+        addConstantNote(state, error, member.valueNode, i32Type);
         isValid = false;
       }
     }

@@ -22,7 +22,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   bool entries = isNoArgMethodCall(state, source, entriesName);
   bool plain = !indexed && !entries;
   SyntaxNode& holder = nodeOf(state, plain ? loop : nodeOf(state, source).childA);
-  Id<Type> type = checkExpression(state, holder.childA);
+  Id<Type> type = checkValue(state, holder.childA);
   if (!isInvalid(state, type) && isSharedCellType(context, type)) {
     holder.childA = valueOfSharedCell(state, holder.childA);
     type = typeOf(state, holder.childA);
@@ -62,6 +62,8 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   if (isIntegerType(context, type)) {
     addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
+  if (row.kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
+  if (row.kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   return {};
 }
 
@@ -69,6 +71,11 @@ Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
   Id<SyntaxNode> source = nodeOf(state, loop).childA;
   if (isRangeCall(state, source)) return checkRangeIteration(state, loop, source);
   Id<Declaration> declaration = declarationOfNameNode(state, source);
+  if (!declaration) {
+    QualifiedName named = resolveQualifiedName(state, source);  // colors.Color
+    if (named.reported) return {};
+    declaration = named.declaration;
+  }
   if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
     factsOf(state, source).declaration = declaration;

@@ -51,6 +51,8 @@ std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) 
 
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
+  Id<SyntaxNode> body = context.functions[state.position.function].bodyNode;
+  SourceLocation end = context.tree.nodes[body].secondLocation;
   for (Id<Local> id : state.position.functionLocals) {
     const Local& local = context.locals[id];
     std::string_view name = local.name;
@@ -58,6 +60,12 @@ void checkUnusedLocals(CheckerState& state) {
         name.starts_with(unusedPrefix) || name.starts_with(generatedPrefix)) {
       continue;
     }
+    // Another system may need it.
+    bool isUsedElsewhere = isNamedInDiscardedCode(context, local.name, [&](const SyntaxNode& node) {
+      return node.kind == NodeKind::NameExpr && local.location < node.location &&
+             node.location < end;
+    });
+    if (isUsedElsewhere) continue;
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
     addCheckNote(state, error, adviceForUnusedLocal(state, local));
@@ -160,7 +168,9 @@ bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
   if (function.parameters.size() != 1) return false;
   const Parameter& parameter = context.parameters[function.parameters[0]];
   Id<Type> strings = internType(context.types, {.kind = TypeKind::List, .first = stringType});
-  return parameter.name == entryParameterName && parameter.type == strings && !parameter.isRequired;
+  return isInvalidType(context, parameter.type) ||
+         (parameter.name == entryParameterName && parameter.type == strings &&
+          !parameter.isRequired);
 }
 
 }  // namespace

@@ -165,7 +165,7 @@ void checkMatchCoverage(CheckerState& state, Id<SyntaxNode> statement) {
 void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> value = nodeChildA(context, id);
-  Id<Type> subject = checkExpression(state, value);
+  Id<Type> subject = checkValue(state, value);
   bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
                      subject == charType || subject == stringType;
   if (!isMatchable) {

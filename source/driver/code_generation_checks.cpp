@@ -81,12 +81,8 @@ bool needsThreads(const TargetBuild& build) {
     return false;
   }
   const Options& options = build.options;
-  if (options.useVirtualMachine || options.buildLibrary || !runsOnThreads(build.pair)) return false;
-  if (options.mode != BuildMode::BuildAndRun && options.mode != BuildMode::BuildToFile &&
-      options.mode != BuildMode::PrintLowIr) {
-    return false;
-  }
-  return !isSwitchedOff("EXTRA_PASS");
+  return build.generatesCode && !options.useVirtualMachine && !options.buildLibrary &&
+         runsOnThreads(build.pair) && !isSwitchedOff("EXTRA_PASS");
 }
 
 bool checkTargetDeclarations(TargetBuild& build, const IrProgram& program) {

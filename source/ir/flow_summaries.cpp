@@ -1,7 +1,6 @@
 #include "ir/flow_summaries.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "ir/function_summaries.h"
 #include "model/language_words.h"
@@ -14,64 +13,6 @@ constexpr int maximumPasses = 64;
 constexpr int maximumAddressSteps = 8;
 constexpr OriginMask identityBits = 0x0555'5555'5555'5555;
 constexpr Id<Type> anyTypes[] = {anyType};
-
-bool isManagedType(FlowState& state, Id<Type> type) {
-  if (!type) return false;
-  if (const bool* known = state.managedTypes.find(type)) return *known;
-  // A type that reaches itself counts as not managed there.
-  state.managedTypes.add(type, false);
-  const Type& row = state.context.types[type];
-  bool isManaged = false;
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: isManaged = true; break;
-    case TypeKind::Handle: isManaged = type == eventMemberType(state.context); break;
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome: isManaged = isManagedType(state, row.first); break;
-    case TypeKind::Struct:
-      for (Id<Member> member : state.context.declarations[row.declaration].members) {
-        isManaged = isManaged || isManagedType(state, state.context.members[member].type);
-      }
-      break;
-    default: break;
-  }
-  return state.managedTypes[type] = isManaged;
-}
-
-/// The object that holds a variable which blocks share.
-bool isBoxType(const CompilationContext& context, Id<Type> type) {
-  const Type& row = context.types[type];
-  if (row.kind != TypeKind::Reference || !row.declaration) return false;
-  const std::vector<Id<Member>>& members = context.declarations[row.declaration].members;
-  return members.size() == 1 &&
-         context.boxTypeByType.valueOr(context.members[members[0]].type, {}) == type;
-}
-
-bool isSharedReferenceType(FlowState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    case TypeKind::Handle: return type == eventMemberType(state.context);
-    case TypeKind::Nullable:
-      return isManagedKind(state.context, row.first) && isSharedReferenceType(state, row.first);
-    default: return false;
-  }
-}
 
 FlowSummary& currentSummary(FlowState& state) { return state.summaries[state.function]; }
 
@@ -641,9 +582,11 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
   }
   if (dropsElements(node.builtin)) transferEndOfParts(state, id, first);
   if (facts.runsRecordFunctions) transferOperationOnRecords(state, id, type);
+  // Who receives it may change it.
   if (node.builtin == BuiltinOperation::ChannelSend &&
       (valueOrigins(state, operands[1]) & sharedCellOrigin) != 0) {
     state.sharedCellStores.add(id);
+    return;
   }
   for (size_t i = 1; i < operands.size(); i++) {
     if ((facts.takes >> i & 1) != 0) transferStore(state, id, first, operands[i]);
@@ -787,33 +730,15 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
   }
 }
 
-/// Where an address points to is known of parameters; the others get it from what they lead into.
-Id<Type> objectTypeOf(const FlowState& state, Id<Type> type, bool isParameter) {
-  const Type& row = state.context.types[type];
-  if (row.kind == TypeKind::Address) return isParameter ? row.first : Id<Type>{};
-  return row.kind == TypeKind::Nullable ? row.first : type;
-}
-
 /// True when the summary of the function has grown.
 bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
   const IrFunction& function = state.program.functions[id];
   state.function = id;
   state.values.clear();
-  for (size_t i = 0; i < function.locals.size(); i++) {
-    Id<Type> type = function.locals[i].type;
-    FlowValue value{.isManaged = isManagedType(state, type)};
-    if (value.isManaged) {
-      value.isObject = isSharedReferenceType(state, type) &&
-                       typeKindOf(state.context, type) != TypeKind::Address;
-      value.isSharedCell = isSharedCellType(state.context, type);
-      value.objectType = objectTypeOf(state, type, int32_t(i) < function.parameterCount);
-      value.isVariable = isBoxType(state.context, type);
-    }
-    if (int32_t(i) < function.parameterCount && value.isManaged) {
-      if (isSharedReferenceType(state, type)) value.identity = identityBit(i);
-      value.reach = value.pointee = reachBit(i);
-    }
-    state.values.push_back(value);
+  for (int32_t i = 0; i < int32_t(function.locals.size()); i++) {
+    bool isParameter = i < function.parameterCount;
+    state.values.push_back(
+        newFlowValue(state, function.locals[size_t(i)].type, isParameter ? i : -1));
   }
   state.values.resize(function.locals.size() * 2, {.isManaged = true});
   state.summaryHasChanged = false;
@@ -865,58 +790,6 @@ void computeFlowSummaries(FlowState& state) {
       if (state.summaries[caller].isOpaque || std::exchange(state.isQueued[caller], true)) continue;
       queue.push_back(caller);
     }
-  }
-}
-
-Text flowSummaryKey(const FlowState& state, Id<IrFunction> function) {
-  const IrFunction& row = state.program.functions[function];
-  return row.displayName.empty() ? row.name : row.displayName;
-}
-
-bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_view text) {
-  std::vector<int64_t> fields;
-  const char* at = text.data();
-  const char* end = at + text.size();
-  while (true) {
-    int64_t field = 0;
-    auto [rest, error] = std::from_chars(at, end, field);
-    if (error != std::errc{}) return false;
-    fields.push_back(field);
-    if (rest == end) break;
-    if (*rest != ' ') return false;
-    at = rest + 1;
-  }
-  FlowSummary& summary = state.summaries[function];
-  if (fields.size() != summary.storedIntoParameter.size() + 6) return false;
-  summary.modified = OriginMask(fields[0]);
-  summary.modifiedTypes = summary.madeTypes = {anyType};
-  summary.structureChanged = OriginMask(fields[1]);
-  summary.escaped = OriginMask(fields[2]);
-  summary.resultIdentity = OriginMask(fields[3]);
-  summary.resultReach = OriginMask(fields[4]);
-  summary.emitsEvent = (fields[5] & 1) != 0;
-  summary.startsTask = (fields[5] & 2) != 0;
-  summary.callsUnmarkedExternal = (fields[5] & 4) != 0;
-  summary.callsExternal = (fields[5] & 8) != 0;
-  for (size_t i = 6; i < fields.size(); i++) {
-    summary.storedIntoParameter[i - 6] = OriginMask(fields[i]);
-  }
-  return true;
-}
-
-void storeFlowSummaries(FlowState& state) {
-  for (Id<IrFunction> id : state.program.functions.ids()) {
-    const FlowSummary& summary = state.summaries[id];
-    if (state.program.functions[id].blocks.empty() || summary.isOpaque) continue;
-    int flags = summary.emitsEvent + 2 * summary.startsTask + 4 * summary.callsUnmarkedExternal +
-                8 * summary.callsExternal;
-    std::string text =
-        joinTexts(summary.modified, ' ', summary.structureChanged, ' ', summary.escaped, ' ',
-                  summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
-    for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
-    Text key = flowSummaryKey(state, id);
-    state.context.records.flowSummaryTexts[key] = std::move(text);
-    state.context.records.flowSummaryModules[key] = state.program.functions[id].module.index;
   }
 }
 

@@ -36,12 +36,12 @@ constexpr OriginMask reachBit(size_t parameter) { return identityBit(parameter) 
 
 /// What a call of a function may do. Only grows while it is computed.
 struct FlowSummary {
-  bool isOpaque = false;            // anything
-  OriginMask modified = 0;          // objects that it may change
+  bool isOpaque = false;                  // anything
+  OriginMask modified = 0;                // objects that it may change
   std::vector<Id<Type>> modifiedTypes{};  // of these objects
   std::vector<Id<Type>> madeTypes{};      // of the objects with a `destroy` that it makes
-  OriginMask structureChanged = 0;  // containers that it may add to or remove from
-  OriginMask escaped = 0;           // objects that it may store, return or hand to unknown code
+  OriginMask structureChanged = 0;        // containers that it may add to or remove from
+  OriginMask escaped = 0;  // objects that it may store, return or hand to unknown code
   OriginMask resultIdentity = 0;
   OriginMask resultReach = 0;
   bool emitsEvent = false;             // emits an event
@@ -69,7 +69,7 @@ struct FlowValue {
   OriginMask reach = 0;
   OriginMask pointee = 0;  // addresses: of what stands there
   OriginMask owners = 0;   // new values: the parameters that lead to it by now
-  Id<Type> objectType{};   // addresses: of the object that they lead into; none when not known
+  Id<Type> objectType{};   // addresses: of the object into which they lead; none: not known
   Id<IrLocal> addressedLocal{};
   bool isLocalAddress = false;
 };
@@ -104,6 +104,9 @@ struct FlowState {
   bool hasChanged = false;
   bool summaryHasChanged = false;
 };
+
+/// What a local holds at first. `parameter`: its position, or -1.
+FlowValue newFlowValue(FlowState& state, Id<Type> type, int32_t parameter);
 
 /// Finds the effects of every function. Functions without a body here have those that an earlier
 /// build found, or count as doing anything.

@@ -177,11 +177,14 @@ void handleFaults() {
 /// comes before we know the program waits here.
 std::atomic<pid_t> runningChild = 0;
 std::atomic<int> requestToEnd = 0;
+std::atomic<int> keyboardSignal = 0;
 
 void forwardSignal(int signal) {
   requestToEnd = signal;
   if (pid_t child = runningChild; child > 0) kill(child, signal);
 }
+
+void noteSignal(int signal) { keyboardSignal = signal; }
 
 /// Starts a program that ends with this process, also when that is killed. Signals of the set get
 /// their usual effect in it. When it cannot be started, the opposite number of a `FileCode`.
@@ -297,7 +300,7 @@ void endProcess(int64_t code) {
   _exit(int(code & 0xff));
 }
 
-int64_t runProcess(const Words& words) {
+int64_t runProcess(const Words& words, int* signal) {
   if (words.empty() || words[0].empty()) return -int64_t(FileCode::NotFound);
   std::vector<char*> arguments;
   for (const std::string& word : words) {
@@ -308,21 +311,23 @@ int64_t runProcess(const Words& words) {
   flushOutput();
 
   // An interrupt from the keyboard is for the program that runs, not for us.
-  struct sigaction ignore {};
-  struct sigaction forward {};
-  struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
-  ignore.sa_handler = SIG_IGN;
-  forward.sa_handler = forwardSignal;
-  requestToEnd = 0;
-  sigaction(SIGINT, &ignore, &oldInterrupt);
-  sigaction(SIGQUIT, &ignore, &oldQuit);
-  sigaction(SIGTERM, &forward, &oldTerminate);
-  sigaction(SIGHUP, nullptr, &oldHangUp);
-  if (oldHangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &forward, nullptr);
+  struct {
+    int signal;
+    void (*handler)(int);
+    struct sigaction old {};
+  } handlers[] = {{SIGINT, noteSignal},
+                  {SIGQUIT, noteSignal},
+                  {SIGTERM, forwardSignal},
+                  {SIGHUP, forwardSignal}};
+  requestToEnd = keyboardSignal = 0;
+  for (auto& row : handlers) {
+    struct sigaction action {};
+    action.sa_handler = row.handler;
+    sigaction(row.signal, nullptr, &row.old);
+    if (row.old.sa_handler != SIG_IGN) sigaction(row.signal, &action, nullptr);
+  }
   sigset_t defaults;
   sigemptyset(&defaults);
-  if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
-  if (oldQuit.sa_handler != SIG_IGN) sigaddset(&defaults, SIGQUIT);
   if (!brokenPipeWasIgnored) sigaddset(&defaults, SIGPIPE);
 
   int status = 0;
@@ -330,7 +335,7 @@ int64_t runProcess(const Words& words) {
   int64_t result = child;
   if (child > 0) {
     runningChild = child;
-    if (int signal = requestToEnd; signal != 0) kill(child, signal);
+    if (int request = requestToEnd; request != 0) kill(child, request);
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
@@ -341,10 +346,12 @@ int64_t runProcess(const Words& words) {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
   }
-  sigaction(SIGINT, &oldInterrupt, nullptr);
-  sigaction(SIGQUIT, &oldQuit, nullptr);
-  sigaction(SIGTERM, &oldTerminate, nullptr);
-  sigaction(SIGHUP, &oldHangUp, nullptr);
+  for (auto& row : handlers) sigaction(row.signal, &row.old, nullptr);
+  if (signal != nullptr) {
+    *signal = requestToEnd;
+    bool isOpen = result < 0 || result == 128 + keyboardSignal;
+    if (keyboardSignal != 0 && isOpen) *signal = keyboardSignal;
+  }
   return result;
 }
 
@@ -613,6 +620,25 @@ std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
   return names;
 }
 
+namespace {
+
+/// Gives a copied tree the times of the last writes, a directory behind its entries, which change
+/// it.
+void copyTimes(const std::string& from, const std::string& to) {
+  struct stat information {};
+  if (lstat(from.c_str(), &information) != 0) return;
+  if (S_ISDIR(information.st_mode)) {
+    for (std::string name : listDirectory(from).value_or(Words())) {
+      if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
+      copyTimes(from + "/" + name, to + "/" + name);
+    }
+  }
+  timespec times[2] = {information.st_atim, information.st_mtim};
+  utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+}  // namespace
+
 FileCode movePath(const std::string& from, const std::string& to, bool replace) {
   if (!isPathText(from) || !isPathText(to)) return FileCode::InvalidName;
   int result = replace ? rename(from.c_str(), to.c_str())
@@ -636,6 +662,7 @@ FileCode movePath(const std::string& from, const std::string& to, bool replace) 
       from, copy,
       std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
       error);
+  if (!error) copyTimes(from, copy);
   FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
   if (code != FileCode::Ok) {
     deleteTree(copy);

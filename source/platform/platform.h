@@ -58,8 +58,10 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body);
 [[noreturn]] void endProcess(int64_t code);
 /// Starts the program `words[0]` with the other words as its arguments, without a shell, and waits
 /// for it. Its exit code; 128 plus the number of the signal that ended it; less 0 when it cannot
-/// start: then the opposite number of a `FileCode`.
-int64_t runProcess(const Words& words);
+/// start: then the opposite number of a `FileCode`. `signal`: one that came meanwhile and should
+/// end this process as well, or 0. From the keyboard that is one which the program did not deal
+/// with.
+int64_t runProcess(const Words& words, int* signal = nullptr);
 std::string executablePath();    // of this program; empty when unknown
 std::string hostArchitecture();  // x64, x86 or arm64
 

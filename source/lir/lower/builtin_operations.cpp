@@ -398,10 +398,13 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
-    case Op::MapEntryBound: return loadHeaderWord(state, node, MapLayout::entryBound);
+    case Op::MapShift: return loadHeaderWord(state, node, MapLayout::shift);
     case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
     case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
     case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
+    case Op::MapEnd: return call(Run::MapEnd, {value(0)});
+    case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
+    case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
     case Op::MapEntry:
       return call(Run::MapEntry,
                   {value(0), slot(1), slot(2), constInt64(state, node.integer == 1 ? 1 : 0)});

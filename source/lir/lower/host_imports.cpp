@@ -96,10 +96,8 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
 /// are made when its caller takes them.
 std::string resultConversion(const CodegenState& state, Id<Type> type, bool waits) {
   if (isNoValue(state, type)) return {};
-  TypeKind kind = typeKindOf(state.context, type);
-  if (kind == TypeKind::Bool) return "!!(";
+  if (typeKindOf(state.context, type) == TypeKind::Bool) return "!!(";
   std::string_view maker = isStringLikeType(state, type)       ? "make_text"
-                           : kind == TypeKind::Registration    ? ""
                            : lirTypeOf(state, type) == Pointer ? "make_handle"
                                                                : "";
   if (maker.empty()) return {};
@@ -148,7 +146,7 @@ std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunctio
     names += name;
     conversions += parameterConversion(state, name, parameter.type, row, waits);
   }
-  std::string conversion = resultConversion(state, row.resultType, waits);
+  std::string conversion = resultConversion(state, row.foreignResultType, waits);
   std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
   auto returned = [&](std::string_view value) {
     return joinTexts(head, "return ", conversion, value, conversion.empty() ? "; }" : "); }");
@@ -195,8 +193,9 @@ void storeResultRecord(CodegenState& state, const IrNode& node, const DeclaredFu
     Id<LirNode> place = fieldAddress(state, type, slot, i++);
     if (member.name == registrationMemberName) {
       lirStore(module, Pointer, lirLoad(module, Pointer, holder), place);
-    } else if (member.name == resultMemberName && !isNoValue(state, row.resultType)) {
-      storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), place);
+    } else if (member.name == resultMemberName && !isNoValue(state, row.foreignResultType)) {
+      storeTypedValue(state, row.foreignResultType,
+                      fromHostValue(state, call, row.foreignResultType), place);
     }
   }
 }
@@ -226,8 +225,8 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     }
   }
   Id<LirNode> call =
-      lirCallSymbol(module, importSymbol(state, id), hostResultLirType(state, row.resultType),
-                    arguments, node.location);
+      lirCallSymbol(module, importSymbol(state, id),
+                    hostResultLirType(state, row.foreignResultType), arguments, node.location);
   bool keepsHolder = row.keepsCallbacks && node.destination;
   if (usesHolder && !keepsHolder) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});
@@ -238,8 +237,9 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     storeResultRecord(state, node, row, call, holder);
   } else if (row.keepsCallbacks) {
     lirStore(module, Pointer, lirLoad(module, Pointer, holder), slot);
-  } else if (!isNoValue(state, row.resultType)) {
-    storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), slot);
+  } else if (!isNoValue(state, row.foreignResultType)) {
+    storeTypedValue(state, row.foreignResultType, fromHostValue(state, call, row.foreignResultType),
+                    slot);
   }
 }
 

@@ -15,6 +15,7 @@ foreign Host("host"):
     doubled() -> int = "[1, 2].map((x) => { return x * 2; })[1]"
     last() -> string = "1 + 1, 'last'"
     has_digit(text=string) -> bool = "text.match(/[0-9']/)"
+    named(each=Each) -> registration(string) = "each(7, 'named'), 'its name'"
     hide() = "if (globalThis.document) document.body.hidden = true"
     slow(failing=bool) -> string = "await new Promise((resolve) => setTimeout(resolve, 30)); if (failing) throw new Error('nobody asked'); return 'slow'"
 
@@ -104,6 +105,7 @@ Main:
 
         print(Host.parts("a;b"), Host.doubled(), Host.last(), Host.has_digit("a0"), Host.has_digit("a"))
         Host.hide()
+        print(Host.named(collector).result, collector.lines.receive())
         print(parallel Work.run(5))
 
         loader = &Loader()
