@@ -1,4 +1,5 @@
 #include "ir/flow_summaries.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -22,15 +23,9 @@ bool isManagedType(FlowState& state, Id<Type> type) {
     case TypeKind::Weak:
     case TypeKind::Pool: isManaged = true; break;
     case TypeKind::Handle: isManaged = type == eventMemberType(state.context); break;
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome: isManaged = isManagedType(state, row.first); break;
-    case TypeKind::Struct:
-      for (Id<Member> member : state.context.declarations[row.declaration].members) {
-        isManaged = isManaged || isManagedType(state, state.context.members[member].type);
-      }
-      break;
-    default: break;
+    default:
+      isManaged =
+          anyPart(state.context, type, [&](Id<Type> part) { return isManagedType(state, part); });
   }
   return state.managedTypes[type] = isManaged;
 }

@@ -13,17 +13,7 @@ void addReachableTypes(ReachableTypes& state, Id<Type> from, Set<Id<Type>>& type
   };
   const Type row = context.types[from];
   switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: return add(row.first);
-    case TypeKind::Map:
-      add(row.first);
-      return add(row.second);
+    case TypeKind::Weak: return add(row.first);
     case TypeKind::Struct:
     case TypeKind::Reference: {
       if (!row.declaration) {
@@ -54,7 +44,7 @@ void addReachableTypes(ReachableTypes& state, Id<Type> from, Set<Id<Type>>& type
       return;
     }
     case TypeKind::Registration: types.add(anyType); return;
-    default: return;
+    default: forEachPart(context, from, add);
   }
 }
 
@@ -91,9 +81,8 @@ void addStoredTypes(ReachableTypes& state, Id<Type> type, Set<Id<Type>>& types) 
       }
       return;
     default:
-      anyPart(context, type, [&](Id<Type> part) {
+      forEachPart(context, type, [&](Id<Type> part) {
         if (isStoredInPlace(context, part)) addStoredTypes(state, part, types);
-        return false;
       });
   }
 }

@@ -63,10 +63,7 @@ void visitType(RecordSearch& search, Id<Type> type, bool isInner) {
   if (row.kind == TypeKind::Reference) {
     for (Id<Type> member : memberTypesOf(search.context, type)) visitType(search, member, true);
   } else {
-    anyPart(search.context, type, [&](Id<Type> part) {
-      visitType(search, part, true);
-      return false;
-    });
+    forEachPart(search.context, type, [&](Id<Type> part) { visitType(search, part, true); });
   }
 }
 

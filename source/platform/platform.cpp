@@ -630,7 +630,8 @@ void copyTimes(const std::string& from, const std::string& to) {
   if (S_ISDIR(information.st_mode)) {
     for (std::string name : listDirectory(from).value_or(Words())) {
       if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
-      copyTimes(from + "/" + name, to + "/" + name);
+      name.insert(0, "/");
+      copyTimes(from + name, to + name);
     }
   }
   timespec times[2] = {information.st_atim, information.st_mtim};
