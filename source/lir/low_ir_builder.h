@@ -68,6 +68,7 @@ Id<LirNode> lirAppendNode(LowIrModule& module, LirOpKind kind, LirValueType type
 /// A node at the end of the current block.
 Id<LirNode> lirNewNode(LowIrModule& module, LirOpKind kind, LirValueType type, Id<LirNode> a = {},
                        Id<LirNode> b = {});
+/// Stands at the start of the entry block, whatever block is current.
 Id<LirNode> lirParam(LowIrModule& module, int64_t index, LirValueType type);
 Id<LirNode> lirIntConst(LowIrModule& module, LirValueType type, int64_t value);
 Id<LirNode> lirFloatConst(LowIrModule& module, LirValueType type, double value);
