@@ -334,7 +334,8 @@ void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const EarlyReturn& early = generator.earlyReturn;
   auto alignLoop = [&] {
-    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+    if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };
   emitBlocks(
       generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,

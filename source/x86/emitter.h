@@ -158,8 +158,8 @@ void emitImm64(X86Emitter& emitter, int64_t value);
 /// Lets the 32-bit field of a jump or call at `position` lead to `target`.
 void patchRel32(X86Emitter& emitter, int64_t position, int64_t target);
 
-/// Pads the code so that a loop begins here at a multiple of the alignment.
-void emitAlignment(X86Emitter& emitter, int64_t alignment);
+/// Pads the code so that a loop begins here at a multiple of the alignment; see `AlignmentPoint`.
+void emitAlignment(X86Emitter& emitter, int64_t alignment, bool keepsEndWhole);
 
 // --- Integers ---
 
