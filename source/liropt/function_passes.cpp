@@ -5,6 +5,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumSlotRounds = 3;
+constexpr int maximumHoistRounds = 3;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -115,7 +116,11 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
-    if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
+    // Only when the address of a list has left the loop can its length follow.
+    for (int round = 0; round < maximumHoistRounds; round++) {
+      if (!runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) break;
+      mergeEqualValues(optimizer);
+    }
   }
   if (again) simplifyToFixpoint(optimizer);
   runPass(optimizer, "mergeNoReturnCallBlocks", mergeNoReturnCallBlocks, simplify);
