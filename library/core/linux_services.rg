@@ -239,8 +239,7 @@ extend RuntimeServices:
                 return self.asset_information(path, what)
         return result
 
-    # Some volumes cannot themselves see to it that the
-    # target is new.
+    # Some volumes cannot themselves see to it that the target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
         result = Runtime.rename_entry(path, target, replace)
         if result == -22 and not replace:

@@ -15,7 +15,7 @@ Main:
         self.links(directory)
         # Deeper than a path can be long.
         _ = Process.run("sh", ["-c", "cd \"$1\" && name=$(printf '%0200d' 0) && for i in $(seq 40); do mkdir $name && cd -P $name; done", "sh", directory])
-        print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error())
+        print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error(), Files.read_text("/proc/self/mem").error())
         print(Process.run("/bin/sh", ["-c", "exit 3"]).value(), Process.run("sh", ["-c", "echo \"$1 $2\"; exit 0", "x", "a b\"\\", "ü"]).value())
 
     # Some of them no text can hold.
