@@ -229,9 +229,8 @@ bool validate(UnitCache& cache, const std::string& unit) {
 // --- The loaded program ---
 
 bool isRecordFunction(const CompilationContext& context, const Function& function) {
-  if (!function.owner || function.isEvent) return false;
-  DeclarationKind kind = declarationKindOf(context, function.owner);
-  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
+  return function.owner && !function.isEvent &&
+         isRecordKind(declarationKindOf(context, function.owner));
 }
 
 const std::vector<Id<Function>>& functionsOf(UnitCache& cache, size_t unit) {

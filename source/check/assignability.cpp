@@ -22,8 +22,7 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
   TypeKind kind = context.types[type].kind;
   if (kind != TypeKind::Struct && kind != TypeKind::Reference) return false;
   const Declaration& record = context.declarations[context.types[type].declaration];
-  return record.node && (record.kind == DeclarationKind::Record ||
-                         record.kind == DeclarationKind::ReferenceRecord);
+  return record.node && isRecordKind(record.kind);
 }
 
 /// Whether a reference to the record could stand where the type is expected.

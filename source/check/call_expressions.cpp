@@ -320,7 +320,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
           addSyntheticNode(state, NodeKind::CallExpr, nodeOf(state, receiver).location);
       nodeOf(state, made).childA = receiver;
       nodeOf(state, callee).childA = receiver = made;
-    } else if (kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord) {
+    } else if (isRecordKind(kind)) {
       return checkStaticCall(state, call, callee, declaration);
     }
   } else if (beginsWithModule(state, receiver)) {
