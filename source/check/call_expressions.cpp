@@ -231,7 +231,7 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
     return rejectCall(state, call, callee, std::move(message),
                       joinTexts("'", name, "' is a field; a parallel object has only functions"));
   }
-  if (rejectOwnCall(state, call)) return invalidType;
+  if (rejectReservedCall(state, call)) return invalidType;
   checkAddedFunctionUse(state, callee, declaration, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).declaration = declaration;
@@ -256,7 +256,7 @@ Id<Type> checkInterfaceCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxN
     return rejectCall(state, call, callee,
                       joinTexts("the interface ", qualifiedName(context, interface),
                                 " has no function '", name, "'"));
-  if (rejectOwnCall(state, call)) return invalidType;
+  if (rejectReservedCall(state, call)) return invalidType;
   const Function& row = context.functions[function];
   checkDeclaration(state, row.owner);
   setNodeResolution(state, call, NodeResolution::InterfaceCall);
