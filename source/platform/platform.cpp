@@ -26,7 +26,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 
 #include "platform/broken_pipe.h"
 #include "platform/memory.h"
@@ -645,10 +644,14 @@ FileCode copyTree(const std::string& from, const std::string& to) {
     for (const std::string& name : entriesOf(from, code)) {
       if (code == FileCode::Ok) code = copyTree(from + name, to + name);
     }
-  } else if (S_ISREG(information.st_mode) || S_ISLNK(information.st_mode)) {
-    std::error_code error;
-    std::filesystem::copy(from, to, std::filesystem::copy_options::copy_symlinks, error);
-    code = fileCodeOf(error.value());
+  } else if (S_ISREG(information.st_mode)) {
+    FileView file(from, &code);
+    std::string_view bytes(reinterpret_cast<const char*>(file.bytes().data()), file.bytes().size());
+    if (code == FileCode::Ok) code = createNewFile(to, bytes, WriteMode::Secret);
+  } else if (S_ISLNK(information.st_mode)) {
+    char target[PATH_MAX] = {};
+    bool isRead = readlink(from.c_str(), target, sizeof target - 1) > 0;
+    code = codeOfCall(isRead ? symlink(target, to.c_str()) : -1);
   }
   if (code != FileCode::Ok) return code;
   if (!S_ISLNK(information.st_mode)) chmod(to.c_str(), rights);
