@@ -11,6 +11,9 @@ namespace rung {
 struct IrProgram;
 struct TargetBuild;
 
+/// Where copies of the units go, for whoever wants to look at them.
+std::optional<std::string> unitCopyDirectory();
+
 /// Whether the program is compiled unit by unit, so that later builds compile only what changed.
 bool compilesInUnits(const TargetBuild& build);
 
