@@ -10,6 +10,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
 #include <spawn.h>
 #include <stdbool.h>
 #include <stdint.h>
@@ -67,8 +68,42 @@ static int* error_place(void) {
 // Attributes and actions are pointers on macOS. The programs here only ask that a child gets no
 // handles but the first three.
 struct spawn_settings {
-  bool closes_others;
+  bool closes_others, sets_signals;
+  uint32_t signals;
 };
+
+// Sets of signals have a bit for each; those that programs here hold have the same numbers.
+static sigset_t linux_signals(uint32_t signals) {
+  sigset_t result;
+  sigemptyset(&result);
+  for (int i = 0; i < 31; i++) {
+    if (signals >> i & 1) sigaddset(&result, i + 1);
+  }
+  return result;
+}
+static uint32_t macos_signals(const sigset_t* signals) {
+  uint32_t result = 0;
+  for (int i = 0; i < 31; i++) {
+    if (sigismember(signals, i + 1) == 1) result |= 1u << i;
+  }
+  return result;
+}
+static int signal_mask(int change, const uint32_t* signals, uint32_t* before) {
+  sigset_t given = linux_signals(*signals), old;
+  int result = pthread_sigmask(change == 1 ? SIG_BLOCK : SIG_SETMASK, &given, &old);
+  *before = macos_signals(&old);
+  return result;
+}
+static int waiting_signals(uint32_t* signals) {
+  sigset_t found;
+  int result = sigpending(&found);
+  *signals = macos_signals(&found);
+  return result;
+}
+static int take_signal(const uint32_t* signals, int* number) {
+  sigset_t given = linux_signals(*signals);
+  return sigwait(&given, number);
+}
 
 static int new_settings(struct spawn_settings** place) {
   *place = calloc(1, sizeof **place);
@@ -80,6 +115,11 @@ static int free_settings(struct spawn_settings** place) {
 }
 static int set_spawn_flags(struct spawn_settings** place, short flags) {
   (*place)->closes_others = (flags & 0x4000) != 0;
+  (*place)->sets_signals = (flags & 8) != 0;
+  return 0;
+}
+static int set_spawn_signals(struct spawn_settings** place, const uint32_t* signals) {
+  (*place)->signals = *signals;
   return 0;
 }
 static int inherit_handle(struct spawn_settings** place, int handle) {
@@ -123,6 +163,13 @@ static int spawn(pid_t* process, const char* path, void* actions, struct spawn_s
   if (settings && (*settings)->closes_others) {
     posix_spawn_file_actions_addclosefrom_np(&closing, 3);
   }
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  if (settings && (*settings)->sets_signals) {
+    sigset_t signals = linux_signals((*settings)->signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
+  }
   if (is_macho_file(path)) {
     char *command[1024], start[4096];
     size_t count = 0;
@@ -132,11 +179,12 @@ static int spawn(pid_t* process, const char* path, void* actions, struct spawn_s
     command[count++] = (char*)path;
     for (size_t i = 1; words[i] && count < 1023; i++) command[count++] = words[i];
     command[count] = NULL;
-    result = posix_spawnp(process, command[0], &closing, NULL, command, environment);
+    result = posix_spawnp(process, command[0], &closing, &attributes, command, environment);
   } else {
-    result = posix_spawnp(process, path, &closing, NULL, words, environment);
+    result = posix_spawnp(process, path, &closing, &attributes, words, environment);
   }
   posix_spawn_file_actions_destroy(&closing);
+  posix_spawnattr_destroy(&attributes);
   return result;
 }
 
@@ -319,7 +367,22 @@ static int get_option(int socket, int level, int name, void* value, unsigned* si
 #define REGISTERS_LEFT
 #endif
 
-enum { GetHandleFlags = 1, SetHandleFlags, GetFlags, SetFlags };
+enum { GetHandleFlags = 1, SetHandleFlags, GetFlags, SetFlags, SetNoSignal = 73 };
+
+static bool has_no_signal[1024];  // when a pipe is broken
+
+static ssize_t write_bytes(int file, const void* bytes, size_t size) {
+  sigset_t signals, before;
+  sigemptyset(&signals);
+  if (file >= 0 && file < 1024 && has_no_signal[file]) sigaddset(&signals, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &signals, &before);
+  ssize_t result = write(file, bytes, size);
+  int error = errno;
+  sigtimedwait(&signals, NULL, &(struct timespec){0});
+  pthread_sigmask(SIG_SETMASK, &before, NULL);
+  errno = error;
+  return result;
+}
 
 static int control(int file, int command, REGISTERS_LEFT long value) {
   switch (command) {
@@ -332,6 +395,9 @@ static int control(int file, int command, REGISTERS_LEFT long value) {
     }
     case SetFlags:
       return fcntl(file, F_SETFL, (value & 4 ? O_NONBLOCK : 0) | (value & 8 ? O_APPEND : 0));
+    case SetNoSignal:
+      if (file >= 0 && file < 1024) has_no_signal[file] = value != 0;
+      return 0;
   }
   return errno = EINVAL, -1;
 }
@@ -376,6 +442,10 @@ static const struct {
     {"posix_spawnattr_init", new_settings},
     {"posix_spawnattr_destroy", free_settings},
     {"posix_spawnattr_setflags", set_spawn_flags},
+    {"posix_spawnattr_setsigmask", set_spawn_signals},
+    {"pthread_sigmask", signal_mask},
+    {"sigpending", waiting_signals},
+    {"sigwait", take_signal},
     {"posix_spawn_file_actions_init", new_settings},
     {"posix_spawn_file_actions_destroy", free_settings},
     {"posix_spawn_file_actions_addinherit_np", inherit_handle},
@@ -399,6 +469,7 @@ static const struct {
     {"connect", connect_socket},
     {"accept", accept_socket},
     {"fcntl", control},
+    {"write", write_bytes},
     {"setsockopt", set_option},
     {"getsockopt", get_option},
     {"recv", receive_bytes},

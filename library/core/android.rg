@@ -21,6 +21,7 @@ foreign SystemLog("liblog.so"):
 foreign Linker("libdl.so"):
     open(path=word, mode=i32) -> word = "dlopen"
     find(library=word, name=word) -> word = "dlsym"
+    fault() -> null(string) = "dlerror"
 
 foreign Assets("libandroid.so"):
     open(manager=word, name=word, mode=i32) -> word = "AAssetManager_open"
@@ -132,6 +133,9 @@ extend Runtime:
         bind_now = 2
         return Linker.open(self.rt_string_data(path), i32(bind_now))
 
+    loader_fault() -> string:
+        return Linker.fault().or_default("")
+
     # The handle for everything that is loaded depends on the size of addresses.
     outside_environment() -> int:
         everything = 0 if self.pointer_size() == 8 else 0xffffffff
@@ -195,7 +199,7 @@ extend RuntimeServices:
             case _:
                 return 0
 
-    # The system tells only the files of a folder, not the folders in it.
+    # The system tells only the files of a folder. One of them names the folders in it, a line each.
     read_asset_names(path=string, names=[string]) -> int:
         name = self.asset_name(path)
         folder = Assets.open_folder(self.asset_manager(), name) if name != 0 else 0
@@ -203,7 +207,27 @@ extend RuntimeServices:
             return Reason.missing
         entry = Assets.next_name(folder)
         while entry != 0:
-            names.push(Runtime.raw_text(entry))
+            file = Runtime.raw_text(entry)
+            if file == ".folders":
+                self.read_folder_names(f"{path}/{file}", names)
+            else:
+                names.push(file)
             entry = Assets.next_name(folder)
         Assets.close_folder(folder)
         return 0 if length(names) > 0 else Reason.missing
+
+    read_folder_names(path=string, names=[string]):
+        asset = self.find_asset(path)
+        size = Assets.size(asset)
+        text = Runtime.rt_memory_alloc(size + 1)
+        count = 0
+        part = 1
+        while part > 0 and count < size:
+            part = int(Assets.read(asset, text + count, size - count))
+            count += max(part, 0)
+        Assets.close(asset)
+        Memory.store_8(text + count, 0)
+        for name in Runtime.raw_text(text).split("\n"):
+            if name != "":
+                names.push(name)
+        Runtime.rt_memory_free(text)

@@ -150,6 +150,37 @@ extend Runtime:
         if not received:
             Memory.fill_memory(result, 0, size)
 
+    # A value for a task that must end goes to the next one who waits, else back to the head of the
+    # channel. For that a full ring gives up its last value, which then waits in front of those of the
+    # senders, in a note without a task.
+    give_back(channel=int, value=int):
+        size = self.channel_value_size(channel)
+        capacity = Memory.load_i64(channel + ChannelObject.capacity)
+        self.lock(self.main_block() + ThreadBlock.channel_lock)
+        count = Memory.load_i64(channel + ChannelObject.count)
+        if Memory.load_i64(channel + ChannelObject.receivers) != 0:
+            self.serve(channel + ChannelObject.receivers, value, size, true)
+        elif capacity == 0:
+            self.leave_in_front(channel + ChannelObject.senders, value, size)
+        else:
+            if count == capacity:
+                count -= 1
+                self.leave_in_front(channel + ChannelObject.senders, self.ring_value(channel, count), size)
+            first = Memory.load_i64(channel + ChannelObject.first)
+            Memory.store_64(channel + ChannelObject.first, first - 1 if first > 0 else capacity - 1)
+            Memory.store_64(channel + ChannelObject.count, count + 1)
+            Memory.copy_memory(self.ring_value(channel, 0), value, size)
+        self.unlock(self.main_block() + ThreadBlock.channel_lock)
+
+    leave_in_front(queue=int, value=int, size=int):
+        note = self.rt_memory_alloc(ChannelNote.size + size)
+        last = Memory.load_i64(queue)
+        Memory.store_64(note, Memory.load_i64(last) if last != 0 else note)
+        Memory.store_64(last if last != 0 else queue, note)
+        Memory.store_64(note + ChannelNote.fiber, 0)
+        Memory.store_64(note + ChannelNote.value, note + ChannelNote.size)
+        Memory.copy_memory(note + ChannelNote.size, value, size)
+
     # Hands a value to the first in the queue, or takes its value.
     serve(queue=int, value=int, size=int, give=bool):
         last = Memory.load_i64(queue)
@@ -160,8 +191,11 @@ extend Runtime:
         else:
             Memory.copy_memory(value, place, size)
         self.remove_note(queue, last, note)
-        Memory.store_64(note + ChannelNote.taken, 1)
-        self.tell_served(note)
+        if Memory.load_i64(note + ChannelNote.fiber) == 0:
+            self.rt_memory_free(note)
+        else:
+            Memory.store_64(note + ChannelNote.taken, 1)
+            self.tell_served(note)
 
     # Leaves a note at the end of the queue.
     join_queue(queue=int, value=int) -> int:
@@ -176,8 +210,8 @@ extend Runtime:
         Memory.store_64(queue, note)
         return note
 
-    # False when the task must end before anybody took the note. A note that was taken is waited for
-    # in any case: its value is on the way.
+    # False when the task must end before anybody took the note, or before it could receive. A note that
+    # was taken is waited for in any case: its value is on the way.
     wait_in_queue(channel=int, queue=int, note=int) -> bool:
         self.rt_retain(channel)
         self.wait_for_service(note)
@@ -189,6 +223,9 @@ extend Runtime:
         served = Memory.load_i64(note + ChannelNote.taken) == 1
         while served and Memory.load_i64(note + ChannelNote.served) == 0:
             self.rt_fiber_suspend()
+        if served and queue == channel + ChannelObject.receivers and self.rt_task_exiting():
+            self.give_back(channel, Memory.load_i64(note + ChannelNote.value))
+            served = false
         self.rt_memory_free(note)
         self.rt_release(channel)
         return served

@@ -14,6 +14,8 @@ extend Runtime:
         count = Memory.load_i64(text + TextObject.count)
         if index >= count:
             return size
+        if size >= 0x7fffffff:
+            return self.find_far_offset(text, index)
         data = Memory.load_i64(text + TextObject.data)
         known = max(Memory.load_i64(text + TextObject.hash), 0)
         from_index = known >> 32
@@ -25,9 +27,24 @@ extend Runtime:
             from_index = count
             at = data + size
         at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
-        if size < 0x7fffffff:
-            Memory.store_64(text + TextObject.hash, index << 32 | at - data)
+        Memory.store_64(text + TextObject.hash, index << 32 | at - data)
         return at - data
+
+    # From 2 GiB on the two numbers need more than a word. What is kept is the last multiple of 8 KiB before
+    # the place, and how many characters begin before that.
+    find_far_offset(text=int, index=int) -> int:
+        data = Memory.load_i64(text + TextObject.data)
+        known = max(Memory.load_i64(text + TextObject.hash), 0)
+        from_index = known >> 25
+        at = data + ((known & 0x1ffffff) << 13)
+        if index < from_index / 2:
+            from_index = 0
+            at = data
+        at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
+        offset = at - data
+        behind = self.count_characters(data + (offset & -8192), offset & 8191)
+        Memory.store_64(text + TextObject.hash, index - behind << 25 | offset >> 13)
+        return offset
 
     # The address of the character so many characters further on; eight bytes at a time while that is
     # safe.
@@ -48,7 +65,13 @@ extend Runtime:
 
     walk_back(start=int, count=int) -> int:
         at = start
-        for _ in range(count):
+        left = count
+        while left >= 8:
+            at -= 8
+            word = Memory.load_i64(at)
+            inner = word >> 7 & ~(word >> 6) & 0x0101010101010101
+            left -= 8 - (inner * 0x0101010101010101 >> 56 & 0xff)
+        for _ in range(left):
             at -= 1
             while Memory.load_u8(at) & 0xc0 == 0x80:
                 at -= 1

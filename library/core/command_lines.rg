@@ -3,14 +3,20 @@ when comptime.virtual_machine or comptime.is_windows
 # Where a program gets its words in one text, and not one by one.
 
 extend Runtime:
-    # Of program and arguments, each with a zero byte behind it.
-    command_line(words=string) -> string:
+    # Program and arguments from the first up to the end.
+    command_line(words=[string], first=0, end=0) -> string:
         line = ""
-        parts = words.split("\0")
-        for i in range(length(parts) - 1):
-            line += " " if i > 0 else ""
-            line += self.quoted_word(parts[i])
+        for i in range(first, end):
+            line += " " if i > first else ""
+            line += words[i] if self.is_plain_word(words[i]) else self.quoted_word(words[i])
         return line
+
+    # Needs no quotation marks, which some programs take as a part of the word.
+    is_plain_word(word=string) -> bool:
+        for letter in word:
+            if letter in " \t\n\r\"&|<>^%,;=()!@":
+                return false
+        return word != ""
 
     # A quotation mark inside the word gets a backslash, and so do the backslashes before it.
     quoted_word(word=string) -> string:

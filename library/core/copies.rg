@@ -7,7 +7,7 @@ extend Runtime:
         if text == 0 or self.is_constant(text):
             self.rt_retain(text)
             return text
-        return self.part_of_text(text, 0, Memory.load_i64(text + TextObject.size))
+        return self.counted_part(text, 0, Memory.load_i64(text + TextObject.size), Memory.load_i64(text + TextObject.count))
 
     is_constant(text=int) -> bool:
         return Memory.load_i64(text) >= Object.count_of_constants

@@ -39,6 +39,7 @@ SocketState:
     must_wait = -2
     refused = -3
     unreachable = -4
+    too_many = -5
 
 foreign Memory("intrinsic"):
     load_u8(address=int) -> int
@@ -117,7 +118,9 @@ MapObject:
     value_offset = 60
     slots = 64
     mask = 72
-    size = 80
+    shift = 80
+    numbers = 88
+    size = 96
 
 ChannelObject:
     element = 16
@@ -212,6 +215,10 @@ ThreadBlock:
     output = 1120  # a text builder: three words
     line_start = 2632  # in the output: where the line stands that is not complete
     line_held = 2640  # how much of that line waits for a value whose code may print
+    socket_calls = 2648  # since the clock was last read for them
+    socket_turn = 2664   # when the others last got their turn for them
+    ended_sleeps = 2672  # entries among the sleepers that count for nothing
+    is_stuck = 2496      # 1 when every task waits for others, and the program's own one has to say so
     spare_builder = 1144
     line_output = 1152
     first_frame = 1160
@@ -220,6 +227,8 @@ ThreadBlock:
     spare_chunks = 1184
     powers = 1192
     region_size = 1200
+    known_sines = 2344
+    known_values = 2352
     lowest_fiber = 2128  # the last one that waits on the system's stack
 
     # For threads.
@@ -264,6 +273,7 @@ ThreadBlock:
     threads_lock = 2064
     thread_limit = 2072
     processors = 2080
+    endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
     stand_in = 2088
@@ -279,6 +289,7 @@ ThreadBlock:
 
     open_lines = 2288  # two text builders of the first block, for the log
     asset_manager = 2336
+    page_turn_end = 2368
 
     # For libraries.
     library_user = 2192

@@ -35,8 +35,12 @@ extend Runtime:
     rt_fail_division(location=int):
         self.rt_fail("division by zero", location)
 
-    rt_fail_library(library=int):
-        self.rt_fail(f"library {self.name_at(library)} is missing", 0)
+    rt_fail_library(library=int, file=int):
+        fault = ""
+        when not comptime.is_web and not comptime.virtual_machine:
+            fault = self.library_fault(library, file)
+        problem = "is missing" if fault == "" else "cannot be loaded: " + fault
+        self.rt_fail(f"library {self.name_at(library)} {problem}", 0)
 
     rt_fail_library_function(library=int, function=int):
         self.rt_fail(f"function {self.name_at(function)} of library {self.name_at(library)} is missing", 0)

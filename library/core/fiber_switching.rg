@@ -19,6 +19,8 @@ extend Runtime:
             self.wait_for_work()
             next = self.take_ready()
         self.resume_fiber(fiber, next)
+        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.is_stuck) != 0:
+            self.fail_stuck()
 
     # Tasks that keep each other busy leave a moment for all others.
     count_switch():
@@ -56,6 +58,19 @@ extend Runtime:
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
         Memory.store_64(thread + ThreadBlock.ended_fiber, fiber)
         self.rt_fiber_suspend()
+
+    # Every task waits, and for ever. The program's own one says so, from where it waits, unless it stands
+    # below others on the system's stack.
+    report_stuck():
+        thread = Machine.runtime_block()
+        fiber = Memory.load_i64(thread + ThreadBlock.thread_fiber)
+        if not self.is_reachable(thread, fiber):
+            self.fail_stuck()
+        Memory.store_64(thread + ThreadBlock.is_stuck, 1)
+        self.make_ready(fiber)
+
+    fail_stuck():
+        self.rt_fail("every task is waiting", 0)
 
     # Nobody can go on: takes work from other threads, or waits for the first sleeper. When nothing
     # can come any more, the program stands still for good.

@@ -108,12 +108,14 @@ extend Runtime:
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
     time_to_sleep() -> int:
-        thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.sleeper_count) == 0:
-            return -1
-        return max(Memory.load_i64(Memory.load_i64(thread + ThreadBlock.sleepers)) - self.monotonic_time(), 0)
+        first = self.first_sleeper(Machine.runtime_block())
+        return max(Memory.load_i64(first) - self.monotonic_time(), 0) if first != 0 else -1
 
     rt_task_yield():
+        self.let_others_run(Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0)
+
+    # `looks`: also those whom a socket or another thread has something for.
+    let_others_run(looks=bool):
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.exiting) != 0:
             return
@@ -121,7 +123,7 @@ extend Runtime:
             if self.current_guest() != 0:
                 self.rt_turn_return(self.rt_turn_leave())
                 return
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0:
+        if looks:
             self.look_around()
         else:
             self.wake_sleepers()
@@ -199,6 +201,7 @@ extend Runtime:
                 self.leave_owner(fiber)
                 Memory.store_64(fiber + Fiber.exiting, 1)
                 if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
-                    Memory.store_64(fiber + Fiber.waits_for, 0)
+                    if Memory.load_i64(fiber + Fiber.waits_for) != 0:
+                        self.end_sleep(fiber)
                     self.make_ready(fiber)
             fiber = next

@@ -107,37 +107,38 @@ extend Runtime:
         Memory.store_64(registration + Callback.next, entry)
         return self.enter_callback(registry, entry, location)
 
-    # Outside code may call from any thread while others come and go.
-    enter_callback(registry=int, entry=int, location=int) -> int:
-        first = self.main_block()
-        self.lock(first + ThreadBlock.callback_lock)
-        slot = 0
-        while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
-            slot += 1
-        if slot == Callback.slots:
-            self.rt_fail("too many callbacks of one type", location)
-        Memory.store_64(registry + slot * 8, entry)
-        Memory.store_64(entry + Callback.slot, slot)
-        Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) + 1)
-        self.unlock(first + ThreadBlock.callback_lock)
-        return slot
+    when not comptime.is_web:
+        # Outside code may call from any thread while others come and go.
+        enter_callback(registry=int, entry=int, location=int) -> int:
+            first = self.main_block()
+            self.lock(first + ThreadBlock.callback_lock)
+            slot = 0
+            while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
+                slot += 1
+            if slot == Callback.slots:
+                self.rt_fail(f"there are more than {Callback.slots} callbacks of one type", location)
+            Memory.store_64(registry + slot * 8, entry)
+            Memory.store_64(entry + Callback.slot, slot)
+            Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) + 1)
+            self.unlock(first + ThreadBlock.callback_lock)
+            return slot
 
-    leave_callback(entry=int):
-        first = self.main_block()
-        self.lock(first + ThreadBlock.callback_lock)
-        Memory.store_64(Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8, 0)
-        Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) - 1)
-        self.unlock(first + ThreadBlock.callback_lock)
+        leave_callback(entry=int):
+            first = self.main_block()
+            self.lock(first + ThreadBlock.callback_lock)
+            Memory.store_64(Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8, 0)
+            Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) - 1)
+            self.unlock(first + ThreadBlock.callback_lock)
 
-    rt_callback_find(registry=int, slot=int) -> int:
-        when not comptime.extra_pass and not comptime.is_web and not comptime.virtual_machine:
-            self.refuse_other_threads()
-        lock = self.main_block() + ThreadBlock.callback_lock
-        self.lock(lock)
-        entry = Memory.load_i64(registry + slot * 8)
-        self.rt_retain(entry)
-        self.unlock(lock)
-        return entry
+        rt_callback_find(registry=int, slot=int) -> int:
+            when not comptime.extra_pass and not comptime.virtual_machine:
+                self.refuse_other_threads()
+            lock = self.main_block() + ThreadBlock.callback_lock
+            self.lock(lock)
+            entry = Memory.load_i64(registry + slot * 8)
+            self.rt_retain(entry)
+            self.unlock(lock)
+            return entry
 
     # With one block for all, another thread would destroy what the program's own has there. A library
     # knows no stack: its host may call from any thread.

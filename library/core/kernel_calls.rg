@@ -30,6 +30,8 @@ when comptime.architecture == "x64":
         clock_time = 228
         clock_sleep = 230
         signal_action = 13
+        signal_mask = 14
+        take_signal = 128
         signal_stack = 131
         kill = 62
         process_number = 39
@@ -46,6 +48,7 @@ when comptime.architecture == "x64":
         receive = 45
         poll = 271
         processor_mask = 204
+        set_times = 280
 
     OpenFlag:
         directory_only = 0x10000
@@ -78,6 +81,8 @@ elif comptime.architecture == "arm64":
         clock_time = 113
         clock_sleep = 115
         signal_action = 134
+        signal_mask = 135
+        take_signal = 137
         signal_stack = 132
         kill = 129
         process_number = 172
@@ -94,6 +99,7 @@ elif comptime.architecture == "arm64":
         receive = 207
         poll = 73
         processor_mask = 123
+        set_times = 88
 
     OpenFlag:
         directory_only = 0x4000
@@ -126,6 +132,8 @@ else:
         clock_time = 403
         clock_sleep = 407
         signal_action = 174
+        signal_mask = 175
+        take_signal = 177
         signal_stack = 186
         kill = 37
         process_number = 20
@@ -142,6 +150,7 @@ else:
         receive = 371
         poll = 414
         processor_mask = 242
+        set_times = 412
 
     OpenFlag:
         directory_only = 0x10000

@@ -13,16 +13,29 @@ foreign Kernel("intrinsic"):
 
 extend Runtime:
     allocate_pages(size=int) -> int:
-        result = Kernel.call_6(KernelCall.map_memory, 0, self.whole_pages(size), 3, 0x22, -1, 0)
+        result = Kernel.call_6(KernelCall.map_memory, 0, self.large_steps(size), 3, 0x22, -1, 0)
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
+        self.trim_pages(address, size)
         self.prefer_large_pages(address, size)
         return address
 
     # Kernels place what fills large pages where these can begin.
-    whole_pages(size=int) -> int:
+    large_steps(size=int) -> int:
         return size + 4095 & -4096 if size < 0x200000 else size + 0x1fffff & -0x200000
+
+    # What is kept of them: of a last step that is needed by less than half, only that. The first touch of a
+    # large page takes memory for all of it.
+    whole_pages(size=int) -> int:
+        if size < 0x200000 or size & 0x1fffff >= 0x100000:
+            return self.large_steps(size)
+        return size + 0xffff & -0x10000  # pages have up to 64 KiB
+
+    trim_pages(start=int, size=int):
+        kept = self.whole_pages(size)
+        if kept < self.large_steps(size):
+            Kernel.call_2(KernelCall.unmap_memory, start + kept, self.large_steps(size) - kept)
 
     # They make the first touch of large buffers cheaper, and every later one.
     prefer_large_pages(start=int, size=int):
@@ -40,10 +53,11 @@ extend Runtime:
     resize_pages(start=int, size=int, new_size=int) -> int:
         if size < 0x200000 and new_size >= 0x200000:
             return 0
-        result = Kernel.call_5(KernelCall.move_pages, start, self.whole_pages(size), self.whole_pages(new_size), 1, 0)
+        result = Kernel.call_5(KernelCall.move_pages, start, self.whole_pages(size), self.large_steps(new_size), 1, 0)
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
+        self.trim_pages(address, new_size)
         self.prefer_large_pages(address, new_size)
         return address
 

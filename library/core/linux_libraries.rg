@@ -6,11 +6,15 @@ when comptime.is_linux and not comptime.virtual_machine
 foreign Loader("?libc.so.6"):
     open(path=word, mode=i32) -> word = "dlopen"
     find(library=word, name=word) -> word = "dlsym"
+    fault() -> null(string) = "dlerror"
 
 extend Runtime:
     open_library(path=string) -> int:
         bind_now = 2
         return Loader.open(self.rt_string_data(path), i32(bind_now))
+
+    loader_fault() -> string:
+        return Loader.fault().or_default("")
 
     outside_environment() -> int:
         return self.load_pointer(Loader.find(0, self.rt_string_data("environ")))

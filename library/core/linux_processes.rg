@@ -21,8 +21,10 @@ extend RuntimeServices:
 
     # Reads from one end of the pipe what the copy writes to the other. Closes both.
     run_program(paths=[string], arguments=0, reader=0, writer=0) -> int:
+        held = self.hold_keyboard()
         process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
         if process == 0:
+            Runtime.set_held_signals(held)
             Memory.store_64(arguments, self.replace_program(paths, arguments))
             Kernel.call_3(KernelCall.write, writer, arguments, 8)
             Kernel.call_1(KernelCall.exit_group, 127)
@@ -32,6 +34,7 @@ extend RuntimeServices:
             reason = self.read_number(reader)
             code = self.wait_for_process(process)
             result = reason if reason < 0 else code
+        self.release_keyboard(held, result)
         Kernel.call_1(KernelCall.close, reader)
         return result
 

@@ -73,6 +73,8 @@ extend Runtime:
                 return SocketState.refused
             case 101, 113:
                 return SocketState.unreachable
+            case 23, 24:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 
@@ -121,6 +123,30 @@ extend Runtime:
     close_socket(socket=int):
         Kernel.call_1(KernelCall.close, socket)
 
+extend Runtime:
+    # While signals are held, those for this thread wait. Gives what was held before.
+    hold_signals(signals=int) -> int:
+        sets = self.rt_memory_alloc(16)
+        Memory.store_64(sets, signals)
+        Kernel.call_4(KernelCall.signal_mask, 0, sets, sets + 8, 8)
+        before = Memory.load_i64(sets + 8)
+        self.rt_memory_free(sets)
+        return before
+
+    set_held_signals(signals=int):
+        set = self.rt_memory_alloc(8)
+        Memory.store_64(set, signals)
+        Kernel.call_4(KernelCall.signal_mask, 2, set, 0, 8)
+        self.rt_memory_free(set)
+
+    # Takes one that waits.
+    drop_signals(signals=int):
+        set = self.rt_memory_alloc(24)
+        Memory.store_64(set, signals)
+        self.clear_words(set + 8, set + 24)
+        Kernel.call_4(KernelCall.take_signal, set, 0, set + 8, 8)
+        self.rt_memory_free(set)
+
 extend RuntimeServices:
     file_open(path=string, mode=int) -> int:
         if not self.is_path(path):
@@ -147,13 +173,30 @@ extend RuntimeServices:
             if handle >= AssetHandle.first:
                 return self.read_asset(handle, address, limit)
         size = Kernel.call_3(KernelCall.read, handle, address, limit)
-        while size == -4:
+        while size == -4 or size == -11:
+            if size == -11:
+                self.wait_for_input(handle)
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
 
-    # 0 when all was written, or why not.
+    # Another program that has the same handle may have told it not to wait.
+    wait_for_input(handle=int):
+        request = Runtime.rt_memory_alloc(8)
+        Runtime.set_request(request, 0, handle, 0)
+        Runtime.poll_requests(request, 1, 0)
+        Runtime.rt_memory_free(request)
+
+    # 0 when all was written, or why not. A pipe that nobody reads any more ends a program that prints, but
+    # not one that writes files.
     write_file(handle=int, address=int, size=int) -> int:
-        return Runtime.service_result(Runtime.write_all(handle, address, size))
+        if handle < 3:
+            return Runtime.service_result(Runtime.write_all(handle, address, size))
+        before = Runtime.hold_signals(Signal.broken_pipe)
+        result = Runtime.write_all(handle, address, size)
+        if result == -32:
+            Runtime.drop_signals(Signal.broken_pipe & ~before)
+        Runtime.set_held_signals(before)
+        return Runtime.service_result(result)
 
     file_create(path=string) -> int:
         if not self.is_path(path):
@@ -161,13 +204,16 @@ extend RuntimeServices:
         handle = Runtime.open_path(path, 0xc1, 0x1b6)
         return self.file_close(handle) if handle >= 0 else Runtime.failure_reason(handle)
 
-    # A new file that the same people may use as the other one.
-    file_create_like(path=string, other=string) -> int:
+    file_create_with(path=string, mode=int) -> int:
+        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode))
+
+    # Who may do what with a file or directory, or why there is none.
+    rights_of(path=string) -> int:
         status = Runtime.rt_memory_alloc(256)
-        result = Runtime.read_status(other, 0, status)
+        result = Runtime.service_result(Runtime.read_status(path, 0, status))
         mode = Memory.load_u16(status + 28) & 0x1ff
         Runtime.rt_memory_free(status)
-        return Runtime.service_result(Runtime.open_path(path, 0xc1, mode) if result == 0 else result)
+        return mode if result == 0 else result
 
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
@@ -210,10 +256,21 @@ extend RuntimeServices:
         return result if result == Reason.other_volume else Runtime.service_result(result)
 
     directory_create(path=string) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
-        result = Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), 0x1ff)
-        return Runtime.service_result(result)
+        return self.directory_create_with(path, 0x1ff) if self.is_path(path) else Reason.invalid_name
+
+    directory_create_with(path=string, mode=int) -> int:
+        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), mode))
+
+    # The target was written last when the other one was. The time of its last use stays.
+    copy_time(path=string, target=string):
+        status = Runtime.rt_memory_alloc(256)
+        if Runtime.read_status(path, 0x100, status) == 0:
+            Memory.store_64(status, 0)
+            Memory.store_64(status + 8, 0x3ffffffe)
+            Memory.store_64(status + 16, Memory.load_i64(status + 112))
+            Memory.store_64(status + 24, Memory.load_u32(status + 120))
+            Kernel.call_4(KernelCall.set_times, -100, Runtime.rt_string_data(target), status, 0x100)
+        Runtime.rt_memory_free(status)
 
     # One of PathKind, or why there is none.
     tree_kind(path=string) -> int:

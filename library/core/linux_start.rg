@@ -16,7 +16,16 @@ extend Runtime:
         low = arguments - (size >> 2) * 3
         self.use_stack(block, low, arguments, Machine.stack_pointer())
 
+    # The first file that the program opens would otherwise take the number of an output that is closed,
+    # and get what is printed. Programs that this one starts have the same handles.
+    fill_standard_handles():
+        handle = 0
+        while handle >= 0 and handle < 3:
+            handle = Kernel.call_4(KernelCall.open, -100, self.rt_string_data("/dev/null"), 0, 0)
+        Kernel.call_1(KernelCall.close, handle)
+
     program_arguments(text_description=int, arguments=int) -> int:
+        self.fill_standard_handles()
         list = self.rt_list_new(text_description)
         for i in range(1, self.load_pointer(arguments)):
             start = self.load_pointer(arguments + (i + 1) * self.pointer_size())

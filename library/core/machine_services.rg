@@ -145,7 +145,8 @@ extend RuntimeServices:
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:
         Runtime.flush_output()
-        return HostServices.run_command(Runtime.command_line(words))
+        parts = words.split("\0")
+        return HostServices.run_command(Runtime.command_line(parts, 0, length(parts) - 1))
 
     random_bytes(bytes=[u8]) -> bool:
         return false

@@ -12,6 +12,8 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     error_place() -> word = "__error"
     map_memory(address=word, size=word, protection=i32, flags=i32, file=i32, offset=i64) -> word = "mmap"
     unmap_memory(address=word, size=word) -> i32 = "munmap"
+    open(path=word, flags=i32) -> i32
+    close(file=i32) -> i32
     write(file=i32, address=word, size=word) -> word
     is_terminal(file=i32) -> i32 = "isatty"
     clock(number=i32, result=word) -> i32 = "clock_gettime"
@@ -21,6 +23,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     stack_size(thread=word) -> word = "pthread_get_stacksize_np"
     open_library(path=word, mode=i32) -> word = "dlopen"
     find_function(library=word, name=word) -> word = "dlsym"
+    loader_fault() -> null(string) = "dlerror"
 
 extend Runtime:
     set_stack_bounds(block=int, arguments=int):
@@ -29,7 +32,16 @@ extend Runtime:
         low = high - System.stack_size(thread)
         self.use_stack(block, low, high, Machine.stack_pointer())
 
+    # The first file that the program opens would otherwise take the number of an output that is closed,
+    # and get what is printed. Programs that this one starts have the same handles.
+    fill_standard_handles():
+        handle = i32(0)
+        while handle >= 0 and handle < 3:
+            handle = System.open(self.rt_string_data("/dev/null"), 0)
+        System.close(handle)
+
     program_arguments(text_description=int, arguments=int) -> int:
+        self.fill_standard_handles()
         list = self.rt_list_new(text_description)
         words = Memory.load_i64(System.arguments())
         for i in range(1, Memory.load_i32(System.argument_count())):
@@ -93,6 +105,9 @@ extend Runtime:
 
     open_library(path=string) -> int:
         return System.open_library(self.rt_string_data(path), 2)
+
+    loader_fault() -> string:
+        return System.loader_fault().or_default("")
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else System.find_function(handle, function)

@@ -18,6 +18,7 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     make_link(text=word, path=string) -> i32 = "symlink"
     create_directory(path=string, mode=u32) -> i32 = "mkdir"
     remove_directory(path=string) -> i32 = "rmdir"
+    set_times(path=string, times=word) -> i32 = "utimes"
     close_directory(directory=word) -> i32 = "closedir"
     current_directory(buffer=word, size=word) -> word = "getcwd"
     program_path(buffer=word, size=word) -> i32 = "_NSGetExecutablePath"
@@ -31,7 +32,11 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     new_attributes(place=word) -> i32 = "posix_spawnattr_init"
     end_attributes(place=word) -> i32 = "posix_spawnattr_destroy"
     set_flags(attributes=word, flags=i32) -> i32 = "posix_spawnattr_setflags"
+    set_signal_mask(attributes=word, signals=word) -> i32 = "posix_spawnattr_setsigmask"
     wait_for(process=i32, status=word, options=i32) -> i32 = "waitpid"
+    signal_mask(change=i32, signals=word, before=word) -> i32 = "pthread_sigmask"
+    waiting_signals(signals=word) -> i32 = "sigpending"
+    take_signal(signals=word, number=word) -> i32 = "sigwait"
 
 # The names of these functions say which form of the records they fill in.
 when comptime.architecture == "x64":
@@ -46,6 +51,33 @@ else:
         link_status(path=string, result=word) -> i32 = "lstat"
         open_directory(path=string) -> word = "opendir"
         next_entry(directory=word) -> word = "readdir"
+
+extend Runtime:
+    # While signals are held, those for this thread wait. Gives what was held before.
+    hold_signals(signals=int) -> int:
+        return self.change_signals(1, signals)
+
+    set_held_signals(signals=int):
+        self.change_signals(3, signals)
+
+    change_signals(change=int, signals=int) -> int:
+        sets = self.rt_memory_alloc(8)
+        Memory.store_64(sets, signals)
+        Files.signal_mask(i32(change), sets, sets + 4)
+        before = Memory.load_u32(sets + 4)
+        self.rt_memory_free(sets)
+        return before
+
+    # Takes one that waits.
+    drop_signals(signals=int):
+        set = self.rt_memory_alloc(8)
+        Memory.store_64(set, 0)
+        Files.waiting_signals(set)
+        waiting = Memory.load_u32(set) & signals
+        Memory.store_32(set, waiting)
+        if waiting != 0:
+            Files.take_signal(set, set + 4)
+        self.rt_memory_free(set)
 
 extend RuntimeServices:
     # Why the last call of the system failed.
@@ -81,7 +113,10 @@ extend RuntimeServices:
             return Reason.invalid_name
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
-        return self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        handle = self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
+        if handle >= 0:
+            Runtime.control_handle(handle, 73, 1)  # a pipe that nobody reads any more ends no program
+        return handle
 
     # A file opened as a stream of the C library would open it, which keeps what is there.
     open_as(path=string, mode=string) -> int:
@@ -98,7 +133,10 @@ extend RuntimeServices:
     read_bytes(handle=int, address=int, limit=int) -> int:
         count = min(limit, 0x40000000)
         size = Files.read(i32(handle), address, count)
-        while size < 0 and Runtime.error_number() == 4:
+        while size < 0 and (Runtime.error_number() == 4 or Runtime.error_number() == 35):
+            # Another program that has the same handle may have told it not to wait.
+            if Runtime.error_number() == 35:
+                Runtime.sleep_thread(1000)
             size = Files.read(i32(handle), address, count)
         return size if size >= 0 else self.system_reason()
 
@@ -112,19 +150,34 @@ extend RuntimeServices:
         handle = self.open_as(path, "wx")
         return self.file_close(handle) if handle >= 0 else handle
 
-    # A new file that the same people may use as the other one.
-    file_create_like(path=string, other=string) -> int:
+    file_create_with(path=string, mode=int) -> int:
+        return self.result_code(Files.create(path, u32(mode)))
+
+    # Who may do what with a file or directory, or why there is none.
+    rights_of(path=string) -> int:
         status = Runtime.rt_memory_alloc(144)
-        result = self.result_code(Records.status(other, status))
+        result = self.result_code(Records.status(path, status))
         mode = Memory.load_u16(status + 4) & 0x1ff
         Runtime.rt_memory_free(status)
-        return self.result_code(Files.create(path, u32(mode))) if result == 0 else result
+        return mode if result == 0 else result
 
     file_delete(path=string) -> int:
         return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
     directory_create(path=string) -> int:
-        return self.result_code(Files.create_directory(path, 0x1ff)) if self.is_path(path) else Reason.invalid_name
+        return self.directory_create_with(path, 0x1ff) if self.is_path(path) else Reason.invalid_name
+
+    directory_create_with(path=string, mode=int) -> int:
+        return self.result_code(Files.create_directory(path, u32(mode)))
+
+    # The target was used and written last when the other one was.
+    copy_time(path=string, target=string):
+        status = Runtime.rt_memory_alloc(144)
+        if Records.link_status(path, status) == 0:
+            for time in [status + 32, status + 48]:
+                Memory.store_64(time + 8, Memory.load_i64(time + 8) / 1000)
+            Files.set_times(target, status + 32)
+        Runtime.rt_memory_free(status)
 
     directory_remove(path=string) -> int:
         return self.result_code(Files.remove_directory(path)) if self.is_path(path) else Reason.invalid_name
@@ -215,12 +268,15 @@ extend RuntimeServices:
             return Reason.missing
         arguments = self.word_addresses(parts)
         # The program gets the standard streams, and nothing else that is open here.
-        place = Runtime.rt_memory_alloc(24)
+        place = Runtime.rt_memory_alloc(32)
         actions = place + 8
         attributes = place + 16
+        held = self.hold_keyboard()
+        Memory.store_64(place + 24, held)
         Files.new_actions(actions)
         Files.new_attributes(attributes)
-        Files.set_flags(attributes, 0x4000)
+        Files.set_signal_mask(attributes, place + 24)
+        Files.set_flags(attributes, 0x4008)
         for i in range(3):
             Files.pass_on(actions, i32(i))
         started = Files.start_program(place, parts[0], actions, attributes, arguments, Memory.load_i64(Files.environment()))
@@ -232,6 +288,7 @@ extend RuntimeServices:
             while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:
                 pass
             result = self.exit_code_of(Memory.load_u32(place))
+        self.release_keyboard(held, result)
         Runtime.rt_memory_free(place)
         Runtime.rt_memory_free(arguments)
         return result

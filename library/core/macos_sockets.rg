@@ -30,6 +30,8 @@ extend Runtime:
                 return SocketState.refused
             case 51, 65:
                 return SocketState.unreachable
+            case 23, 24:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 
@@ -43,11 +45,14 @@ extend Runtime:
     with_short_calls(socket=int) -> int:
         if socket >= 0:
             self.turn_on(socket, 0x1022)
-            Sockets.control(i32(socket), 4, 4, 0, 0, 0, 0, 0, 4)
+            self.control_handle(socket, 4, 4)
         return socket
 
+    control_handle(handle=int, command=int, value=int):
+        Sockets.control(i32(handle), i32(command), value, 0, 0, 0, 0, 0, value)
+
     new_socket() -> int:
-        return self.with_short_calls(int(Sockets.new(2, 1, 0)))
+        return self.with_short_calls(self.socket_result(int(Sockets.new(2, 1, 0))))
 
     # The address may be one that was in use a moment ago.
     bind_socket(socket=int, record=int) -> bool:

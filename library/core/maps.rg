@@ -2,6 +2,13 @@
 # bit set while the entry is used, the key, the value. A table of slots with 32 bits each leads from
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
 # plus one, the others the bits of the hash above the mask. At least half of the slots are free.
+#
+# Each new entry gets the next number, and loops count by these: an entry keeps its number when it moves.
+# As long as the numbers follow one another, a number is the position plus `shift`. Otherwise they stand
+# in `numbers`, with the next one behind the last, and `shift` is more than any number.
+
+MapShift:
+    none = 0x4000000000000000
 
 extend Runtime:
     rt_map_new(key=int, value=int) -> int:
@@ -20,15 +27,19 @@ extend Runtime:
     rt_map_destroy(map=int):
         self.drop_entries(map, Memory.load_i64(map + MapObject.entries), Memory.load_i64(map + MapObject.bound))
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.give_block_back(map)
 
     # Entries may end in code of the program that uses the map, so they are out of it by then.
     rt_map_clear(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
         bound = Memory.load_i64(map + MapObject.bound)
+        end = self.rt_map_end(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.clear_words(map + MapObject.count, map + MapObject.entry_size)
         self.clear_words(map + MapObject.slots, map + MapObject.size)
+        Memory.store_64(map + MapObject.shift, end)
         self.drop_entries(map, entries, bound)
 
     drop_entries(map=int, entries=int, bound=int):
@@ -165,6 +176,9 @@ extend Runtime:
             bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
         Memory.store_64(entry, hash)
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        if numbers != 0:
+            Memory.store_64(numbers + bound * 8 + 8, Memory.load_i64(numbers + bound * 8) + 1)
         Memory.store_64(map + MapObject.bound, bound + 1)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
         self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_i64(map + MapObject.mask), hash, bound)
@@ -191,9 +205,35 @@ extend Runtime:
         if count == Memory.load_i64(map + MapObject.bound):
             entries = self.resize_block(Memory.load_i64(map + MapObject.entries), count * size, capacity * size)
             Memory.store_64(map + MapObject.entries, entries)
+            numbers = Memory.load_i64(map + MapObject.numbers)
+            if numbers != 0:
+                Memory.store_64(map + MapObject.numbers, self.resize_block(numbers, count * 8 + 8, capacity * 8 + 8))
         else:
+            self.keep_numbers(map, capacity)
             self.close_gaps(map, self.rt_memory_alloc(capacity * size))
         self.rebuild_slots(map, capacity * 2)
+
+    # Notes the numbers that the entries have, before they move.
+    keep_numbers(map=int, capacity=int):
+        bound = Memory.load_i64(map + MapObject.bound)
+        position = 0
+        while position < bound and not self.rt_map_entry_used(map, position):
+            position += 1
+        numbers = 0
+        shift = self.rt_map_end(map) - Memory.load_i64(map + MapObject.count)
+        if self.rt_map_entry_number(map, position) != shift:
+            numbers = self.rt_memory_alloc(capacity * 8 + 8)
+            shift = MapShift.none
+            at = numbers
+            while position < bound:
+                if self.rt_map_entry_used(map, position):
+                    Memory.store_64(at, self.rt_map_entry_number(map, position))
+                    at += 8
+                position += 1
+            Memory.store_64(at, self.rt_map_end(map))
+        self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
+        Memory.store_64(map + MapObject.numbers, numbers)
+        Memory.store_64(map + MapObject.shift, shift)
 
     close_gaps(map=int, entries=int):
         size = self.entry_size(map)
@@ -332,7 +372,8 @@ extend Runtime:
             self.fail_key(map, place, location)
         return entry + 16
 
-    # The entry leaves the map before its key and value end.
+    # The entry leaves the map before its key and value end. Its position is not used again, since a loop
+    # would take a new entry there for an old one.
     rt_map_remove(map=int, key=int) -> bool:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
@@ -345,10 +386,6 @@ extend Runtime:
         self.leave_slot(map, hash, (entry - entries) / size)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
-        bound = Memory.load_i64(map + MapObject.bound)
-        while bound > 0 and Memory.load_i64(entries + (bound - 1) * size) == 0:
-            bound -= 1
-        Memory.store_64(map + MapObject.bound, bound)
         self.release_value(Memory.load_i64(map + MapObject.key), removed + 8)
         self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
         self.rt_memory_free(removed)
@@ -404,6 +441,39 @@ extend Runtime:
         entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
         return entry + self.value_offset(map)
 
+    # The number of the next new entry.
+    rt_map_end(map=int) -> int:
+        bound = Memory.load_i64(map + MapObject.bound)
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        return Memory.load_i64(numbers + bound * 8) if numbers != 0 else bound + Memory.load_i64(map + MapObject.shift)
+
+    rt_map_entry_number(map=int, position=int) -> int:
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        return Memory.load_i64(numbers + position * 8) if numbers != 0 else position + Memory.load_i64(map + MapObject.shift)
+
+    # The position of the first entry from this number on. `last` holds the answer before.
+    rt_map_place(map=int, last=int, number=int) -> int:
+        place = self.place_after(map, Memory.load_i64(last), number)
+        Memory.store_64(last, place)
+        return place
+
+    # Mostly the place is the one behind the last.
+    place_after(map=int, last=int, number=int) -> int:
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        if numbers == 0:
+            return max(number - Memory.load_i64(map + MapObject.shift), 0)
+        high = Memory.load_i64(map + MapObject.bound)
+        if last < high and Memory.load_i64(numbers + last * 8) == number - 1:
+            return last + 1
+        low = 0
+        while low < high:
+            middle = (low + high) / 2
+            if Memory.load_i64(numbers + middle * 8) < number:
+                low = middle + 1
+            else:
+                high = middle
+        return low
+
     rt_map_copy(map=int) -> int:
         copy = self.copy_entries(map)
         entry = Memory.load_i64(copy + MapObject.entries)
@@ -425,7 +495,8 @@ extend Runtime:
             entry += size
         return copy
 
-    # The order of the entries does not count.
+    # The order of the entries does not count. Values may compare by code of the program; when that adds
+    # entries, all may have moved, and the comparison begins anew.
     rt_map_equals(left=int, right=int) -> bool:
         if left == right:
             return true
@@ -433,6 +504,7 @@ extend Runtime:
             return false
         value = Memory.load_i64(left + MapObject.value)
         equals = Memory.load_i64(value + TypeDescription.equals)
+        end = self.rt_map_end(left)
         i = 0
         while i < Memory.load_i64(left + MapObject.bound):
             if self.rt_map_entry_used(left, i):
@@ -443,5 +515,7 @@ extend Runtime:
                 other = entry + self.value_offset(right)
                 if Machine.call_function_2(equals, self.rt_map_entry_value(left, i), other) == 0:
                     return false
+                if self.rt_map_end(left) != end:
+                    return self.rt_map_equals(left, right)
             i += 1
         return true

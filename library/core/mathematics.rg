@@ -1,5 +1,7 @@
-# Powers, logarithms and angles. Each result is worked out with twice the digits of a float and
-# rounded once at the end, so nearly every one is the float next to the true value.
+# Powers, logarithms and angles. Each result is worked out with more digits than a float has and
+# rounded once at the end, so nearly every one is the float next to the true value. Estimates come
+# first: the few that lie too near the middle between two floats are done again with twice the digits.
+# No step depends on the machine, so all of them get the same results.
 
 # The sum of two floats that do not overlap.
 Precise:
@@ -44,10 +46,58 @@ Precise:
         sum = high + low
         return Precise(sum, low - (sum - high))
 
+    # What a division leaves: `above` - `below` * `ratio`.
+    remainder(above=float, below=float, ratio=float) -> float:
+        a = Precise.upper_half(below)
+        b = Precise.upper_half(ratio)
+        c = below - a
+        d = ratio - b
+        return above - a * b - (a * d + c * ratio)
+
     # The 26 leading bits.
     upper_half(value=float) -> float:
         wide = value * 134217729.0
         return wide - (wide - value)
+
+# A result that is off by less than `border`.
+Estimate:
+    high = float
+    low = float
+    border = float
+
+    init(high=float, low=float, border=float):
+        self.high = high
+        self.low = low
+        self.border = border
+
+    divide(other=Estimate) -> Estimate:
+        above = self.high + self.low
+        above_rest = self.low - (above - self.high)
+        below = other.high + other.low
+        below_rest = other.low - (below - other.high)
+        inverse = 1.0 / below
+        ratio = above * inverse
+        rest = Precise.remainder(above, below, ratio) + (above_rest - ratio * below_rest)
+        return Estimate(ratio, rest * inverse, (self.border + abs(ratio) * other.border) * abs(inverse) * 1.01)
+
+    widen(border=float):
+        self.border += border
+
+    # Whether all values within the border are rounded to the same float.
+    is_sure() -> bool:
+        return self.high + (self.low + self.border) == self.high + (self.low - self.border)
+
+    rounded() -> float:
+        return self.high + self.low
+
+# Known values, from which those between them are a small step away. A thread makes each one when it
+# first needs it. It is the sum of two floats; the first has so few digits that sums or products with it
+# are exact.
+KnownValues:
+    powers = 0        # 2 ** (i / 32)
+    logarithms = 512  # a factor near 64 / (i + 45), and what it takes off the logarithm
+    angles = 1640     # the angle with the tangent i / 16
+    size = 1912
 
 extend Runtime:
     rt_math_round(value=float) -> float:
@@ -75,25 +125,72 @@ extend Runtime:
             return value * self.power_of_two(exponent - 1000) * self.power_of_two(1000)
         return value * self.power_of_two(exponent)
 
+    known_values() -> int:
+        place = Machine.runtime_block() + ThreadBlock.known_values
+        if Memory.load_i64(place) == 0:
+            table = self.rt_memory_alloc(KnownValues.size)
+            Memory.fill_memory(table, 0, KnownValues.size)
+            Memory.store_64(place, table)
+        return Memory.load_i64(place)
+
+    # `shift` is 1.5 * 2^n: the first part keeps 52 - n binary places.
+    store_known(place=int, value=Precise, shift=float):
+        first = value.high + shift - shift
+        Memory.store_f64(place, first)
+        Memory.store_f64(place + 8, value.high - first + value.low)
+
     rt_math_exp(value=float) -> float:
+        if value > -700.0 and value < 709.0:
+            steps = self.nearest_step(value * 46.16624130844683)
+            result = self.power_near(Precise(value), steps)
+            if result.is_sure():
+                return result.rounded() * self.power_of_two(steps >> 5)
         if value != value or value > 710.0 or value < -746.0:
             return value if value != value else 0.0 if value < 0.0 else self.power_of_two(1024)
         return self.exponential(Precise(value))
 
+    # The whole number next to a value that is not large.
+    nearest_step(value=float) -> int:
+        return Machine.float_bits(value + 6755399441055744.0) - 0x4338000000000000
+
+    # e to the power of x = n * log(2) / 32 + r, without the factor 2 ** (n >> 5).
+    power_near(value=Precise, steps=int) -> Estimate:
+        known = self.known_values() + KnownValues.powers + (steps & 31) * 16
+        if Memory.load_i64(known) == 0:
+            angle = float((steps + 16 & 31) - 16)
+            exact = self.power_series(Precise(0.02166084939249829, 7.247021293269686e-19) * Precise(angle))
+            self.store_known(known, exact.scaled(2.0) if angle < 0.0 else exact, 100663296.0)
+        first = Memory.load_f64(known)
+        second = Memory.load_f64(known + 8)
+
+        near = value.high - float(steps) * 0.021660849392446835
+        part = float(steps) * 5.145609244655338e-14
+        x = near - part
+        rest = near - x - part + value.low
+        square = x * x
+        series = 0.5 + x * 0.16666666666666666 + square * (0.041666666666666664 + x * 0.008333333333333333 + square * (0.001388888888888889 + x * 0.0001984126984126984))
+        start = x + 3145728.0 - 3145728.0
+        step = first * start
+        sum = first + step
+        low = first - sum + step + (second + (first * (x - start) + second * x) + (first + second) * (square * series + rest + rest * (x + square * 0.5)))
+        return Estimate(sum, low, (square + 3.725290298461914e-9) * 8.881784197001252e-16)
+
     # e to the power of x = k * log(2) + r: the series for r / 256, squared eight times.
     exponential(value=Precise) -> float:
         steps = floor(value.high * 1.4426950408889634 + 0.5)
-        rest = value - Precise(0.6931471805599453, 2.3190468138462996e-17) * Precise(steps)
-        rest = rest.scaled(0.00390625)
-        x = rest.high
-        tail = x * x * x * (0.16666666666666666 + x * (0.041666666666666664 + x * 0.008333333333333333))
-        power = rest + (rest * rest).scaled(0.5) + Precise(tail)
-        for _ in range(8):
-            power = power.scaled(2.0) + power * power
-        result = power + Precise(1.0)
+        result = self.power_series(value - Precise(0.6931471805599453, 2.3190468138462996e-17) * Precise(steps))
         if steps < -1021.0:
             return self.round_small(result, int(steps))
         return self.scale_float(result.rounded(), int(steps))
+
+    power_series(value=Precise) -> Precise:
+        rest = value.scaled(0.00390625)
+        x = rest.high
+        tail = x * x * x * (0.16666666666666666 + x * (0.041666666666666664 + x * (0.008333333333333333 + x * 0.001388888888888889)))
+        power = rest + (rest * rest).scaled(0.5) + Precise(tail)
+        for _ in range(8):
+            power = power.scaled(2.0) + power * power
+        return power + Precise(1.0)
 
     # Below the normal range fewer bits remain: rounding twice could miss the nearest value.
     round_small(value=Precise, exponent=int) -> float:
@@ -111,7 +208,40 @@ extend Runtime:
             return -self.power_of_two(1024)
         if not self.is_finite(value):
             return value
+        if value > 1e-300:
+            result = self.logarithm_near(value)
+            if result.is_sure():
+                return result.rounded()
         return self.logarithm(value).rounded()
+
+    # log(m * 2^k) = k * log(2) - log(f) + log(m * f) with m near 1 and a known factor f near 1 / m.
+    logarithm_near(value=float) -> Estimate:
+        exponent = Machine.float_bits(value) - 0x3fe6a09e667f3bcd >> 52
+        mantissa = Machine.float_bits(value) - (exponent << 52)
+        place = self.nearest_step(Machine.float_from_bits(mantissa) * 64.0) - 45
+        known = self.known_values() + KnownValues.logarithms + place * 24
+        if Memory.load_i64(known) == 0:
+            factor = floor(262144.0 / float(place + 45) + 0.5) * 0.000244140625
+            Memory.store_f64(known, factor)
+            self.store_known(known + 8, self.logarithm(factor).scaled(-1.0), 3072.0)
+        factor = Memory.load_f64(known)
+
+        upper = Machine.float_from_bits(mantissa & ~0x7ffffff)
+        near = upper * factor - 1.0
+        part = (Machine.float_from_bits(mantissa) - upper) * factor
+        x = near + part
+        rest = near - x + part
+        square = x * x
+        series = 0.3333333333333333 - x * 0.25 + square * (0.20000000000017865 - x * 0.16666666666683044 + square * (0.14285713836425795 - x * 0.12499999588150597 + square * (0.111147266746687 - x * 0.10003314276551749)))
+
+        whole = float(exponent) * 0.6931471805601177 + Memory.load_f64(known + 8)
+        second = float(exponent) * -1.7239444525614835e-13 + Memory.load_f64(known + 16)
+        start = x + 786432.0 - 786432.0
+        half = start * start * 0.5
+        between = whole + x
+        sum = between - half
+        low = whole - between + x + (between - sum - half) + (x * square * series + (rest - rest * x + second) - (x - start) * (x + start) * 0.5)
+        return Estimate(sum, low, (square + 8.673617379884035e-19 + whole * whole * 2.384185791015625e-7) * 6.938893903907228e-18)
 
     # log(m * 2^k) = k * log(2) + 2 * artanh((m - 1) / (m + 1)) with m near 1.
     logarithm(value=float) -> Precise:
@@ -154,6 +284,16 @@ extend Runtime:
             return -result if odd and Machine.float_bits(base) < 0 else result
         if base < 0.0 and floor(exponent) != exponent:
             return Machine.float_from_bits(0x7ff8000000000000)
+        if size > 1e-300:
+            logarithm = self.logarithm_near(size)
+            estimate = Precise(logarithm.high, logarithm.low) * Precise(exponent)
+            if abs(estimate.high) < 700.0:
+                steps = self.nearest_step(estimate.high * 46.16624130844683)
+                near = self.power_near(estimate, steps)
+                near.widen(abs(exponent) * logarithm.border * 2.5)
+                if near.is_sure():
+                    result = near.rounded() * self.power_of_two(steps >> 5)
+                    return -result if odd and base < 0.0 else result
         power = self.logarithm(size) * Precise(exponent)
         result = 0.0
         if power.high > 710.0:
@@ -172,14 +312,24 @@ extend Runtime:
         return abs(value) < 9007199254740992.0 and floor(value) == value and int(value) & 1 == 1
 
     rt_math_sin(value=float) -> float:
-        if not self.is_finite(value):
-            return value - value
         if abs(value) < 1e-8:
             return value
+        if abs(value) < 5000000.0:
+            steps = self.nearest_step(value * 20.371832715762604)
+            result = self.sine_near(steps, self.behind_steps(value, steps))
+            if result.is_sure():
+                return result.rounded()
+        if not self.is_finite(value):
+            return value - value
         angle = self.reduce_angle(value)
         return self.sine_of_quarter(angle.rest, angle.quarter).rounded()
 
     rt_math_cos(value=float) -> float:
+        if abs(value) < 5000000.0:
+            steps = self.nearest_step(value * 20.371832715762604)
+            result = self.sine_near(steps + 32, self.behind_steps(value, steps))
+            if result.is_sure():
+                return result.rounded()
         if not self.is_finite(value):
             return value - value
         angle = self.reduce_angle(value)
@@ -190,9 +340,65 @@ extend Runtime:
             return value - value
         if abs(value) < 1e-8:
             return value
+        if abs(value) < 5000000.0:
+            steps = self.nearest_step(value * 20.371832715762604)
+            angle = self.behind_steps(value, steps)
+            result = self.sine_near(steps, angle).divide(self.sine_near(steps + 32, angle))
+            if result.is_sure():
+                return result.rounded()
         angle = self.reduce_angle(value)
         sine = self.sine_of_quarter(angle.rest, angle.quarter)
         return (sine / self.sine_of_quarter(angle.rest, angle.quarter + 1)).rounded()
+
+    # What is left of an angle when 64ths of pi are taken off. They are given as three parts, so that the
+    # first two products are exact.
+    behind_steps(value=float, steps=int) -> Precise:
+        count = float(steps)
+        near = value - count * 0.04908738564699888
+        second = count * -4.34658364856233e-10
+        third = count * 1.9135106236677394e-18
+        part = second + third
+        rest = near - part
+        change = rest - near
+        return Precise(rest, near - (rest - change) - (part + change) - (second - part + third))
+
+    # The sine of so many 64ths of pi and a small angle.
+    sine_near(steps=int, angle=Precise) -> Estimate:
+        sines = self.known_sines()
+        sine = Memory.load_f64(sines + (steps & 127) * 16)
+        sine_rest = Memory.load_f64(sines + (steps & 127) * 16 + 8)
+        cosine = Memory.load_f64(sines + (steps + 32 & 127) * 16)
+        cosine_rest = Memory.load_f64(sines + (steps + 32 & 127) * 16 + 8)
+        size = Memory.load_f64(sines + (steps & 63) * 16)
+
+        x = angle.high
+        square = x * x
+        odd = angle.low - x * square * (0.16666666666666666 - square * (0.008333333333333333 - square * 0.00019841145))
+        even = x * angle.low + square * (0.5 - square * (0.041666666666666664 - square * (0.001388888888888889 - square * 0.0000248015873015873)))
+        start = x + 3145728.0 - 3145728.0
+        step = cosine * start
+        sum = sine + step
+        low = sine - sum + step + (sine_rest + (cosine * (x - start) + cosine_rest * x)) + ((cosine + cosine_rest) * odd - (sine + sine_rest) * even)
+        return Estimate(sum, low, (square + 5.960464477539063e-8) * (size * 4.440892098500626e-16 + 1.3877787807814457e-17))
+
+    # The sines of all 64ths of pi.
+    known_sines() -> int:
+        place = Machine.runtime_block() + ThreadBlock.known_sines
+        if Memory.load_i64(place) == 0:
+            table = self.rt_memory_alloc(2048)
+            for i in range(17):
+                angle = Precise(0.04908738521234052, 1.9135106236677394e-18) * Precise(float(i))
+                self.store_sines(table, i, self.sine_series(angle))
+                self.store_sines(table, 32 - i, self.cosine_series(angle))
+            Memory.store_64(place, table)
+        return Memory.load_i64(place)
+
+    # The sine of an angle up to the right one stands in four places.
+    store_sines(table=int, steps=int, sine=Precise):
+        self.store_known(table + steps * 16, sine, 100663296.0)
+        self.store_known(table + (64 - steps) * 16, sine, 100663296.0)
+        self.store_known(table + (64 + steps) * 16, sine.scaled(-1.0), 100663296.0)
+        self.store_known(table + (128 - steps & 127) * 16, sine.scaled(-1.0), 100663296.0)
 
     # The sine of an angle that has been turned back by `quarter` right angles.
     sine_of_quarter(rest=Precise, quarter=int) -> Precise:
@@ -277,6 +483,10 @@ extend Runtime:
         half = Precise(3.141592653589793, 1.2246467991473532e-16)
         if not self.is_finite(x) or not self.is_finite(y):
             return self.angle_at_infinity(y, x)
+        if self.is_moderate(abs(y)) and self.is_moderate(abs(x)):
+            near = self.angle_near(abs(y), x)
+            if near.is_sure():
+                return -near.rounded() if y < 0.0 else near.rounded()
         angle = Precise(0.0)
         if y != 0.0:
             angle = self.steep_angle(abs(y), abs(x))
@@ -284,6 +494,52 @@ extend Runtime:
             angle = half - angle
         result = angle.rounded()
         return -result if Machine.float_bits(y) < 0 else result
+
+    is_moderate(value=float) -> bool:
+        return value > 1e-100 and value < 1e100
+
+    # With the slope s = y / x and a known angle of slope t near it, the small one between them has the
+    # slope (s - t) / (1 + s * t). Beyond 45 degrees the sum is taken off one or two right angles.
+    angle_near(y=float, x=float) -> Estimate:
+        width = abs(x)
+        height = y
+        base = 0.0
+        base_rest = 0.0
+        sign = 1.0
+        if height > width:
+            height = width
+            width = y
+            base = 1.5707963267950618
+            base_rest = -1.6513995372426591e-13
+            sign = -1.0
+        if x < 0.0:
+            sign = -sign
+            if y <= -x:
+                base = 3.1415926535901235
+                base_rest = -3.3027990744853183e-13
+
+        slope = height / width
+        slope_rest = Precise.remainder(height, width, slope) / width
+        step = self.nearest_step(slope * 16.0)
+        known = self.known_values() + KnownValues.angles + step * 16
+        tangent = float(step) * 0.0625
+        if Memory.load_i64(known) == 0 and step > 0:
+            self.store_known(known, self.steep_angle(tangent, 1.0), 3072.0)
+
+        # The slope loses no digits when it is multiplied by the tangent in two parts.
+        upper = Precise.upper_half(slope)
+        below = 1.0 + tangent * slope
+        below_rest = 1.0 - below + tangent * upper + tangent * (slope - upper)
+        above = slope - tangent
+        small = above / below
+        rest = (Precise.remainder(above, below, small) + (slope_rest - small * (below_rest + tangent * slope_rest))) / below
+
+        square = small * small
+        series = square * (square * 0.19999999999999316 - 0.3333333333333333 + square * square * (square * (0.11111095072278293 - square * 0.09072142853448749) - 0.14285714280117903))
+        whole = base + sign * Memory.load_f64(known)
+        sum = whole + sign * small
+        low = whole - sum + sign * small + (base_rest + sign * (Memory.load_f64(known + 8) + (rest - square * rest) + small * series))
+        return Estimate(sum, low, (square + 1.4551915228366852e-11) * 1.3877787807814457e-17)
 
     angle_at_infinity(y=float, x=float) -> float:
         eighths = 2.0

@@ -2,7 +2,7 @@ when comptime.is_web
 
 # The page as the system. Its script has these functions; addresses and sizes are numbers there.
 
-foreign Page("host", prefix="host_"):
+foreign Page("host", object="host_page"):
     write(handle=int, address=int, length=int)
     clock(which=int) -> float
     random(address=int, length=int)
@@ -12,13 +12,19 @@ foreign Page("host", prefix="host_"):
     set_stack(top=int)
     call_sites(address=int, limit=int) -> int
     ready_fiber() -> int
-    wait(limit=float) = "await host_wait(limit)"
+    wait(limit=float) = "await host_page.wait(limit)"
+    end_callback(record=int)
+    called_record() -> int
 
 # The stack of the program itself ends at address 0; the last pages are kept for the report of an
 # overflow.
 PageStack:
     reserve = 0x2000
     save_area = 0x10000
+
+# Who looks at the page sees a failure there, too.
+PageOutput:
+    failure = 3
 
 extend Runtime:
     set_stack_bounds(block=int, arguments=int):
@@ -53,7 +59,8 @@ extend Runtime:
         return Page.grow_memory(size)
 
     write_bytes(handle=int, address=int, length=int) -> bool:
-        Page.write(handle, address, length)
+        is_failure = handle == 2 and Memory.load_i64(Machine.runtime_block() + ThreadBlock.failing) != 0
+        Page.write(PageOutput.failure if is_failure else handle, address, length)
         return true
 
     monotonic_time() -> int:
@@ -85,6 +92,19 @@ extend Runtime:
 
     rt_web_state() -> int:
         return Machine.runtime_block()
+
+    # The script calls a callback by the address of its record, which holds the function for it. It
+    # knows which of them still lasts.
+    enter_callback(registry=int, entry=int, location=int) -> int:
+        return entry
+
+    leave_callback(entry=int):
+        Page.end_callback(entry)
+
+    rt_callback_find(registry=int, slot=int) -> int:
+        entry = Page.called_record()
+        self.rt_retain(entry)
+        return entry
 
 # A page has no sockets, files and processes for the program.
 extend Runtime:

@@ -55,22 +55,22 @@ extend Runtime:
     # Runs all fibers that can go on. Comes back when the program itself is one of them.
     rt_web_resume():
         thread = Machine.runtime_block()
-        turn_end = self.monotonic_time() + PageTurn.length
         while true:
             self.take_finished_work()
             self.wake_sleepers()
-            fiber = self.next_fiber(thread)
-            if fiber == Memory.load_i64(thread + ThreadBlock.thread_fiber):
+            # The page gets its turn, too, when the program and its fibers never rest.
+            is_over = self.monotonic_time() > Memory.load_i64(thread + ThreadBlock.page_turn_end)
+            fiber = 0 if is_over else self.next_fiber(thread)
+            if fiber == 0:
+                self.flush_output()
+                Page.wait(0.0 if is_over else float(self.time_to_sleep()) / 1000000.0)
+                Memory.store_64(thread + ThreadBlock.page_turn_end, self.monotonic_time() + PageTurn.length)
+            elif fiber == Memory.load_i64(thread + ThreadBlock.thread_fiber):
                 Memory.store_64(fiber + Fiber.state, FiberState.running)
                 Memory.store_64(thread + ThreadBlock.current_fiber, fiber)
                 return
-            if fiber != 0:
+            else:
                 self.run_fiber(thread, fiber)
-            # The page gets its turn, too, when the fibers never rest.
-            if fiber == 0 or self.monotonic_time() > turn_end:
-                self.flush_output()
-                Page.wait(0.0 if fiber != 0 else float(self.time_to_sleep()) / 1000000.0)
-                turn_end = self.monotonic_time() + PageTurn.length
 
     # While workers run a loop, its caller is the only one that may go on, and only at the end.
     next_fiber(thread=int) -> int:
@@ -83,11 +83,13 @@ extend Runtime:
     is_reachable(thread=int, fiber=int) -> bool:
         return true
 
-    # Fibers that waited for the page, and whose work there is done.
+    # Fibers that waited for the page, and whose work there is done. One that has to end meanwhile
+    # stands among the others already.
     take_finished_work():
         fiber = Page.ready_fiber()
         while fiber != 0:
-            self.make_ready(fiber)
+            if Memory.load_i64(fiber + Fiber.state) != FiberState.ready:
+                self.make_ready(fiber)
             fiber = Page.ready_fiber()
 
     # The frames of a fiber that waits lie right below the top of its stack: before anything else is

@@ -127,7 +127,8 @@ Home:
     busy = 8
     first = 16
     last = 24
-    size = 32
+    releases = 32  # that are on their way
+    size = 40
 
 extend Runtime:
     # A thread that has nothing else to do runs the call itself.
@@ -197,12 +198,16 @@ extend Runtime:
         added = self.add_thread()
         return added if added != 0 else best
 
-    # The last reference ends on the thread where the object lives.
+    # The last reference ends on the thread where the object lives. The program waits for that one.
     rt_task_release_object(object=int, home=int):
         if home == 0:
             self.rt_release(object)
         else:
+            is_last = Atomic.add(home + Home.releases, 1) + 1 >= Memory.load_i64(object)
+            if is_last:
+                Atomic.add(self.main_block() + ThreadBlock.endings, Endings.one)
             record = self.rt_memory_alloc(ParallelCall.size)
+            Memory.store_64(record, 1 if is_last else 0)
             Memory.store_64(record + ParallelCall.trampoline, 0)
             Memory.store_64(record + ParallelCall.fiber, object)
             Memory.store_64(record + ParallelCall.home, home)
@@ -230,6 +235,9 @@ extend Runtime:
                 object = Memory.load_i64(record + ParallelCall.fiber)
                 alive = Memory.load_i64(object) > 1
                 self.rt_release(object)
+                Atomic.add(home + Home.releases, -1)
+                if Memory.load_i64(record) != 0:
+                    self.count_ending()
                 self.rt_memory_free(record)
             record = self.next_home_call(home)
         if alive:
@@ -246,3 +254,28 @@ extend Runtime:
             if next == 0:
                 Memory.store_64(home + Home.last, 0)
         return record
+
+# Parallel objects that have lost their last reference and are about to end. The upper half of the
+# word counts them; the lower half is 1 while the program waits for them before it ends itself.
+Endings:
+    one = 0x100000000
+
+extend Runtime:
+    count_ending():
+        endings = self.main_block() + ThreadBlock.endings
+        if Atomic.add(endings, -Endings.one) == Endings.one + 1:
+            Memory.store_64(endings, 0)
+            self.wake_sleeper_on(endings)
+
+    # The tasks of this thread go on meanwhile only where objects live here, too.
+    wait_for_endings():
+        endings = self.main_block() + ThreadBlock.endings
+        if Atomic.add(endings, 1) == 0:
+            return
+        while Memory.load_u32(endings) == 1:
+            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.home_count) > 0:
+                self.rt_sleep(0.001)
+            else:
+                way = self.rt_turn_leave()
+                self.sleep_on(endings, 1, 0)
+                self.rt_turn_return(way)

@@ -3,22 +3,40 @@ when not comptime.is_web and not comptime.virtual_machine
 # Libraries that foreign blocks name, opened when the program starts.
 
 extend Runtime:
-    # A library file is looked for beside the program first, since both may have moved since the build;
-    # then where it was at the build. A bare name may also be known to the system. 0 when there is none.
+    # 0 when there is none.
     rt_library_open(declaration=int, library=int, file=int, optional=bool) -> int:
+        for place in self.library_places(library, file):
+            handle = self.open_library(place)
+            if handle != 0:
+                return handle
+        return 0
+
+    # A library file is looked for beside the program first, since both may have moved since the build;
+    # then where it was at the build. A bare name may also be known to the system.
+    library_places(library=int, file=int) -> [string]:
         name = self.name_at(library)
         if file == 0:
-            return self.open_library(name)
+            return [name]
         path = self.name_at(file)
         parts = length(name.split("/"))
-        handle = 0
+        places = [string]
         if not name.starts_with("/") and not (":" in name):
-            handle = self.open_beside_program(self.last_parts(path, parts))
-        if handle == 0:
-            handle = self.open_library(path)
-        if handle == 0 and parts == 1:
-            handle = self.open_library(self.last_parts(path, 1))
-        return handle
+            if folder := self.program_folder():
+                places.push(folder + self.last_parts(path, parts))
+        places.push(path)
+        if parts == 1:
+            places.push(self.last_parts(path, 1))
+        return places
+
+    # What the system says against the library; "" when there is none. A path without a file says
+    # nothing, but the system may know a bare name.
+    library_fault(library=int, file=int) -> string:
+        for place in self.library_places(library, file):
+            if self.open_library(place) == 0:
+                fault = self.loader_fault()
+                if not ("/" in place) or RuntimeServices.path_information(place, 0) > 0:
+                    return fault
+        return ""
 
     # The path ends with the name as this system spells it.
     last_parts(path=string, count=int) -> string:
@@ -28,10 +46,10 @@ extend Runtime:
             result += parts[i] if result == "" else "/" + parts[i]
         return result
 
-    open_beside_program(name=string) -> int:
+    program_folder() -> null(string):
         if program := RuntimeServices.program_path():
             end = length(program)
             while end > 0 and program[end - 1] != char("/") and program[end - 1] != char("\\"):
                 end -= 1
-            return self.open_library(program.slice(0, end) + name)
-        return 0
+            return program.slice(0, end)
+        return null

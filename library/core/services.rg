@@ -22,6 +22,8 @@ extend RuntimeServices:
             return self.read_input(bytes, limit)
         size = self.read_bytes(handle, self.room_in_list(bytes, limit), limit)
         self.add_to_list(bytes, max(size, 0))
+        if size <= 0:
+            self.give_up_room(bytes)
         return size
 
     file_write(handle=int, bytes=[u8], start=0, end=0) -> int:
@@ -59,6 +61,17 @@ extend RuntimeServices:
     add_to_list(bytes=[u8], count=0):
         Memory.store_64(Machine.list_address(bytes) + ListObject.count, length(bytes) + count)
 
+    # A list keeps little more than twice what it holds, however much could have come.
+    give_up_room(bytes=[u8]):
+        list = Machine.list_address(bytes)
+        count = length(bytes)
+        if Memory.load_i64(list + ListObject.capacity) > count * 2 + 64:
+            data = Runtime.rt_memory_alloc(count)
+            Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count)
+            Runtime.rt_memory_free(Memory.load_i64(list + ListObject.data))
+            Memory.store_64(list + ListObject.data, data)
+            Memory.store_64(list + ListObject.capacity, count)
+
     directory_delete_tree(path=string) -> int:
         if not self.is_path(path):
             return Reason.invalid_name
@@ -88,48 +101,57 @@ extend RuntimeServices:
             return Reason.invalid_name
         socket = Runtime.new_socket()
         if socket < 0:
-            return Reason.other
+            return Runtime.socket_failure(socket)
         state = Runtime.begin_connection(socket, address, port)
         if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true):
             state = Runtime.connection_state(socket)
         if state == 0:
+            Runtime.share_time()
             return socket
         Runtime.close_socket(socket)
-        match state:
-            case SocketState.refused:
-                return Reason.refused
-            case SocketState.unreachable:
-                return Reason.missing
-            case _:
-                return Reason.other
+        return Runtime.socket_failure(state)
 
     socket_accept(socket=int) -> int:
         result = Runtime.accept_connection(socket)
         while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             result = Runtime.accept_connection(socket)
-        return result if result >= 0 else Reason.other
-
-    # Adds what has arrived; 0 when the peer has closed.
-    socket_receive(socket=int, bytes=[u8], limit=0) -> int:
-        place = self.room_in_list(bytes, limit)
-        result = Runtime.receive_bytes(socket, place, limit)
-        while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
-            place = self.room_in_list(bytes, limit)
-            result = Runtime.receive_bytes(socket, place, limit)
         if result < 0:
-            return Reason.other
-        self.add_to_list(bytes, result)
+            return Runtime.socket_failure(result)
+        Runtime.share_time()
+        return result
+
+    # Adds what has arrived, up to a MiB at a time; 0 when the peer has closed.
+    socket_receive(socket=int, bytes=[u8], limit=0) -> int:
+        result = self.receive_now(socket, bytes, limit)
+        while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
+            result = self.receive_now(socket, bytes, limit)
+        if result < 0:
+            return Runtime.socket_failure(result)
+        if result == 0:
+            Runtime.share_time_at_end()
+        else:
+            Runtime.share_time()
+        return result
+
+    receive_now(socket=int, bytes=[u8], limit=0) -> int:
+        most = min(limit, 0x100000)
+        result = Runtime.receive_bytes(socket, self.room_in_list(bytes, most), most)
+        self.add_to_list(bytes, max(result, 0))
+        self.give_up_room(bytes)
         return result
 
     socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
         at = clamp(start, 0, length(bytes))
         last = clamp(end, at, length(bytes))
+        if at == last:
+            Runtime.share_time()
         while at < last:
             sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
             if sent > 0:
                 at += sent
+                Runtime.share_time()
             elif sent != SocketState.must_wait or not Runtime.wait_for_socket(socket, true):
-                return Reason.other
+                return Runtime.socket_failure(sent)
             last = min(last, length(bytes))
         return at - clamp(start, 0, length(bytes))
 

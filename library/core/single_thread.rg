@@ -5,6 +5,7 @@ when not comptime.extra_pass
 extend Runtime:
     when not comptime.extra_pass_web:
         rt_task_call(home=int, mode=int, trampoline=int, record=int):
+            self.rt_task_yield()
             Machine.call_function_1(trampoline, record)
 
         rt_task_call_done(record=int):
@@ -76,6 +77,6 @@ extend Runtime:
             if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
-                self.rt_fail("every task is waiting", 0)
+                self.report_stuck()
             elif microseconds > 0:
                 self.sleep_thread(microseconds)

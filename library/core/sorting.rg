@@ -30,23 +30,28 @@ extend Runtime:
 
     # Gives the buffer in which the sorted values lie, and frees the other.
     sort_values(element=int, data=int, count=int) -> int:
-        size = Memory.load_i64(element + TypeDescription.size)
-        order = self.rt_memory_alloc(SortOrder.record_size)
-        Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
-        Memory.store_64(order + SortOrder.size, size)
-        Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
+        order = self.new_order(element)
         source = data
         if not self.is_sorted(order, data, count):
-            target = self.rt_memory_alloc(count * size)
-            if count >= 2048 and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
-                source = self.sort_by_digits(data, target, count)
-            else:
-                source = self.sort_by_merging(order, data, target, count)
+            target = self.rt_memory_alloc(count * Memory.load_i64(order + SortOrder.size))
+            source = self.sort_either_way(order, data, target, count)
             self.rt_memory_free(data + target - source)
         self.rt_memory_free(order)
         return source
 
-    # Gives the one of the two buffers in which the sorted values lie; so does `sort_by_digits`.
+    new_order(element=int) -> int:
+        order = self.rt_memory_alloc(SortOrder.record_size)
+        Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
+        Memory.store_64(order + SortOrder.size, Memory.load_i64(element + TypeDescription.size))
+        Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
+        return order
+
+    # Gives the one of the two buffers in which the sorted values lie; so do the ways themselves.
+    sort_either_way(order=int, data=int, spare=int, count=int) -> int:
+        if count >= 2048 and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
+            return self.sort_by_digits(data, spare, count, 8)
+        return self.sort_by_merging(order, data, spare, count)
+
     sort_by_merging(order=int, data=int, spare=int, count=int) -> int:
         self.sort_runs(order, data, count, spare)
         source = data
@@ -164,43 +169,157 @@ extend Runtime:
         Memory.copy_memory(to + middle - left, right, end - right)
 
     # Many numbers: by digits of 11 bits, the lowest first. Each pass keeps the order of the one before
-    # among equal digits, and a digit that all numbers share needs none.
-    sort_by_digits(data=int, spare=int, count=int) -> int:
+    # among equal digits, and a digit that all numbers share needs none. With `size` 16 a second word
+    # goes with each number.
+    sort_by_digits(data=int, spare=int, count=int, size=int) -> int:
         differences = 0
         for i in range(1, count):
-            differences = differences | Memory.load_i64(data + i * 8) ^ Memory.load_i64(data)
+            differences = differences | Memory.load_i64(data + i * size) ^ Memory.load_i64(data)
         places = self.rt_memory_alloc(2048 * 8)
         source = data
         for shift in range(0, 64, 11):
             if differences >> shift & 2047 != 0:
                 target = data + spare - source
-                self.sort_by_digit(source, target, count, shift, places)
+                self.sort_by_digit(source, target, count * size, size, shift, places)
                 source = target
         self.rt_memory_free(places)
         return source
 
     # `places` has room for a word for each digit: how much space its numbers take, then where the
     # next one goes.
-    sort_by_digit(source=int, target=int, count=int, shift=int, places=int):
+    sort_by_digit(source=int, target=int, space=int, size=int, shift=int, places=int):
         Memory.fill_memory(places, 0, 2048 * 8)
-        for i in range(count):
-            place = places + (Memory.load_i64(source + i * 8) >> shift & 2047) * 8
-            Memory.store_64(place, Memory.load_i64(place) + 8)
+        next = source
+        while next < source + space:
+            place = places + (Memory.load_i64(next) >> shift & 2047) * 8
+            Memory.store_64(place, Memory.load_i64(place) + size)
+            next += size
 
         # The last digit holds the sign: its upper half belongs to the negative numbers.
         lowest = 0
         if shift == 55:
             lowest = 1024
-        next = target
+        to = target
         for i in range(lowest, lowest + 2048):
             place = places + (i & 2047) * 8
-            space = Memory.load_i64(place)
-            Memory.store_64(place, next)
-            next += space
+            taken = Memory.load_i64(place)
+            Memory.store_64(place, to)
+            to += taken
 
-        for i in range(count):
-            value = Memory.load_i64(source + i * 8)
+        next = source
+        while next < source + space:
+            value = Memory.load_i64(next)
             place = places + (value >> shift & 2047) * 8
             to = Memory.load_i64(place)
             Memory.store_64(to, value)
-            Memory.store_64(place, to + 8)
+            if size == 16:
+                Memory.store_64(to + 8, Memory.load_i64(next + 8))
+            Memory.store_64(place, to + size)
+            next += size
+
+    # Floats: their bits, turned so that they have the order of whole numbers. What is no number goes to
+    # the end.
+    rt_list_sort_floats(list=int):
+        count = Memory.load_i64(list + ListObject.count)
+        data = Memory.load_i64(list + ListObject.data)
+        numbers = self.put_numbers_first(data, count)
+        spare = self.rt_memory_alloc(count * 8)
+        Memory.copy_memory(spare + numbers * 8, data + numbers * 8, (count - numbers) * 8)
+
+        sorted = data
+        order = self.new_order(Memory.load_i64(list + ListObject.element))
+        if self.has_negative_zero(data, numbers):
+            sorted = self.sort_by_merging(order, data, spare, numbers)
+        else:
+            self.turn_floats(data, numbers)
+            Memory.store_64(order + SortOrder.kind, KeyKind.number)
+            sorted = self.sort_either_way(order, data, spare, numbers)
+            self.turn_floats(sorted, numbers)
+        self.rt_memory_free(order)
+        Memory.store_64(list + ListObject.data, sorted)
+        Memory.store_64(list + ListObject.capacity, count)
+        self.rt_memory_free(data + spare - sorted)
+
+    put_numbers_first(data=int, count=int) -> int:
+        numbers = count
+        i = 0
+        while i < numbers:
+            value = Memory.load_f64(data + i * 8)
+            if value == value:
+                i += 1
+            else:
+                numbers -= 1
+                Memory.store_64(data + i * 8, Memory.load_i64(data + numbers * 8))
+                Memory.store_f64(data + numbers * 8, value)
+        return numbers
+
+    # It equals the other zero, so the two keep their order.
+    has_negative_zero(data=int, count=int) -> bool:
+        for i in range(count):
+            if Memory.load_i64(data + i * 8) == 1 << 63:
+                return true
+        return false
+
+    turn_floats(data=int, count=int):
+        for i in range(count):
+            bits = Memory.load_i64(data + i * 8)
+            Memory.store_64(data + i * 8, bits ^ (bits >> 63 & 0x7fffffffffffffff))
+
+    # Texts: by numbers, each made of eight bytes behind those that all texts begin with. Texts with the
+    # same number are then sorted by merging.
+    rt_list_sort_texts(list=int):
+        count = Memory.load_i64(list + ListObject.count)
+        data = Memory.load_i64(list + ListObject.data)
+        if count < 1000:
+            self.rt_list_sort(list)
+            return
+        order = self.new_order(Memory.load_i64(list + ListObject.element))
+        if not self.is_sorted(order, data, count):
+            numbered = self.rt_memory_alloc(count * 16)
+            spare = self.rt_memory_alloc(count * 16)
+            start = self.shared_start(data, count)
+            for i in range(count):
+                text = Memory.load_i64(data + i * 8)
+                Memory.store_64(numbered + i * 16, self.number_in_text(text, start))
+                Memory.store_64(numbered + i * 16 + 8, text)
+            sorted = self.sort_by_digits(numbered, spare, count, 16)
+            first = 0
+            for i in range(count):
+                Memory.store_64(data + i * 8, Memory.load_i64(sorted + i * 16 + 8))
+                if i + 1 == count or Memory.load_i64(sorted + i * 16) != Memory.load_i64(sorted + i * 16 + 16):
+                    self.sort_part(order, data + first * 8, numbered + spare - sorted, i + 1 - first)
+                    first = i + 1
+            self.rt_memory_free(numbered)
+            self.rt_memory_free(spare)
+        self.rt_memory_free(order)
+
+    sort_part(order=int, data=int, spare=int, count=int):
+        if count > 1 and not self.is_sorted(order, data, count):
+            if self.sort_by_merging(order, data, spare, count) == spare:
+                Memory.copy_memory(data, spare, count * 8)
+
+    # How many bytes all texts have in common at their start.
+    shared_start(data=int, count=int) -> int:
+        first = Memory.load_i64(data)
+        shared = Memory.load_i64(first + TextObject.size)
+        for i in range(1, count):
+            text = Memory.load_i64(data + i * 8)
+            shared = min(shared, Memory.load_i64(text + TextObject.size))
+            at = 0
+            while at < shared and self.byte_of_text(text, at) == self.byte_of_text(first, at):
+                at += 1
+            shared = at
+        return shared
+
+    byte_of_text(text=int, place=int) -> int:
+        return Memory.load_u8(Memory.load_i64(text + TextObject.data) + place)
+
+    # The first byte counts most. Numbers have signs, so the upper half of its values comes first.
+    number_in_text(text=int, start=int) -> int:
+        number = 0
+        size = Memory.load_i64(text + TextObject.size)
+        for i in range(start, start + 8):
+            number = number << 8
+            if i < size:
+                number = number | self.byte_of_text(text, i)
+        return number ^ 1 << 63

@@ -7,6 +7,14 @@ extend Runtime:
             return self.short_plain_part(text, start, end - start)
         return self.long_part(text, start, end - start)
 
+    # The same when it is known how many characters that are: counting takes longer than copying.
+    counted_part(text=int, start=int, size=int, count=int) -> int:
+        if size < 8 and size == count:
+            return self.short_plain_part(text, start, size)
+        part = self.new_text(size)
+        Memory.copy_memory(Memory.load_i64(part + TextObject.data), Memory.load_i64(text + TextObject.data) + start, size)
+        return self.close_text(part, count)
+
     short_plain_part(text=int, start=int, size=int) -> int:
         return self.new_short_text(size, self.short_word(text, start, size))
 
@@ -188,7 +196,7 @@ extend Runtime:
         last = clamp(end, first, count)
         from_byte = self.byte_offset(object, first)
         to_byte = self.byte_offset(object, last)
-        return Machine.text_at(self.part_of_text(object, from_byte, to_byte))
+        return Machine.text_at(self.counted_part(object, from_byte, to_byte - from_byte, last - first))
 
     # The blank, and the characters from the tab to the return.
     is_space(byte=int) -> bool:
@@ -196,13 +204,15 @@ extend Runtime:
 
     rt_string_trim(text=string) -> string:
         data = self.rt_string_data(text)
+        size = self.rt_string_byte_length(text)
         start = 0
-        end = self.rt_string_byte_length(text)
+        end = size
         while start < end and self.is_space(Memory.load_u8(data + start)):
             start += 1
         while start < end and self.is_space(Memory.load_u8(data + end - 1)):
             end -= 1
-        return Machine.text_at(self.part_of_text(Machine.text_address(text), start, end))
+        count = length(text) - (size - (end - start))  # white space is ASCII
+        return Machine.text_at(self.counted_part(Machine.text_address(text), start, end - start, count))
 
     rt_string_to_upper(text=string) -> string:
         return self.change_case(text, int(char("a")))
@@ -213,7 +223,7 @@ extend Runtime:
     # Changes the case of the 26 letters from `first` on.
     change_case(text=string, first=int) -> string:
         size = self.rt_string_byte_length(text)
-        result = self.part_of_text(Machine.text_address(text), 0, size)
+        result = self.counted_part(Machine.text_address(text), 0, size, length(text))
         at = Memory.load_i64(result + TextObject.data)
         for i in range(size):
             byte = Memory.load_u8(at + i)
@@ -271,7 +281,7 @@ extend Runtime:
             Memory.store_64(text + TextObject.hash, 0)
             self.close_text(text, count)
         elif count < available:
-            self.replace_text(place, self.part_of_text(text, 0, size))
+            self.replace_text(place, self.counted_part(text, 0, size, count))
 
     rt_string_clear(place=int):
         self.rt_string_truncate(place, 0, 0)

@@ -176,8 +176,10 @@ extend Runtime:
         value_text = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.text)
         self.append_letter(builder, char("["))
         written = false
+        end = self.rt_map_end(map)
         position = 0
-        while position < Memory.load_i64(map + MapObject.bound):
+        number = self.rt_map_entry_number(map, 0)
+        while number < end:
             if self.rt_map_entry_used(map, position):
                 if written:
                     self.append_text(builder, ", ")
@@ -185,7 +187,8 @@ extend Runtime:
                 Machine.call_function_2(key_text, builder, self.rt_map_entry_key(map, position))
                 self.append_text(builder, ": ")
                 Machine.call_function_2(value_text, builder, self.rt_map_entry_value(map, position))
-            position += 1
+            position = self.place_after(map, position, number + 1)
+            number = self.rt_map_entry_number(map, position)
         if not written:
             self.append_letter(builder, char(":"))
         self.append_letter(builder, char("]"))

@@ -208,7 +208,11 @@ extend Runtime:
             state = Doze.at_sockets
             self.open_alarm(block)
         if self.begin_doze(block, state):
-            self.rt_fail("every task is waiting", 0)
+            if block == self.main_block():
+                self.report_stuck()
+                self.leave_doze(block)
+                return
+            self.end_doze(self.main_block())  # it finds the same
         if not self.has_work(block):
             if state == Doze.at_sockets:
                 self.wait_for_sockets(microseconds)

@@ -9,7 +9,26 @@ PathKind:
     link = 2
     other = 3
 
+# Sets of signals have a bit for each.
+Signal:
+    interrupt = 2
+    quit = 4
+    broken_pipe = 0x1000
+
 extend RuntimeServices:
+    # What the keyboard sends while another program runs is for that one, so it waits here. Gives what was
+    # held before.
+    hold_keyboard() -> int:
+        return Runtime.hold_signals(Signal.interrupt | Signal.quit)
+
+    # When it has ended the program, it now ends this one as well: else nobody could stop a loop that runs
+    # one program after the other. A program that has dealt with it ends with another code.
+    release_keyboard(held=int, code=int):
+        if code >= 0 and code != 130 and code != 131:
+            Runtime.drop_signals(Signal.interrupt & ~held)
+            Runtime.drop_signals(Signal.quit & ~held)
+        Runtime.set_held_signals(held)
+
     # From the kind and the rights of an entry as the system puts them together.
     kind_of_mode(mode=int) -> int:
         match mode & 0xf000:
@@ -39,20 +58,29 @@ extend RuntimeServices:
             return result
         return self.delete_tree(path)
 
-    # A directory is copied with all that is in it, a link as a link.
+    # A directory is copied with all that is in it, a link as a link. The same people may use the copy, and
+    # it was written when the original was.
     copy_tree(path=string, target=string) -> int:
+        result = Reason.other
         kind = self.tree_kind(path)
         match kind:
+            case PathKind.directory:
+                result = self.copy_directory(path, target)
             case PathKind.file:
-                return self.copy_file(path, target)
+                result = self.copy_file(path, target)
             case PathKind.link:
                 return self.copy_link(path, target)
-            case PathKind.other:
-                return Reason.other
-        if kind < 0:
-            return kind
+        if result == 0:
+            self.copy_time(path, target)
+        return result if kind >= 0 else kind
+
+    # Whoever copies must be able to fill the directory.
+    copy_directory(path=string, target=string) -> int:
+        rights = self.rights_of(path)
+        if rights < 0:
+            return rights
         names = [string]
-        result = self.directory_create(target)
+        result = self.directory_create_with(target, rights | 0x1c0)
         if result == 0:
             result = self.read_names(path, names)
         for name in names:
@@ -64,7 +92,8 @@ extend RuntimeServices:
         source = self.file_open(path, 0)
         if source < 0:
             return source
-        copy = self.file_create_like(target, path)
+        rights = self.rights_of(path)
+        copy = self.file_create_with(target, rights) if rights >= 0 else rights
         if copy < 0:
             self.file_close(source)
             return copy
@@ -78,15 +107,23 @@ extend RuntimeServices:
         closed = self.file_close(copy)
         return size if size != 0 else closed
 
-    # Links are deleted, never followed. What somebody else has deleted meanwhile is no failure.
     delete_tree(path=string) -> int:
+        return self.delete_part(path, path)
+
+    # Links are deleted, never followed. What somebody else has deleted meanwhile is no failure. The system
+    # knows no path of more than 4095 bytes, so what lies deep is first moved to the top.
+    delete_part(path=string, top=string) -> int:
         kind = self.tree_kind(path)
         if kind != PathKind.directory:
             return self.file_delete(path) if kind > 0 else kind
         names = [string]
         result = self.read_names(path, names)
         for name in names:
-            part = self.delete_tree(f"{path}/{name}")
+            entry = f"{path}/{name}"
+            if Runtime.rt_string_byte_length(entry) > 3000:
+                near = f"{top}/{Runtime.monotonic_time()}"
+                entry = near if self.rename_path(entry, near, false) == 0 else entry
+            part = self.delete_part(entry, top)
             if part != 0 and part != Reason.missing:
                 result = part
         return result if result != 0 else self.directory_remove(path)

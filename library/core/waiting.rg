@@ -12,8 +12,51 @@ SocketNote:
     ready = 1
     closed = 2
 
+# How long a task whose socket calls never have to wait may keep the others waiting, in microseconds, and
+# for how many calls the clock is read once.
+SocketTurn:
+    length = 2000
+    calls = 8
+
 extend Runtime:
-    # False when the task must end before the socket is ready, and when somebody closes the socket.
+    # After a call that succeeded. Who is slow between the calls has the clock read for each one.
+    share_time():
+        thread = Machine.runtime_block()
+        calls = Memory.load_i64(thread + ThreadBlock.socket_calls) + 1
+        if calls >= SocketTurn.calls:
+            now = self.monotonic_time()
+            if now - Memory.load_i64(thread + ThreadBlock.socket_turn) >= SocketTurn.length:
+                Memory.store_64(thread + ThreadBlock.socket_turn, now)
+                self.let_others_run(true)
+                return
+            calls = 0
+        Memory.store_64(thread + ThreadBlock.socket_calls, calls)
+
+    # After a call that failed or found the end, and whose task may well call again at once: all others run
+    # first. Their sockets are asked from the second such call in a row on, for closing one is no reason.
+    share_time_at_end():
+        thread = Machine.runtime_block()
+        goes_on = Memory.load_i64(thread + ThreadBlock.socket_calls) == SocketTurn.calls
+        Memory.store_64(thread + ThreadBlock.socket_calls, SocketTurn.calls)
+        if goes_on or Memory.load_i64(thread + ThreadBlock.ready_first) != 0:
+            self.let_others_run(goes_on)
+
+    # The reason for the program.
+    socket_failure(state=int) -> int:
+        self.share_time_at_end()
+        match state:
+            case SocketState.refused:
+                return Reason.refused
+            case SocketState.unreachable:
+                return Reason.missing
+            case SocketState.too_many:
+                self.rt_sleep(0.01)  # for others to close some
+                return Reason.too_many_files
+            case _:
+                return Reason.other
+
+    # False when the task must end, which then leaves to others what has come, and when somebody closes
+    # the socket.
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
@@ -38,7 +81,7 @@ extend Runtime:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(note))
         self.rt_memory_free(note)
-        return state == SocketNote.ready
+        return state == SocketNote.ready and not self.rt_task_exiting()
 
     # For a socket that is about to be closed: the next one may get its number.
     end_waits_for(socket=int):

@@ -98,8 +98,20 @@ extend Runtime:
         while works and at < end:
             works = Kernel.write(target, at, u32(min(end - at, 0x100000)), written, 0) != 0 and Memory.load_u32(written) > 0
             at += Memory.load_u32(written)
+        works = works or handle == 1 and self.is_output_unwanted()
         self.rt_memory_free(written)
         return works
+
+    # Programs without a console are normal here, and nobody misses what they print. When the reader has
+    # gone, a program ends as it does on other systems; for a library the host decides that.
+    is_output_unwanted() -> bool:
+        match int(Kernel.last_error()):
+            case 6:
+                return true
+            case 109, 232, 233:
+                if Memory.load_i64(self.main_block() + ThreadBlock.library_depth) == 0:
+                    self.end_process(141)
+        return false
 
     # For a thread that has no memory. The calls stay on its own stack.
     end_at_once(message=string):
@@ -163,6 +175,15 @@ extend Runtime:
 
     open_library(path=string) -> int:
         return Kernel.open_library(path)
+
+    loader_fault() -> string:
+        match int(Kernel.last_error()):
+            case 126:
+                return "it, or a library that it needs, is missing"
+            case 193:
+                return "it is not made for this processor"
+            case _:
+                return ""
 
     # On x86 the library may know the function under its decorated name only.
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:

@@ -50,3 +50,29 @@ CommandLineReader:
             self.words.push(self.word)
         self.word = ""
         self.has_word = false
+
+extend Runtime:
+    # The shell takes the first and the last quotation mark off a command that begins with one, so that gets
+    # a pair more. A single word is the whole command as it stands.
+    program_line(words=[string]) -> string:
+        count = length(words)
+        first = self.shell_command_place(words)
+        command = self.command_line(words, first, count)
+        if first > 0 and first + 1 < count and command.starts_with("\""):
+            command = f"\"{command}\""
+        return f"{self.command_line(words, 0, first)} {command}" if first > 0 else command
+
+    # Where the command begins when the program is the shell, which gets its own path without "/": it would
+    # look for options there. 0 for other programs.
+    shell_command_place(words=[string]) -> int:
+        program = words[0]
+        program.replace("/", "\\")
+        name = "\\" + program.lower()
+        if not name.ends_with("\\cmd") and not name.ends_with("\\cmd.exe"):
+            return 0
+        words[0] = program
+        for i in range(1, length(words)):
+            option = words[i].lower()
+            if option == "/c" or option == "/k":
+                return i + 1
+        return 0

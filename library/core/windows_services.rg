@@ -7,9 +7,11 @@ foreign Files("kernel32", text="utf16"):
     read(handle=word, address=word, size=u32, got=word, overlapped=word) -> i32 = "ReadFile"
     information(path=string, level=i32, result=word) -> i32 = "GetFileAttributesExW"
     handle_information(handle=word, result=word) -> i32 = "GetFileInformationByHandle"
+    set_times(handle=word, created=word, used=word, written=word) -> i32 = "SetFileTime"
     console_mode(handle=word, result=word) -> i32 = "GetConsoleMode"
     read_console(handle=word, units=word, count=u32, got=word, control=word) -> i32 = "ReadConsoleW"
     delete(path=string) -> i32 = "DeleteFileW"
+    set_attributes(path=string, attributes=u32) -> i32 = "SetFileAttributesW"
     move(path=string, target=string, flags=u32) -> i32 = "MoveFileExW"
     copy(path=string, target=string, progress=word, data=word, cancel=word, flags=u32) -> i32 = "CopyFileExW"
     create_directory(path=string, security=word) -> i32 = "CreateDirectoryW"
@@ -23,9 +25,12 @@ foreign Files("kernel32", text="utf16"):
     variable(name=string, buffer=word, size=u32) -> u32 = "GetEnvironmentVariableW"
     start_program(path=word, line=string, process_security=word, thread_security=word, inherit=i32, flags=u32, environment=word, directory=word, start=word, result=word) -> i32 = "CreateProcessW"
     exit_code(process=word, result=word) -> i32 = "GetExitCodeProcess"
+    ignore_interrupts(handler=word, ignore=i32) -> i32 = "SetConsoleCtrlHandler"
 
 FileAttribute:
+    read_only = 1
     directory = 0x10
+    normal = 0x80
     link = 0x400
 
 extend RuntimeServices:
@@ -55,8 +60,12 @@ extend RuntimeServices:
         return 0 if done != 0 else self.system_reason()
 
     # A path as the system takes it at any length: it refuses those that are longer than 247 or 259
-    # characters, unless they are complete and have a mark in front.
+    # characters, unless they are complete and have a mark in front. Behind such a mark it knows only "\".
     any_path(path=string) -> string:
+        if path.starts_with("\\\\?\\"):
+            marked = path
+            marked.replace("/", "\\")
+            return marked
         limit = 248
         buffer = Runtime.rt_memory_alloc(limit * 2)
         size = int(Files.full_path(path, u32(limit), buffer, 0))
@@ -68,7 +77,7 @@ extend RuntimeServices:
             full = Runtime.rt_string_from_c_wide(buffer, true).or_default(path)
             if not full.starts_with("\\\\"):
                 result = "\\\\?\\" + full
-            elif not full.starts_with("\\\\?\\") and not full.starts_with("\\\\.\\"):
+            elif not full.starts_with("\\\\.\\"):
                 result = "\\\\?\\UNC" + full.slice(1, length(full))
         Runtime.rt_memory_free(buffer)
         return result
@@ -140,13 +149,40 @@ extend RuntimeServices:
         return self.file_close(handle) if handle >= 0 else handle
 
     file_delete(path=string) -> int:
-        return self.result_code(Files.delete(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
+        return self.remove_entry(path, false)
+
+    directory_remove(path=string) -> int:
+        return self.remove_entry(path, true)
+
+    remove_entry(path=string, is_directory=bool) -> int:
+        if not self.is_path(path):
+            return Reason.invalid_name
+        result = self.try_removal(path, is_directory)
+        attributes = self.make_writable(path) if result == Reason.refused else 0
+        if attributes != 0:
+            result = self.try_removal(path, is_directory)
+            self.restore_attributes(path, attributes, result)
+        return result
+
+    try_removal(path=string, is_directory=bool) -> int:
+        name = self.any_path(path)
+        return self.result_code(Files.remove_directory(name) if is_directory else Files.delete(name))
+
+    # A mark as read-only keeps an entry from being deleted or replaced here, and nowhere else. Gives the
+    # attributes from before, or 0 when there was no such mark.
+    make_writable(path=string) -> int:
+        attributes = self.attributes_of(path)
+        if attributes < 0 or attributes & FileAttribute.read_only == 0:
+            return 0
+        Files.set_attributes(self.any_path(path), u32(attributes & ~FileAttribute.read_only | FileAttribute.normal))
+        return attributes
+
+    restore_attributes(path=string, attributes=int, result=int):
+        if result != 0:
+            Files.set_attributes(self.any_path(path), u32(attributes))
 
     directory_create(path=string) -> int:
         return self.result_code(Files.create_directory(self.any_path(path), 0)) if self.is_path(path) else Reason.invalid_name
-
-    directory_remove(path=string) -> int:
-        return self.result_code(Files.remove_directory(self.any_path(path))) if self.is_path(path) else Reason.invalid_name
 
     # The system could bring files to another volume, but no directories. Both are copied beside the
     # target, then take its place, and only then are deleted.
@@ -172,13 +208,19 @@ extend RuntimeServices:
         if replace and is_directory != replaces_directory and self.attributes_of(path) >= 0 and self.attributes_of(target) >= 0:
             return Reason.exists
         result = self.rename_entry(path, target, replace)
-        if result != Reason.refused or not replaces_directory:
+        if result != Reason.refused or not replace:
             return result
-        result = self.directory_remove(target)
-        if result == 0:
-            result = self.rename_entry(path, target, false)
-            if result != 0:
-                self.directory_create(target)
+        if replaces_directory:
+            result = self.directory_remove(target)
+            if result == 0:
+                result = self.rename_entry(path, target, false)
+                if result != 0:
+                    self.directory_create(target)
+            return result
+        attributes = self.make_writable(target)
+        if attributes != 0:
+            result = self.rename_entry(path, target, replace)
+            self.restore_attributes(target, attributes, result)
         return result
 
     rename_entry(path=string, target=string, replace=bool) -> int:
@@ -206,7 +248,18 @@ extend RuntimeServices:
             if result == 0:
                 plain = self.plain_name(name)
                 result = self.copy_tree(f"{path}/{plain}", f"{target}/{plain}")
+        self.copy_time(path, target)
         return result
+
+    # The target was written last when the other one was. For files the system sees to that.
+    copy_time(path=string, target=string):
+        status = Runtime.rt_memory_alloc(40)
+        directory = Files.open(self.any_path(target), u32(0x100), 7, 0, 3, u32(0x2000000), 0)
+        if directory != -1:
+            if Files.information(self.any_path(path), 0, status) != 0:
+                Files.set_times(directory, 0, 0, status + 20)
+            Kernel.close(directory)
+        Runtime.rt_memory_free(status)
 
     # Those of a link itself, or why there are none.
     attributes_of(path=string) -> int:
@@ -348,10 +401,11 @@ extend RuntimeServices:
 
     process_run(words=string) -> int:
         Runtime.flush_output()
-        program = words.split("\0")[0]
-        if program == "":
+        parts = words.split("\0")
+        parts.pop()
+        if parts[0] == "":
             return Reason.missing
-        if self.is_batch_file(program):
+        if self.is_batch_file(parts[0]):
             return Reason.no_program
         # The first word of the record is its size; behind it stands what the system tells back.
         size = 104 if Runtime.pointer_size() == 8 else 68
@@ -359,13 +413,17 @@ extend RuntimeServices:
         Memory.fill_memory(start, 0, size + 24)
         Memory.store_32(start, size)
         result = 0
-        if Files.start_program(0, Runtime.command_line(words), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
+        if Files.start_program(0, Runtime.program_line(parts), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
             process = Runtime.load_pointer(start + size)
+            Files.ignore_interrupts(0, 1)  # Ctrl-C is for the program that runs
             Kernel.wait_for(process, 0xffffffff)
+            Files.ignore_interrupts(0, 0)
             Files.exit_code(process, start)
             result = Memory.load_u32(start)
             Kernel.close(process)
             Kernel.close(Runtime.load_pointer(start + size + Runtime.pointer_size()))
+            if result == 0xc000013a:
+                Runtime.end_process(result)  # it has ended the program, and is for this one as well
         else:
             result = self.system_reason()
         Runtime.rt_memory_free(start)

@@ -51,6 +51,8 @@ extend Runtime:
                 return SocketState.refused
             case 10051, 10065:
                 return SocketState.unreachable
+            case 10024:
+                return SocketState.too_many
             case _:
                 return SocketState.failed
 
@@ -69,7 +71,9 @@ extend Runtime:
 
     new_socket() -> int:
         function = self.socket_function(SocketLibrary.socket)
-        return self.with_short_calls(Platform.call_3(function, 2, 1, 0)) if function != 0 else SocketState.failed
+        if function == 0:
+            return SocketState.failed
+        return self.with_short_calls(self.socket_result(Platform.call_3(function, 2, 1, 0)))
 
     bind_socket(socket=int, record=int) -> bool:
         return self.short_result(Platform.call_3(self.socket_function(SocketLibrary.bind), socket, record, 16)) == 0

@@ -12,11 +12,15 @@ StandIn:
 
 # What a task or a stand-in waits for.
 ChannelQuestion:
-    done = 0
+    state = 0
     fiber = 8
     stand_in = 16  # 0 when it has ended
     result = 24    # where the value goes
     size = 32
+
+    # Values of the state, which begins with 0.
+    answered = 1
+    received = 2
 
 extend Runtime:
     is_stand_in(channel=int) -> bool:
@@ -87,7 +91,7 @@ extend Runtime:
         Memory.store_64(question + ChannelQuestion.result, result)
         return question
 
-    # Waits for the answer also when the task must end: a value may be on its way.
+    # Waits for the answer also when the task must end: a value may be on its way, which then goes back.
     wait_for_answer(channel=int, question=int):
         self.rt_retain(channel)
         word = Memory.load_i64(channel + StandIn.channel)
@@ -97,6 +101,12 @@ extend Runtime:
             if self.rt_task_exiting() and Memory.load_i64(question) == 0 and not is_told:
                 self.notify(word & 255, MessageKind.cancel, question, 0)
                 is_told = true
+        if Memory.load_i64(question) == ChannelQuestion.received and self.rt_task_exiting():
+            size = self.channel_value_size(channel)
+            value = self.rt_memory_alloc(size)
+            Memory.copy_memory(value, Memory.load_i64(question + ChannelQuestion.result), size)
+            Memory.fill_memory(Memory.load_i64(question + ChannelQuestion.result), 0, size)
+            self.send_back(word, Memory.load_i64(channel + ChannelObject.element), value)
         self.rt_memory_free(question)
         self.rt_release(channel)
 
@@ -118,7 +128,7 @@ extend Runtime:
         size = self.channel_value_size(channel)
         while Memory.load_i64(channel + StandIn.asked) != 0 and not self.rt_task_exiting():
             self.rt_task_yield()
-        if self.take_kept(channel, result):
+        if not self.rt_task_exiting() and self.take_kept(channel, result):
             return
         Memory.fill_memory(result, 0, size)
         if not self.rt_task_exiting():
@@ -159,10 +169,12 @@ extend Runtime:
         if Memory.load_i64(message + Message.kind) == MessageKind.look:
             self.take_look(message, question, channel)
             return
-        if Memory.load_i64(message + Message.kind) == MessageKind.receive:
+        state = ChannelQuestion.answered
+        if Memory.load_i64(message + Message.first) != 0:
             element = Memory.load_i64(channel + ChannelObject.element)
             self.read_values(message + Message.reader, element, Memory.load_i64(question + ChannelQuestion.result), 1)
-        Memory.store_64(question, 1)
+            state = ChannelQuestion.received
+        Memory.store_64(question, state)
         self.wake_waiting(Memory.load_i64(question + ChannelQuestion.fiber))
 
     take_look(message=int, question=int, channel=int):
@@ -202,11 +214,14 @@ extend Runtime:
         self.set_in_message(writer, Message.function, element)
         self.set_in_message(writer, Message.place, channel)
         if found:
-            self.set_in_message(writer, Message.first, 1)
-            self.write_values(writer, element, value, 1)
-            self.release_value(element, value)
+            self.add_answer(writer, element, value)
         self.rt_memory_free(value)
         self.finish_channel_job(message, channel, writer)
+
+    add_answer(writer=int, element=int, value=int):
+        self.set_in_message(writer, Message.first, 1)
+        self.write_values(writer, element, value, 1)
+        self.release_value(element, value)
 
     begin_answer(message=int, channel=int) -> int:
         kind = Memory.load_i64(message + Message.kind)
@@ -229,45 +244,20 @@ extend Runtime:
             self.rt_channel_receive(channel, value, 0)
         else:
             self.read_values(message + Message.reader, element, value, 1)
-            if kind == MessageKind.put_back:
-                self.put_back(channel, value)
-            else:
-                self.rt_channel_send(channel, value, 0)
+            self.rt_channel_send(channel, value, 0)
         self.forget_channel_job(message)
-        if kind == MessageKind.put_back:
-            self.rt_memory_free(message)
-            self.rt_release(channel)
-        else:
-            writer = self.begin_answer(message, channel)
-            if kind == MessageKind.receive:
-                self.write_values(writer, element, value, 1)
-                self.release_value(element, value)
-            self.finish_channel_job(message, channel, writer)
+        writer = self.begin_answer(message, channel)
+        if kind == MessageKind.receive and not self.rt_task_exiting():
+            self.add_answer(writer, element, value)
+        self.finish_channel_job(message, channel, writer)
         self.rt_memory_free(value)
 
-    # As if its sender had waited the longest.
-    put_back(channel=int, value=int):
-        if not self.put_back_at_once(channel, value):
-            queue = channel + ChannelObject.senders
-            last = Memory.load_i64(queue)
-            note = self.join_queue(queue, value)
-            if last != 0:
-                Memory.store_64(queue, last)
-            self.wait_in_queue(channel, queue, note)
-
-    # Into the ring, or to somebody who waits.
-    put_back_at_once(channel=int, value=int) -> bool:
-        capacity = Memory.load_i64(channel + ChannelObject.capacity)
-        count = Memory.load_i64(channel + ChannelObject.count)
-        if Memory.load_i64(channel + ChannelObject.receivers) != 0:
-            return self.hand_over(channel, value)
-        if count >= capacity:
-            return false
-        first = Memory.load_i64(channel + ChannelObject.first)
-        Memory.store_64(channel + ChannelObject.first, first - 1 if first > 0 else capacity - 1)
-        Memory.copy_memory(self.ring_value(channel, 0), value, self.channel_value_size(channel))
-        Memory.store_64(channel + ChannelObject.count, count + 1)
-        return true
+    take_back(message=int):
+        channel = Memory.load_i64(message + Message.place)
+        value = self.rt_memory_alloc(self.channel_value_size(channel))
+        self.read_values(message + Message.reader, Memory.load_i64(channel + ChannelObject.element), value, 1)
+        self.give_back(channel, value)
+        self.rt_memory_free(value)
 
     forget_channel_job(message=int):
         place = Machine.runtime_block() + ThreadBlock.channel_jobs

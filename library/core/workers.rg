@@ -4,7 +4,7 @@ when comptime.extra_pass_web
 # All that goes from one to another travels in messages. Functions and descriptions of types have the
 # same numbers everywhere; the address of an object counts only where the object lives.
 
-foreign Workers("host", prefix="host_"):
+foreign Workers("host", object="host_workers"):
     thread() -> int
     worker_count() -> int
     free_worker(after=int) -> int
@@ -106,8 +106,7 @@ extend Runtime:
                 self.begin_shared_loop(message)
                 return
             case MessageKind.put_back:
-                self.start_channel_job(message)
-                return
+                self.take_back(message)
             case MessageKind.release:
                 if Memory.load_i64(message + Message.place) != 0:
                     self.queue_at_home(message)

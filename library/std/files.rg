@@ -75,10 +75,11 @@ Files:
         handle = Services.file_open(path, 0)
         if handle < 0:
             return handle
-        limit = max(Services.path_information(path, 1), 0) + 1
-        size = Services.file_read(handle, bytes, limit)
+        expected = max(Services.path_information(path, 1), 0)
+        size = 1
         while size > 0:
-            size = Services.file_read(handle, bytes, 65536)
+            rest = expected - length(bytes) + 1  # one more, to see the end
+            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
         Services.file_close(handle)
         return size
 
@@ -165,8 +166,9 @@ Files:
     # name at all.
     without_end(path=string) -> string:
         letters = Separators.plain(path).characters()
+        root_size = Separators.root_size(path)
         end = length(letters)
-        while end > Separators.root_size(path) and self.adds_nothing(letters, end - 1):
+        while end > root_size and self.adds_nothing(letters, end - 1):
             end -= 1
         name = path.slice(0, end)
         return name if Paths.name(name) != ".." else ""

@@ -9,12 +9,21 @@ when comptime.is_windows:
             plain.replace("\\", "/")
             return plain
 
-        # A separator at the start, or a drive letter with one behind it.
+        # A separator at the start, or a drive letter with one behind it. Two separators begin the names of
+        # a computer and of what it shares.
         root_size(path=string) -> int:
             plain = self.plain(path)
+            if plain.starts_with("//") and not plain.starts_with("///"):
+                parts = plain.split("/")
+                share = length(parts[3]) + 1 if length(parts) > 3 else 0
+                return min(3 + length(parts[2]) + share, length(plain))
             if plain.starts_with("/"):
                 return 1
             return 3 if plain.slice(1, 3) == ":/" else 0
+
+        # What the path has, so that a text does not mix them.
+        of(path=string) -> string:
+            return "\\" if "\\" in path and not ("/" in path) else "/"
 else:
     Separators:
         plain(path=string) -> string:
@@ -23,11 +32,14 @@ else:
         root_size(path=string) -> int:
             return 1 if path.starts_with("/") else 0
 
+        of(path=string) -> string:
+            return "/"
+
 Paths:
     join(directory=string, name=string) -> string:
         if directory == "" or self.is_absolute(name):
             return name
-        return directory + name if Separators.plain(directory).ends_with("/") else f"{directory}/{name}"
+        return directory + name if Separators.plain(directory).ends_with("/") else directory + Separators.of(directory) + name
 
     parent(path=string) -> string:
         return path.slice(0, max(self.last_separator(path), Separators.root_size(path)))
@@ -69,5 +81,5 @@ Paths:
                     parts.push(part)
             elif part != "." and part != "":
                 parts.push(part)
-        text = "/".join(parts)
+        text = Separators.of(path).join(parts)
         return "." if root == "" and text == "" else root + text

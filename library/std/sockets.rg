@@ -58,6 +58,8 @@ Listener:
     # Waits for a caller.
     accept() -> outcome(&Connection):
         number = Services.socket_accept(self.socket.number)
+        if number == Reason.too_many_files:
+            return failure(f"cannot accept a connection: {Reason.text(number)}")
         if number < 0:
             return failure("cannot accept a connection")
         return success(&Connection(number))
@@ -108,6 +110,8 @@ Sockets:
                 return ": nobody listens there"
             case Reason.invalid_name:
                 return ": not a port"
+            case Reason.too_many_files:
+                return f": {Reason.text(code)}"
             case _:
                 return ""
 

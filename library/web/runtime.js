@@ -1,6 +1,5 @@
-"use strict";
-
-// Runs a program that was compiled to WebAssembly, on a page or in Node.js.
+// Runs a program that was compiled to WebAssembly, on a page or in Node.js. What it returns is all that
+// the functions of the page see of it, so that they find the page's own names.
 //
 // The program cannot keep its stack while it waits. Its functions come back early instead: `state` of
 // its block tells so. It is entered again, in the same way, when it is to go on. Tasks are run by its
@@ -9,6 +8,9 @@
 // Parallel work runs in workers. They load this script, too, but enter the program at another place,
 // with a memory of their own. All messages between them pass the page's thread, so that they arrive in
 // the order in which they were sent.
+
+const {run_program, give_up_block, host_page, host_workers, read_text, read_list, read_array, read_handle,
+       read_callback, make_text, make_handle, make_later} = (() => {
 
 const in_node = typeof process === "object" && Boolean(process.versions?.node);
 const node = in_node ? {
@@ -28,6 +30,7 @@ const State = {running: 0, unwinding: 1, rewinding: 2};
 const Block = {stack_limit: 600, state: 696, current_task: 1024};
 const Text = {size: 16, data: 40};
 const List = {count: 24, data: 40};
+const Callback = {function: 32};
 
 const stack_size = 0x10000;
 const stack_reserve = 0x2000;  // for the report of an overflow
@@ -55,12 +58,20 @@ function end_program(code) {
 
 function fail(error) {
   if (has_ended || error instanceof ProgramEnd) return;
-  const is_overflow = error instanceof RangeError && /call stack/i.test(error.message);
-  write_message(`failure: ${is_overflow ? "stack overflow" : error?.message ?? error}`);
+  write_message(Output.failure, `failure: ${reason_of(error)}`);
   end_program(101);
 }
 
+function reason_of(error) {
+  if (error instanceof RangeError && /call stack/i.test(error.message)) return "stack overflow";
+  const reason = error?.message || String(error ?? "");
+  return reason === "" || reason.startsWith("[object ") ? "the page gives no reason" : reason;
+}
+
 // Output
+
+// A failure stands on the page and in the console.
+const Output = {page: 1, console: 2, failure: 3};
 
 // Texts arrive in pieces that may end inside a character.
 const page_output = {
@@ -69,12 +80,18 @@ const page_output = {
   write(bytes) {
     if (!this.place) {
       this.place = document.createElement("pre");
-      document.body.append(this.place);
+      (document.body ?? document.documentElement).append(this.place);
     }
     this.place.append(this.decoder.decode(bytes, {stream: true}));
   },
   end_line() {
     if (this.place) this.place.append(this.decoder.decode());
+  },
+  write_failure(bytes) {
+    this.end_line();
+    if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
+    this.write(bytes);
+    this.place.scrollIntoView({block: "end"});
   },
 };
 
@@ -91,17 +108,20 @@ const console_output = {
   },
 };
 
-function write_message(text) {
-  write_output(2, new TextEncoder().encode(text + "\n"));
+function write_message(handle, text) {
+  write_output(handle, new TextEncoder().encode(text + "\n"));
 }
 
 function write_output(handle, bytes) {
   if (in_worker) {
     tell_page({handle, bytes: bytes.slice()});
   } else if (in_node) {
-    write_file(handle, bytes);
+    write_file(handle === Output.page ? 1 : 2, bytes);
+  } else if (handle === Output.page) {
+    page_output.write(bytes);
   } else {
-    (handle === 1 ? page_output : console_output).write(bytes);
+    console_output.write(bytes);
+    if (handle === Output.failure) page_output.write_failure(bytes);
   }
 }
 
@@ -147,16 +167,18 @@ function read_list(address, View) {
   return new View(memory.buffer, word_at(list + List.data), word_at(list + List.count));
 }
 
+function read_array(address, View, length) {
+  return new View(memory.buffer, address >>> 0, length);
+}
+
 function make_text(value) {
   if (value === null || value === undefined) return 0;
   const bytes = new TextEncoder().encode(String(value));
-  return on_other_stack(() => {
-    const address = allocate(bytes.length + 1);
-    read_bytes(address, bytes.length).set(bytes);
-    const text = program.make_string(address, bytes.length);
-    program.free(address);
-    return text;
-  });
+  const address = allocate(bytes.length + 1);
+  read_bytes(address, bytes.length).set(bytes);
+  const text = program.make_string(address, bytes.length);
+  program.free(address);
+  return text;
 }
 
 // One object has one number.
@@ -177,22 +199,42 @@ function read_handle(number) {
   return objects[number];
 }
 
-// A function of the program for the page. `kinds` has a letter for each parameter: a text, a handle or
-// a number.
-const callbacks = new Map();
-
-function read_callback(slot, kinds) {
-  if (slot === 0) return null;
-  let callback = callbacks.get(slot);
-  if (!callback) {
-    callback = (...values) => call_program(slot, kinds, values);
-    callbacks.set(slot, callback);
+// The result of a function that waits becomes a value of the program only when the task takes it: the
+// task may be gone by then.
+class LaterResult {
+  constructor(make, value) {
+    this.make = make;
+    this.value = value;
   }
-  return callback;
 }
 
-function call_program(slot, kinds, values) {
+const make_later = (make, value) => new LaterResult(make, value);
+
+// Functions of the program for the page, by the addresses of their records, as long as they are
+// registered. `kinds` has a letter for each parameter: a text, a handle or a number. `borrower` is the
+// function that has them only until it returns; `work` is what it waits for.
+const callbacks = new Map();
+const warned_borrowers = new Set();
+let called_record = 0;
+
+function read_callback(record, kinds, borrower) {
+  const run = program.functions.get(word_at(record + Callback.function));
+  const callback = {record, run, kinds, borrower, work: begun_work};
+  callbacks.set(record, callback);
+  return (...values) => call_program(callback, values);
+}
+
+function warn_of_late_call({borrower, work}) {
+  if (!borrower || work?.is_open || warned_borrowers.has(borrower)) return;
+  warned_borrowers.add(borrower);
+  write_message(Output.console, `warning: '${borrower}' has returned, so its callbacks reach nobody; ` +
+    "declare it with '-> registration' and keep what it returns");
+}
+
+function call_program(callback, values) {
+  const {record, run, kinds} = callback;
   if (has_ended) return undefined;
+  if (record === 0) return warn_of_late_call(callback);
   const texts = [];
   try {
     return on_other_stack(() => {
@@ -206,7 +248,8 @@ function call_program(slot, kinds, values) {
         read_bytes(address + text.length, 1)[0] = 0;
         return address;
       });
-      const result = program.functions.get(slot)(...words);
+      called_record = record;
+      const result = run(...words);
       for (const address of texts) program.free(address);
       return result;
     });
@@ -274,6 +317,7 @@ async function run_to_end(entry) {
 // The work of the page for each task that waits for it, and the tasks whose work is done.
 const works = new Map();
 const ready_tasks = [];
+let begun_work = null;  // while its function is called
 
 let scheduler_rest = null;  // while the scheduler waits, the end of its rest
 let wake_up = () => {};
@@ -291,18 +335,26 @@ function waiting_import(call) {
       const task = word_at(block + Block.current_task);
       const {result} = works.get(task);
       works.delete(task);
-      return result;
+      return result instanceof LaterResult ? result.make(result.value) : result;
     }
+    const work = {result: 0, is_open: true};
+    begun_work = work;
     const promise = call(...values);
+    begun_work = null;
     if (!scheduler_rest) {
       const task = word_at(block + Block.current_task);
-      const work = {result: 0};
       works.set(task, work);
+      // A task that has to end goes on at once: what becomes of its work concerns nobody.
+      const is_wanted = () => works.get(task) === work;
       promise.then((result) => {
+        work.is_open = false;
+        if (!is_wanted()) return;
         work.result = result;
         ready_tasks.push(task);
         wake_up();
-      }).catch(fail);
+      }, (error) => {
+        if (is_wanted()) fail(error);
+      });
     }
     set_word(block + Block.state, State.unwinding);
     return 0;
@@ -337,96 +389,108 @@ function import_until_end(call) {
 
 const longest_timer = 0x7fffffff;
 
-function host_wait(limit) {
-  if (in_worker) tell_page({taken: taken_messages, forever: limit < 0});
-  scheduler_rest = new Promise((resolve) => {
-    let timer;
-    const end_rest = () => {
-      clearTimeout(timer);
-      if (wake_up === end_rest) wake_up = () => {};  // the program may be in its next rest
-      resolve();
-    };
-    wake_up = end_rest;
-    if (limit === 0 || ready_tasks.length > 0) {
-      next_turn(end_rest);
-    } else if (limit > 0) {
-      timer = setTimeout(end_rest, Math.min(Math.ceil(limit * 1000), longest_timer));
-    }
-  });
-  return scheduler_rest;
-}
-
-function host_ready_fiber() {
-  return ready_tasks.shift() ?? 0;
-}
-
-function host_write(handle, address, length) {
-  write_output(handle, read_bytes(address, length));
-}
-
-function host_clock(which) {
-  return (which === 0 ? Date.now() : performance.now()) / 1000;
-}
-
-function host_random(address, length) {
-  const source = in_node ? node.crypto.webcrypto : crypto;
-  const limit = 0x10000;
-  for (let start = 0; start < length; start += limit) {
-    source.getRandomValues(read_bytes(address + start, Math.min(length - start, limit)));
-  }
-}
-
-function host_exit(code) {
-  end_program(code);
-  throw new ProgramEnd();
-}
-
-function host_argument(index) {
-  if (in_worker) return null;
-  const values = in_node ? process.argv.slice(2) : new URLSearchParams(location.search).getAll("arg");
-  return values[index] ?? null;
-}
-
 // Growing the memory takes long, so it grows by much.
 const heap = {end: 0, step: 0x1000000};
 
-function host_grow_memory(size) {
-  const page_size = 0x10000;
-  const start = heap.end;
-  const missing = start + size - memory.buffer.byteLength;
-  if (missing > 0) {
-    const extra = Math.max(heap.step, Math.floor(memory.buffer.byteLength / 4));
-    const grow = (bytes) => {
-      try {
-        memory.grow(Math.ceil(bytes / page_size));
-        return true;
-      } catch {
-        return false;
+const host_page = {
+  wait(limit) {
+    if (in_worker) tell_page({taken: taken_messages, forever: limit < 0 && works.size === 0});
+    scheduler_rest = new Promise((resolve) => {
+      let timer;
+      const end_rest = () => {
+        clearTimeout(timer);
+        if (wake_up === end_rest) wake_up = () => {};  // the program may be in its next rest
+        resolve();
+      };
+      wake_up = end_rest;
+      if (limit === 0 || ready_tasks.length > 0) {
+        next_turn(end_rest);
+      } else if (limit > 0) {
+        timer = setTimeout(end_rest, Math.min(Math.ceil(limit * 1000), longest_timer));
       }
-    };
-    if (!grow(missing + extra) && !grow(missing)) return 0;
-  }
-  heap.end = Math.ceil((start + size) / 16) * 16;
-  return start;
-}
+    });
+    return scheduler_rest;
+  },
 
-function host_set_stack(top) {
-  program.stack_pointer.value = top;
-}
+  ready_fiber() {
+    return ready_tasks.shift() ?? 0;
+  },
 
-// The offsets in the module's file of the calls that led here, the innermost first.
-function host_call_sites(address, limit) {
-  const usual_limit = Error.stackTraceLimit;
-  Error.stackTraceLimit = limit;
-  const places = [...new Error().stack.matchAll(/wasm-function\[\d+\]:0x([0-9a-f]+)/g)];
-  Error.stackTraceLimit = usual_limit;
-  const count = Math.min(places.length, limit);
-  for (let i = 0; i < count; i++) {
-    set_word(address + i * 8, parseInt(places[i][1], 16));
-    set_word(address + i * 8 + 4, 0);
-  }
-  return count;
-}
+  write(handle, address, length) {
+    write_output(handle, read_bytes(address, length));
+  },
+
+  clock(which) {
+    // Each thread counts from its own start.
+    return (which === 0 ? Date.now() : performance.timeOrigin + performance.now()) / 1000;
+  },
+
+  random(address, length) {
+    const source = in_node ? node.crypto.webcrypto : crypto;
+    const limit = 0x10000;
+    for (let start = 0; start < length; start += limit) {
+      source.getRandomValues(read_bytes(address + start, Math.min(length - start, limit)));
+    }
+  },
+
+  exit(code) {
+    end_program(code);
+    throw new ProgramEnd();
+  },
+
+  argument(index) {
+    if (in_worker) return null;
+    const values = in_node ? process.argv.slice(2) : new URLSearchParams(location.search).getAll("arg");
+    return values[index] ?? null;
+  },
+
+  grow_memory(size) {
+    const page_size = 0x10000;
+    const start = heap.end;
+    const missing = start + size - memory.buffer.byteLength;
+    if (missing > 0) {
+      const extra = Math.max(heap.step, Math.floor(memory.buffer.byteLength / 4));
+      const grow = (bytes) => {
+        try {
+          memory.grow(Math.ceil(bytes / page_size));
+          return true;
+        } catch {
+          return false;
+        }
+      };
+      if (!grow(missing + extra) && !grow(missing)) return 0;
+    }
+    heap.end = Math.ceil((start + size) / 16) * 16;
+    return start;
+  },
+
+  set_stack(top) {
+    program.stack_pointer.value = top;
+  },
+
+  called_record() {
+    return called_record;
+  },
+
+  end_callback(record) {
+    callbacks.get(record).record = 0;
+    callbacks.delete(record);
+  },
+
+  // The offsets in the module's file of the calls that led here, the innermost first.
+  call_sites(address, limit) {
+    const usual_limit = Error.stackTraceLimit;
+    Error.stackTraceLimit = limit;
+    const places = [...new Error().stack.matchAll(/wasm-function\[\d+\]:0x([0-9a-f]+)/g)];
+    Error.stackTraceLimit = usual_limit;
+    const count = Math.min(places.length, limit);
+    for (let i = 0; i < count; i++) {
+      set_word(address + i * 8, parseInt(places[i][1], 16));
+      set_word(address + i * 8 + 4, 0);
+    }
+    return count;
+  },
+};
 
 // Workers
 
@@ -468,29 +532,52 @@ function start_worker(number) {
   return state;
 }
 
-function host_thread() {
-  return own_number;
-}
+const host_workers = {
+  thread() {
+    return own_number;
+  },
 
-// The first question starts the first worker, to see whether the page may.
-function host_worker_count() {
-  if (worker_count < 0) {
-    const processors = in_node
-      ? node.system.availableParallelism?.() ?? node.system.cpus().length
-      : navigator.hardwareConcurrency;
-    worker_count = Math.min(processors || 1, most_workers);
-    try {
-      start_worker(1);
-    } catch {
-      worker_count = 0;
+  // The first question starts the first worker, to see whether the page may.
+  worker_count() {
+    if (worker_count < 0) {
+      const processors = in_node
+        ? node.system.availableParallelism?.() ?? node.system.cpus().length
+        : navigator.hardwareConcurrency;
+      worker_count = Math.min(processors || 1, most_workers);
+      try {
+        start_worker(1);
+      } catch {
+        worker_count = 0;
+      }
     }
-  }
-  return worker_count;
-}
+    return worker_count;
+  },
+
+  // A worker that has taken all messages and waits is free, even if a task of it is not done.
+  free_worker(after) {
+    if (in_worker) return 0;
+    for (let number = after + 1; number <= host_workers.worker_count(); number++) {
+      const state = workers.get(number);
+      if (!state || state.jobs === 0 || state.taken === state.sent) return number;
+    }
+    return 0;
+  },
+
+  send(thread, hook, address, length) {
+    const message = {thread, hook, bytes: read_bytes(address, length).slice()};
+    if (thread === own_number) {
+      own_messages.push(message);
+    } else if (in_worker) {
+      tell_page(message, [message.bytes.buffer]);
+    } else {
+      send_to_worker(message);
+    }
+  },
+};
 
 // Some pages refuse workers only after they have been made. There the program does all work itself.
 async function try_workers() {
-  if (host_worker_count() === 0) return;
+  if (host_workers.worker_count() === 0) return;
   const first = workers.get(1);
   const report = first.worker.onerror;
   const has_begun = await new Promise((resolve) => {
@@ -501,27 +588,6 @@ async function try_workers() {
   if (has_begun) return;
   workers.clear();
   worker_count = 0;
-}
-
-// A worker that has taken all messages and waits is free, even if a task of it is not done.
-function host_free_worker(after) {
-  if (in_worker) return 0;
-  for (let number = after + 1; number <= host_worker_count(); number++) {
-    const state = workers.get(number);
-    if (!state || state.jobs === 0 || state.taken === state.sent) return number;
-  }
-  return 0;
-}
-
-function host_send(thread, hook, address, length) {
-  const message = {thread, hook, bytes: read_bytes(address, length).slice()};
-  if (thread === own_number) {
-    own_messages.push(message);
-  } else if (in_worker) {
-    tell_page(message, [message.bytes.buffer]);
-  } else {
-    send_to_worker(message);
-  }
 }
 
 function send_to_worker(message) {
@@ -603,8 +669,13 @@ function give_up_block(error) {
 
 async function load_module(file) {
   if (in_node) return node.files.readFileSync(node.path.join(__dirname, file));
-  const response = await fetch(new URL(encodeURIComponent(file), script_address));
-  if (!response.ok) throw new Error(`cannot load ${file}`);
+  const address = new URL(encodeURIComponent(file), script_address);
+  if (address.protocol === "file:") {
+    throw new Error(`browsers load ${file} only from a web server, not from the disk; ` +
+      '"python3 -m http.server" in its folder starts one');
+  }
+  const response = await fetch(address).catch(() => null);
+  if (!response?.ok) throw new Error(`cannot load ${file}`);
   return response.arrayBuffer();
 }
 
@@ -704,3 +775,7 @@ async function run_program(file, functions, waiting) {
     fail(error);
   }
 }
+
+return {run_program, give_up_block, host_page, host_workers, read_text, read_list, read_array, read_handle,
+        read_callback, make_text, make_handle, make_later};
+})();

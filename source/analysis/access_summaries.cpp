@@ -6,6 +6,7 @@
 #include "analysis/access_state.h"
 #include "analysis/implementors.h"
 #include "check/method_calls.h"
+#include "check/nested_bodies.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
@@ -285,7 +286,33 @@ std::vector<std::string> findStoreFaults(StoreState& state, const StoreCheck& ch
     faults.push_back(
         joinTexts("it comes from a field of ", describeOrder(context, source, record)));
   }
+  // Where it comes from does not matter when any value of its interface suits.
+  if (!faults.empty() && findInterfaceFaults(state, check, record).empty()) return {};
   return faults;
+}
+
+/// A block that keeps an interface value for the object that runs it.
+struct BlockUse {
+  Id<NestedBody> body{};
+  Id<SyntaxNode> node{};
+};
+
+/// The first such block of the record; none when a field of it can hold such values, too.
+BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
+  const CompilationContext& context = state.context;
+  for (Id<Member> member : context.declarations[record].members) {
+    if (mayHoldInterface(state.access, context.members[member].type)) return {};
+  }
+  for (Id<NestedBody> id : context.nestedBodies.ids()) {
+    const NestedBody& body = context.nestedBodies[id];
+    if (body.declaration != record) continue;
+    for (size_t i = 0; i < body.captured.size(); i++) {
+      if (mayHoldInterface(state.access, context.locals[body.captured[i]].type)) {
+        return {id, body.captureNodes[i]};
+      }
+    }
+  }
+  return {};
 }
 
 /// One error for the value, however many records could get it. They come in source order.
@@ -296,6 +323,7 @@ void checkStore(StoreState& state, const StoreCheck& check,
   Id<Diagnostic> error;
   Id<Declaration> named;
   Text name;
+  BlockUse block;
   int64_t others = 0;
   for (Id<Declaration> record : records) {
     std::vector<std::string> faults = findStoreFaults(state, check, record);
@@ -306,15 +334,25 @@ void checkStore(StoreState& state, const StoreCheck& check,
     }
     named = record;
     name = context.declarations[record].name;
+    block = findBlockUse(state, record);
+    std::string place =
+        block.body
+            ? joinTexts("get into ", nestedBodyText(context.nestedBodies[block.body]), " of ")
+            : "go into a field of ";
     error = reportError(diagnostics, nodeLocation(context, check.value),
-                        joinTexts("this value cannot go into a field of ", name));
+                        joinTexts("this value cannot ", place, name));
+    if (block.body) {
+      addHelp(diagnostics, error,
+              joinTexts("the block uses '", context.tree.nodes[block.node].text, "' at ",
+                        fileLineText(diagnostics, nodeLocation(context, block.node))));
+    }
     for (const std::string& fault : faults) addHelp(diagnostics, error, fault);
   }
   if (!error) return;
   if (Id<Type> type = check.target.heldType) {
-    addHelp(
-        diagnostics, error,
-        joinTexts(name, " has a field that can get it from here, as ", typeName(context, type)));
+    addHelp(diagnostics, error,
+            joinTexts(name, block.body ? " has a block" : " has a field",
+                      " that can get it from here, as ", typeName(context, type)));
   }
   if (others > 0) {
     addHelp(diagnostics, error,
@@ -342,7 +380,8 @@ void checkStore(StoreState& state, const StoreCheck& check,
                       "children = [@Node]"));
   }
   addNote(diagnostics, error,
-          joinTexts("fields of interface types hold only records declared before ", name,
+          joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
+                    " only records declared before ", name,
                     ", so that no objects keep each other alive"));
 }
 
@@ -454,7 +493,10 @@ std::string recordNames(const CompilationContext& context,
 }
 
 std::string resultText(AccessState& state, Id<Function> function) {
-  if (state.context.functions[function].returnValues.empty()) return std::string(absentMarker);
+  const Function& row = state.context.functions[function];
+  if (row.returnValues.empty() || !mayHoldInterface(state, row.resultType)) {
+    return std::string(absentMarker);
+  }
   AccessSummary summary = getFunctionAccessSummary(state, function);
   std::string positions;
   for (size_t i = 0; i < countedParameters; i++) {

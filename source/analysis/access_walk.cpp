@@ -287,7 +287,7 @@ void walkNestedBody(AccessState& state, Id<SyntaxNode> statement) {
   if (const Id<NestedBody>* found = context.nestedBodyByNode.find(statement)) {
     const NestedBody& body = context.nestedBodies[*found];
     for (size_t i = 0; i < body.captured.size(); i++) {
-      if (!mayHoldInterface(state, context.locals[body.captured[i]].type)) continue;
+      if (!mayHoldInterfaceElement(state, context.locals[body.captured[i]].type)) continue;
       checkStoreIntoRecord(state, body.captureNodes[i], body.declaration);
     }
   }

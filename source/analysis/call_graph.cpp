@@ -4,6 +4,7 @@
 
 #include "model/builtins.h"
 #include "model/language_words.h"
+#include "model/script_text.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -13,7 +14,6 @@ namespace {
 constexpr std::string_view suspendingFunction = "Runtime.rt_fiber_suspend";
 /// Names them where a program is only checked, without the bodies of the library.
 constexpr std::string_view waitingServicesName = "WaitingServices";
-constexpr std::string_view awaitMarker = "await";
 
 void markItem(CallGraphState& state, int32_t item, SourceLocation location, std::string reason) {
   CallGraphItem& row = state.items[size_t(item)];
@@ -317,7 +317,7 @@ void markLoops(CallGraphState& state) {
 bool isAwaitingHostFunction(const CompilationContext& context, Id<Function> id) {
   const Function& function = context.functions[id];
   return context.declarations[function.owner].options.tag == hostTag &&
-         function.externalName.view().find(awaitMarker) != std::string_view::npos;
+         readScriptText(function.externalName).waits;
 }
 
 const std::vector<Id<Function>>& interfaceImplementations(CallGraphState& state,

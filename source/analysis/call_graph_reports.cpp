@@ -22,13 +22,6 @@ std::string callGraphItemName(const CallGraphState& state, int32_t item) {
   return joinTexts("the handler of ", context.functions[body.event].name, " in ", function);
 }
 
-std::string fileLineText(const CallGraphState& state, SourceLocation location) {
-  Id<SourceFile> file = fileOf(location);
-  const Table<SourceFile>& files = state.context.diagnostics.files;
-  if (!file || file.index >= files.size()) return "an unknown place";
-  return joinTexts(files[file].name, ':', lineOf(location));
-}
-
 bool isLibraryItem(const CallGraphState& state, int32_t item) {
   if (item >= state.context.functions.size()) return false;
   Id<Declaration> owner = state.context.functions[{item}].owner;
@@ -40,7 +33,7 @@ void addUseChainNotes(CallGraphState& state, Id<Diagnostic> error, int32_t item)
   DiagnosticStore& diagnostics = state.context.diagnostics;
   for (int line = 0; line < maximumHelpLines; line++) {
     const CallGraphItem& row = state.items[size_t(item)];
-    std::string place = fileLineText(state, row.markLocation);
+    std::string place = fileLineText(state.context.diagnostics, row.markLocation);
     if (row.source < 0) {
       addHelp(diagnostics, error,
               joinTexts(callGraphItemName(state, item), " waits at ", place, ": ", row.reason));
@@ -56,13 +49,15 @@ void addUseChainNotes(CallGraphState& state, Id<Diagnostic> error, int32_t item)
   }
 }
 
-void reportFunctionUse(CallGraphState& state, Id<Function> function, std::string message) {
+Id<Diagnostic> reportFunctionUse(CallGraphState& state, Id<Function> function,
+                                 std::string message) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
   Id<Diagnostic> error =
       reportError(diagnostics, state.context.functions[function].location, std::move(message));
   addUseChainNotes(state, error, function.index);
   addNote(diagnostics, error,
           "other tasks would run while its caller is in the middle of something");
+  return error;
 }
 
 /// Whether the record may be reported: its text is here and it is none of the library.
@@ -73,9 +68,12 @@ bool isReportable(const CallGraphState& state, Id<Function> function) {
 
 void reportMarkedFunction(CallGraphState& state, Id<Function> function) {
   if (!isReportable(state, function)) return;
-  reportFunctionUse(state, function,
-                    joinTexts(qualifiedFunctionName(state.context, function),
-                              " is called by the host page and must not wait"));
+  Id<Diagnostic> error =
+      reportFunctionUse(state, function,
+                        joinTexts(qualifiedFunctionName(state.context, function),
+                                  " is called by the host page and must not wait"));
+  addNote(state.context.diagnostics, error,
+          "put what waits into a 'start:' block, which runs as a task of its own");
 }
 
 void checkParallelLoops(CallGraphState& state) {

@@ -36,6 +36,10 @@ void reportPackageTypeLeak(const CompilationContext& context, Id<Module> module,
                     ", an internal file of the package"));
   addNote(diagnostics, error,
           joinTexts("other packages could not name ", declaration.name, " when they use ", label));
+  addNote(
+      diagnostics, error,
+      "types that others meet stand in the root file; 'Name in file:' there lets 'extend Name:' "
+      "in that file hold functions of a record");
 }
 
 /// What the root file of a package declares is there for other packages.

@@ -202,7 +202,8 @@ AccessSummary callAccessSummary(AccessState& state, Id<SyntaxNode> call) {
     case NodeResolution::NewList:
     case NodeResolution::NewMap:
     case NodeResolution::NewPool:
-    case NodeResolution::EmptyNullable: return {};
+    case NodeResolution::EmptyNullable:
+    case NodeResolution::Failure: return {};
     case NodeResolution::Success:
       return summarizeValue(state, firstArgumentValue(state.context, call));
     default: return opaqueSummary();

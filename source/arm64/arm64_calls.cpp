@@ -87,6 +87,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   if (switchesStack) {
     emitRoutineCall(generator, module.toSystemStackRoutine);
     emitStore(emitter, x17, token, 8);
+    emitFrameAllocation(emitter, extraStackBytes(generator, node));
   }
   bool isJump = canReturnByJump(generator, id) && stackBytesOf(places) == 0;
   if (!isJump) {
@@ -125,6 +126,8 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   }
   recordCallSite(generator, id);
   if (switchesStack) {
+    // The way back may be none, when the program was on the system stack already.
+    if (int32_t bytes = extraStackBytes(generator, node)) emitAddImmediate(emitter, sp, sp, bytes);
     emitLoad(emitter, x17, token, 8);
     emitRoutineCall(generator, module.fromSystemStackRoutine);
   }

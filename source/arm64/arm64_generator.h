@@ -118,6 +118,9 @@ bool needsStackCheck(const Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(Arm64Generator& generator);
+/// Makes room on the stack. Touches each new page in order, so that the system can put memory
+/// there. Changes x17.
+void emitFrameAllocation(Arm64Emitter& emitter, int32_t size);
 /// Around a call when `framesCalls`.
 void enterCallFrame(Arm64Generator& generator);
 void leaveCallFrame(Arm64Generator& generator);
@@ -136,6 +139,8 @@ void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value);
 /// With all 64 bits in order.
 int extendedIn(Arm64Generator& generator, Id<LirNode> value, int scratch, bool isSigned);
 void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value);
+/// The same as `integerIn` for a float.
+int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch);
 /// Whether all bits above the width of the integer are zero.
 bool hasZerosAbove(const Arm64Generator& generator, Id<LirNode> value);
 /// Where to make the result: the register of the value, or `scratch`.

@@ -23,20 +23,6 @@ void emitStackLimitCheck(Arm64Generator& generator) {
   generator.checkJump = emitCondBranchPlaceholder(emitter, Arm64Condition::Lower);
 }
 
-/// Touches each new page in order, so that the system can put memory there.
-void emitFrameAllocation(Arm64Emitter& emitter, int32_t size) {
-  if (size >= pageSize) {
-    emitMovImmediate(emitter, x17, size / pageSize);
-    int64_t loop = emitter.position();
-    emitAddImmediate(emitter, sp, sp, -pageSize);
-    emitStore(emitter, xzr, {.base = sp}, 8);
-    emitAddImmediate(emitter, x17, x17, -1);
-    patchBranch(emitter, emitCompareBranchPlaceholder(emitter, x17, true), loop);
-    size %= pageSize;
-  }
-  if (size > 0) emitAddImmediate(emitter, sp, sp, -size);
-}
-
 /// Saves or restores two registers at once where they stand side by side.
 void transferSaved(Arm64Generator& generator, std::vector<SavedRegister> saved, bool isFloat,
                    bool isSave) {
@@ -104,6 +90,19 @@ void placeParameters(Arm64Generator& generator) {
 }
 
 }  // namespace
+
+void emitFrameAllocation(Arm64Emitter& emitter, int32_t size) {
+  if (size >= pageSize) {
+    emitMovImmediate(emitter, x17, size / pageSize);
+    int64_t loop = emitter.position();
+    emitAddImmediate(emitter, sp, sp, -pageSize);
+    emitStore(emitter, xzr, {.base = sp}, 8);
+    emitAddImmediate(emitter, x17, x17, -1);
+    patchBranch(emitter, emitCompareBranchPlaceholder(emitter, x17, true), loop);
+    size %= pageSize;
+  }
+  if (size > 0) emitAddImmediate(emitter, sp, sp, -size);
+}
 
 std::vector<ArgumentPlace> argumentPlaces(const Arm64Generator& generator,
                                           std::span<const LirValueType> types,

@@ -126,6 +126,14 @@ void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value) {
   }
 }
 
+int floatIn(Arm64Generator& generator, Id<LirNode> value, int scratch) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) return location.data;
+  if (location.kind == LocationKind::Result) return 0;
+  loadFloat(generator, scratch, value);
+  return scratch;
+}
+
 int placeOf(const Arm64Generator& generator, Id<LirNode> value, int scratch) {
   return generator.locations[value].kind == LocationKind::Result
              ? 0

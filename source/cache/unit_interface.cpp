@@ -15,6 +15,12 @@ namespace {
 constexpr std::string_view resultMarker = " -> ";
 constexpr int flagsOfParameters = 16;  // first bit
 constexpr size_t countedParameters = 47;
+// One bit each, from the first on.
+constexpr bool Function::*keptMarks[] = {&Function::writesReceiver, &Function::leaksReceiver,
+                                         &Function::usesNoReceiver, &Function::hasNestedBody,
+                                         &Function::maySuspend,     &Function::runsTasks,
+                                         &Function::startsTasks};
+static_assert(keptMarks[5] == &Function::runsTasks && runsTasksFlag == 1 << 5);
 
 // --- Types as a source file writes them ---
 
@@ -343,29 +349,6 @@ std::string coreText(const CompilationContext& context, Id<Module> core) {
   return text;
 }
 
-/// What `usesReceiver` and `containsNestedBody` tell, and one more, in one walk.
-struct BodyForms {
-  bool usesReceiver = false;
-  bool hasNestedBody = false;
-  bool startsTasks = false;
-};
-
-BodyForms findForms(const CompilationContext& context, Id<SyntaxNode> body) {
-  BodyForms forms;
-  anyNode(context, body, [&](const SyntaxNode& node) {
-    bool isBlock = node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::OnStmt;
-    forms.usesReceiver |= isBlock || node.kind == NodeKind::SelfExpr ||
-                          node.kind == NodeKind::EventTestExpr || node.kind == NodeKind::EmitStmt;
-    forms.hasNestedBody |=
-        isBlock || (node.kind == NodeKind::UnaryExpr && node.operation == TokenKind::Ampersand &&
-                    nodeKind(context, node.childA) == NodeKind::SelfExpr);
-    forms.startsTasks |=
-        node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::StartCallStmt;
-    return false;
-  });
-  return forms;
-}
-
 }  // namespace
 
 UnitInterface describeUnit(const CompilationContext& context,
@@ -422,12 +405,9 @@ std::string functionCacheKey(const CompilationContext& context, Id<Function> fun
 
 uint64_t functionFlags(const CompilationContext& context, Id<Function> function) {
   const Function& row = context.functions[function];
-  BodyForms forms;
-  if (row.bodyNode) forms = findForms(context, row.bodyNode);
-  uint64_t flags = uint64_t(row.writesReceiver) | uint64_t(row.leaksReceiver) << 1 |
-                   uint64_t(row.bodyNode && !forms.usesReceiver) << 2 |
-                   uint64_t(forms.hasNestedBody) << 3 | uint64_t(row.maySuspend) << 4 |
-                   uint64_t(forms.startsTasks) << 6;
+  uint64_t flags = 0;
+  for (size_t i = 0; i < std::size(keptMarks); i++) flags |= uint64_t(row.*keptMarks[i]) << i;
+  flags &= ~runsTasksFlag;
   for (size_t i = 0; i < std::min(row.parameters.size(), countedParameters); i++) {
     bool isReadOnly = context.parameters[row.parameters[i]].isReadOnly;
     flags |= uint64_t(isReadOnly) << (flagsOfParameters + i);
@@ -437,13 +417,7 @@ uint64_t functionFlags(const CompilationContext& context, Id<Function> function)
 
 void restoreFunctionFlags(CompilationContext& context, Id<Function> function, uint64_t flags) {
   Function& row = context.functions[function];
-  row.writesReceiver = (flags & 1) != 0;
-  row.leaksReceiver = (flags & 2) != 0;
-  row.usesNoReceiver = (flags & 4) != 0;
-  row.hasNestedBody = (flags & 8) != 0;
-  row.maySuspend = (flags & 16) != 0;
-  row.runsTasks = (flags & runsTasksFlag) != 0;
-  row.startsTasks = (flags & 64) != 0;
+  for (size_t i = 0; i < std::size(keptMarks); i++) row.*keptMarks[i] = (flags >> i & 1) != 0;
   for (size_t i = 0; i < std::min(row.parameters.size(), countedParameters); i++) {
     context.parameters[row.parameters[i]].isReadOnly = (flags >> (flagsOfParameters + i) & 1) != 0;
   }

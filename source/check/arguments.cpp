@@ -5,6 +5,7 @@
 #include "check/expressions.h"
 #include "check/for_statements.h"
 #include "check/node_access.h"
+#include "check/type_names.h"
 
 namespace rung {
 
@@ -17,7 +18,7 @@ void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
     Id<SyntaxNode> value = nodeOf(state, argument).childA;
     if (isRangeCall(state, value)) {
       checkArgumentValues(state, value);  // that it stands there is no further mistake
-    } else {
+    } else if (!isTypeExpr(state, value)) {
       checkExpression(state, value);
     }
   }
@@ -70,7 +71,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       slot = cursor;
       if (cursor < count) {
         cursor++;
-      } else {
+      } else if (accepted) {
         reportCheckError(state, nodeOf(state, value).location,
                          joinTexts("too many arguments: ", qualifiedFunctionName(context, function),
                                    " has ", count, count == 1 ? " parameter" : " parameters"));

@@ -6,6 +6,7 @@
 #include "check/extension_members.h"
 #include "check/names.h"
 #include "check/node_access.h"
+#include "check/type_expressions.h"
 #include "check/type_names.h"
 
 namespace rung {
@@ -21,6 +22,7 @@ int64_t checkLength(CheckerState& state, Id<SyntaxNode> node) {
   if (length.tag != ConstantTag::Integer) {
     Id<Diagnostic> error =
         reportCheckError(state, location, "the length of an array must be a constant whole number");
+    addConstantNote(state, error, node, intType);
     addCheckNote(state, error, "a list has any length");
     return 1;
   }
@@ -38,6 +40,22 @@ ConstantValue defaultValueOf(const CheckerState& state, Id<Type> type) {
   return value;
 }
 
+/// The type in "[u8; 4]", which stands for its empty value. Handles have no other value that could
+/// stand in a foreign struct.
+Id<Type> elementTypeAlone(CheckerState& state, Id<SyntaxNode> element) {
+  const CompilationContext& context = state.context;
+  if (declarationKindOf(context, state.position.lookupDeclaration) ==
+          DeclarationKind::ForeignStruct &&
+      isTypeExpr(state, element)) {
+    return resolveTypeExpr(state, element, TypeMode::Other).type;
+  }
+  if (!isNonLocalName(state, element)) return {};
+  const TypeKind* kind = context.builtinNames.types.find(nodeOf(state, element).text);
+  if (kind == nullptr) return {};
+  checkPointerSizedTypeUse(state, builtinType(*kind), element);
+  return builtinType(*kind);
+}
+
 }  // namespace
 
 Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
@@ -49,15 +67,10 @@ Id<Type> checkArrayRepeatLiteral(CheckerState& state, Id<SyntaxNode> node, Id<Ty
     return internType(context.types, {.kind = TypeKind::Array, .first = element, .count = length});
   };
 
-  Id<SyntaxNode> first = elements[0];
-  if (elements.size() == 1 && isNonLocalName(state, first)) {
-    if (const TypeKind* kind = context.builtinNames.types.find(nodeOf(state, first).text)) {
-      Id<Type> type = builtinType(*kind);
-      checkPointerSizedTypeUse(state, type, first);
-      recordConstantValue(state, defaultValueOf(state, type), first, type);
-      setNodeType(state, first, type);
-      return arrayOf(type);
-    }
+  if (Id<Type> type = elements.size() == 1 ? elementTypeAlone(state, elements[0]) : Id<Type>{}) {
+    recordConstantValue(state, defaultValueOf(state, type), elements[0], type);
+    setNodeType(state, elements[0], type);
+    return arrayOf(type);
   }
   Id<Type> element =
       checkElements(state, elements, expectedElementType(state, expected, TypeKind::Array));

@@ -90,6 +90,8 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
     addCheckNote(state, error, outcomeNote);
+  } else if (isSharedCellType(context, actual)) {
+    addCheckNote(state, error, sharedCellNote);
   } else if (takesReferenceTo(context, expected, actual)) {
     addCheckNote(state, error, "'&' in front of the value makes a reference to it");
   } else if (isValueRecordReference(context, actual) && structTypeOf(context, actual) == expected) {
@@ -142,6 +144,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = "only null(T) can be null";
   } else if (isEither(TypeKind::Outcome)) {
     note = outcomeNote;
+  } else if (isSharedCellType(context, left) || isSharedCellType(context, right)) {
+    note = sharedCellNote;
   } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
     note = "only strings are joined by '+'; to_text(character) makes one";
   } else if (left == charType && isNumericType(context, right)) {
@@ -149,11 +153,15 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
   } else if (syntax.operation == TokenKind::Star && (left == stringType || right == stringType)) {
     note = "'from texts import Texts' gives Texts.repeat(text, count)";
   } else if (syntax.operation == TokenKind::Percent && left == stringType) {
-    note = "f\"{value}\" puts a value into a text";
+    const SyntaxNode& format = context.tree.nodes[syntax.childA];
+    bool hasDecimals = format.kind == NodeKind::StringExpr &&
+                       format.text.view().find("%.") != std::string_view::npos;
+    note = hasDecimals ? "'from texts import Texts' gives Texts.fixed(value, 2), with decimals"
+                       : "f\"{value}\" puts a value into a text";
   } else if (syntax.operation == TokenKind::Plus && isEither(TypeKind::List)) {
     note = "push(...) adds an element to a list";
   } else if (syntax.operation == TokenKind::Star && isEither(TypeKind::List)) {
-    note = "[0; 10] is an array of 10 zeros";
+    note = "[0; 10] is an array of 10 zeros; a loop with push(...) makes a list of any length";
   } else if (left == boolType && right == boolType && isBitOperation(syntax.operation)) {
     note = syntax.operation == TokenKind::Ampersand ? "write 'and'"
            : syntax.operation == TokenKind::Bar     ? "write 'or'"
@@ -188,8 +196,7 @@ std::string_view operatorMethodName(TokenKind operation) {
 
 bool isBitOperation(TokenKind operation) {
   return operation == TokenKind::Ampersand || operation == TokenKind::Bar ||
-         operation == TokenKind::Caret || operation == TokenKind::ShiftLeft ||
-         operation == TokenKind::ShiftRight;
+         operation == TokenKind::Caret || isShift(operation);
 }
 
 bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
@@ -201,6 +208,10 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
       markInterfaceBoxing(context, actual, expected);
     }
     return true;
+  }
+  if (actual == nothingType) {
+    requireStorableType(state, node, actual);
+    return false;
   }
   Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, node),
                                           joinTexts(label, " must be ", typeName(context, expected),
@@ -215,19 +226,39 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
   CompilationContext& context = state.context;
   std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
   Id<Type> common;
+  bool hasNumber = false;
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeChildA(context, argument);
-    if (isFoldableNumericShape(context, value)) continue;
-    common = checkExpression(state, value);
-    break;
+    if (adaptsToNumericType(context, value)) {
+      hasNumber = true;
+    } else if (!common) {
+      common = checkExpression(state, value);
+    }
   }
-  if (!common) common = fallback;
+  // Number literals never become a text or the like: then it is the text that is wrong.
+  if (!common ||
+      (hasNumber && !isInvalidType(context, common) && !isNumericType(context, common))) {
+    common = fallback;
+  }
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeChildA(context, argument);
     if (!nodeType(context, value)) checkExpression(state, value, common);
     requireAssignable(state, value, common, label);
   }
   return common;
+}
+
+bool requireOperatorForm(CheckerState& state, Id<Function> id, size_t parameterCount,
+                         SourceLocation use) {
+  const Function& function = state.context.functions[id];
+  if (function.parameters.size() == parameterCount) return true;
+  if (!state.faultyOperators.add(id)) return false;
+  Id<Diagnostic> error =
+      reportCheckError(state, function.location,
+                       joinTexts("the operator function '", function.name, "' must have ",
+                                 parameterCount == 0 ? "no parameters" : "exactly one parameter"));
+  addCheckHelp(state, error, joinTexts("an operator calls it in ", placeText(state, error, use)));
+  return false;
 }
 
 Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) {
@@ -240,15 +271,8 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   info.resolution = NodeResolution::FunctionCall;
   info.function = id;
   info.declaration = record;
+  if (!requireOperatorForm(state, id, 1, syntax.location)) return invalidType;
   const Function& function = context.functions[id];
-  if (function.parameters.size() != 1) {
-    if (state.faultyOperators.add(id)) {
-      reportCheckError(
-          state, function.location,
-          joinTexts("the operator function '", function.name, "' must have exactly one parameter"));
-    }
-    return invalidType;
-  }
   Id<SyntaxNode> right = syntax.childB;
   requireAssignable(state, right, context.parameters[function.parameters[0]].type,
                     joinTexts("the right side of ", tokenKindText(syntax.operation)));

@@ -2,12 +2,14 @@
 
 #include <string_view>
 
+#include "frontend/source_files.h"
 #include "frontend/token_kind.h"
 #include "support/table.h"
 
 namespace rung {
 
 struct CheckerState;
+struct Function;
 struct SyntaxNode;
 struct Type;
 
@@ -26,6 +28,11 @@ std::string_view operatorMethodName(TokenKind operation);
 
 /// '&', '|', '^' and the shifts, which take whole numbers only.
 bool isBitOperation(TokenKind operation);
+
+/// True when a function can stand for an operator with so many operands behind its own value; else
+/// this is reported, once, at the function. `use` is where the operator stands.
+bool requireOperatorForm(CheckerState& state, Id<Function> function, size_t parameterCount,
+                         SourceLocation use);
 
 /// Resolves an operator between records to a function of theirs. None when there is no such
 /// function. The node is a BinaryExpr or AugmentedAssignStmt whose left side has the type.

@@ -2,6 +2,7 @@
 
 #include "check/assignability.h"
 #include "check/checker_services.h"
+#include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/local_declarations.h"
 #include "check/method_calls.h"
@@ -53,7 +54,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       setNodeType(state, target, type);
       recordCapturedLocal(state, local, target);
       markReassigned(state, local);
-      checkExpression(state, value, type);
+      checkValue(state, value, type);
       if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
         Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
         addCheckHelp(state, error, "a variable keeps the type that it began with");
@@ -99,9 +100,13 @@ bool checkOperatorAssignment(CheckerState& state, Id<SyntaxNode> statement, Id<T
   Id<Function> function = findMethodByName(context, rowOf(state, type).declaration, name);
   if (!function) return false;
   factsOf(state, statement).function = function;
-  const std::vector<Id<Parameter>>& parameters = context.functions[function].parameters;
-  Id<Type> wanted = parameters.empty() ? invalidType : context.parameters[parameters[0]].type;
-  checkExpressionAs(state, row.childB, wanted, "the value behind the operator");
+  if (!requireOperatorForm(state, function, 1, row.location)) {
+    checkExpression(state, row.childB);
+    return true;
+  }
+  Id<Parameter> parameter = context.functions[function].parameters[0];
+  checkExpressionAs(state, row.childB, context.parameters[parameter].type,
+                    "the value behind the operator");
   Id<Type> result = functionResultType(state, function, row.location);
   if (result != type && !isInvalid(state, result)) {
     Id<Diagnostic> error =
@@ -138,7 +143,6 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   }
   if (checkOperatorAssignment(state, statement, type)) return;
 
-  bool isShift = row.operation == TokenKind::ShiftLeft || row.operation == TokenKind::ShiftRight;
   if (isBitOperation(row.operation) ? !isIntegerType(context, type)
                                     : !isNumericType(context, type)) {
     Id<Diagnostic> error = reportCheckError(
@@ -148,8 +152,9 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       addCheckNote(state, error, "push(...) adds an element to a list");
     }
     checkExpression(state, value);
-  } else if (isShift) {
-    Id<Type> count = checkExpression(state, value, type);
+  } else if (isShift(row.operation)) {
+    bool isLiteral = isFoldableNumericShape(context, value);
+    Id<Type> count = checkExpression(state, value, isLiteral ? type : Id<Type>{});
     if (!isInvalid(state, count) && !isIntegerType(context, count))
       reportCheckError(
           state, nodeOf(state, value).location,
@@ -170,6 +175,36 @@ void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> t
     } else if (!isDiscard(row) && !lookupName(state, row.text)) {
       declareLocal(state, row.text, row.location, invalidType);
     }
+  }
+}
+
+/// The type of a target when plain look-ups find it. The target is checked, with all its errors, in
+/// an assignment of its own later.
+Id<Type> findTargetType(CheckerState& state, Id<SyntaxNode> target) {
+  const CompilationContext& context = state.context;
+  const SyntaxNode& row = nodeOf(state, target);
+  switch (row.kind) {
+    case NodeKind::NameExpr: {
+      Id<Local> local = lookupName(state, row.text);
+      return local ? context.locals[local].type : Id<Type>{};
+    }
+    case NodeKind::SelfExpr:
+      return state.position.isMethod ? context.declarations[state.position.owner].valueType
+                                     : Id<Type>{};
+    case NodeKind::MemberExpr: {
+      Id<Type> object = findTargetType(state, row.childA);
+      Id<Declaration> record = object ? rowOf(state, object).declaration : Id<Declaration>{};
+      Id<Member> member = record ? findMemberByName(context, record, row.text) : Id<Member>{};
+      return member ? context.members[member].type : Id<Type>{};
+    }
+    case NodeKind::IndexExpr: {
+      Id<Type> container = findTargetType(state, row.childA);
+      if (hasKind(state, container, TypeKind::Map)) return rowOf(state, container).second;
+      bool hasElements =
+          hasKind(state, container, TypeKind::List) || hasKind(state, container, TypeKind::Array);
+      return hasElements ? rowOf(state, container).first : Id<Type>{};
+    }
+    default: return {};
   }
 }
 
@@ -203,11 +238,7 @@ void checkDestructuringAssignment(CheckerState& state, Id<SyntaxNode> statement)
   Id<Type> type;
   if (isKind(state, value, NodeKind::TupleExpr)) {
     std::vector<Id<Type>> expected;
-    for (Id<SyntaxNode> target : targets) {
-      const SyntaxNode& row = nodeOf(state, target);
-      Id<Local> local = row.kind == NodeKind::NameExpr ? lookupName(state, row.text) : Id<Local>{};
-      expected.push_back(local ? context.locals[local].type : Id<Type>{});
-    }
+    for (Id<SyntaxNode> target : targets) expected.push_back(findTargetType(state, target));
     setCurrentFileFromNode(state, value);
     type = checkTupleExpression(state, value, expected);
     setNodeType(state, value, type);

@@ -15,7 +15,7 @@ namespace {
 Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   const SyntaxNode& row = nodeOf(state, node);
-  Id<Type> value = checkExpression(state, row.childA);
+  Id<Type> value = checkValue(state, row.childA);
   TypeExprResult target = resolveTypeExpr(state, row.childB, TypeMode::Other);
   Id<Type> type = target.type;
   if (isInvalid(state, value) || isInvalid(state, type)) return invalidType;
@@ -69,10 +69,28 @@ bool needsIntegers(const CheckerState& state, Id<SyntaxNode> node) {
           needsIntegers(state, row.childB));
 }
 
+/// What the function for an operator takes behind a record; none when there is no such function.
+Id<Type> operandTypeOfMethod(CheckerState& state, TokenKind operation, Id<Type> left) {
+  CompilationContext& context = state.context;
+  if (isComparison(operation) || !hasKind(state, left, TypeKind::Struct)) return {};
+  Id<Declaration> record = rowOf(state, left).declaration;
+  Id<Function> function = findMethodByName(context, record, operatorMethodName(operation));
+  if (!function || context.functions[function].parameters.size() != 1) return {};
+  return context.parameters[context.functions[function].parameters[0]].type;
+}
+
 /// Number literals take their type from the other side.
 void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected) {
-  bool leftAdapts = isFoldableNumericShape(state.context, row.childA);
-  bool rightAdapts = isFoldableNumericShape(state.context, row.childB);
+  const CompilationContext& context = state.context;
+  bool leftAdapts = adaptsToNumericType(context, row.childA);
+  if (isShift(row.operation) && !isFoldableNumericShape(context, row.childB)) {
+    // The count has a type of its own, so the left side looks further out.
+    bool takesExpected = leftAdapts && !takesFloat(state, expected);
+    checkValue(state, row.childA, takesExpected ? expected : Id<Type>{});
+    checkValue(state, row.childB);
+    return;
+  }
+  bool rightAdapts = adaptsToNumericType(context, row.childB);
   if (leftAdapts && rightAdapts) {
     bool hasFloat =
         containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
@@ -82,15 +100,16 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
     } else if (hasFloat && !takesFloat(state, expected)) {
       expected = floatType;  // 2 * 1.5
     }
-    Id<Type> left = checkExpression(state, row.childA, expected);
-    checkExpression(state, row.childB, left);
+    Id<Type> left = checkValue(state, row.childA, expected);
+    checkValue(state, row.childB, left);
   } else if (leftAdapts) {
-    Id<Type> right = checkExpression(state, row.childB);
-    checkExpression(state, row.childA, right);
+    Id<Type> right = checkValue(state, row.childB);
+    checkValue(state, row.childA, right);
   } else {
-    Id<Type> left = checkExpression(state, row.childA);
-    bool takesLeft = rightAdapts || isKind(state, row.childB, NodeKind::NullExpr);
-    checkExpression(state, row.childB, takesLeft ? left : Id<Type>{});
+    Id<Type> left = checkValue(state, row.childA);
+    Id<Type> wanted = operandTypeOfMethod(state, row.operation, left);
+    if (!wanted && (rightAdapts || isKind(state, row.childB, NodeKind::NullExpr))) wanted = left;
+    checkValue(state, row.childB, wanted);
   }
 }
 
@@ -136,7 +155,7 @@ Id<Type> checkOrdering(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, 
 Id<Type> checkArithmetic(CheckerState& state, Id<SyntaxNode> node, Id<Type> left, Id<Type> right) {
   CompilationContext& context = state.context;
   TokenKind operation = nodeOf(state, node).operation;
-  if (operation == TokenKind::ShiftLeft || operation == TokenKind::ShiftRight) {
+  if (isShift(operation)) {
     if (isIntegerType(context, left) && isIntegerType(context, right)) return left;
     return reportOperandMismatch(state, node, left, right);
   }

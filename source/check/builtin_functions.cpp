@@ -55,7 +55,7 @@ Id<Type> checkMinimum(CheckerState& state, Id<SyntaxNode> call, Id<Type> expecte
     return invalidType;
   }
   if (arguments.size() == 1) {
-    Id<Type> type = checkExpression(state, nodeOf(state, arguments[0]).childA);
+    Id<Type> type = checkValue(state, nodeOf(state, arguments[0]).childA);
     if (isInvalid(state, type)) return type;
     const Type& row = rowOf(state, type);
     if ((row.kind == TypeKind::List || row.kind == TypeKind::Array) &&
@@ -77,7 +77,7 @@ Id<Type> checkLength(CheckerState& state, Id<SyntaxNode> call) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> argument = callArguments(state, call)[0];
   Id<SyntaxNode> value = nodeOf(state, argument).childA;
-  Id<Type> type = checkExpression(state, value);
+  Id<Type> type = checkValue(state, value);
   if (isInvalid(state, type)) return intType;
   if (isSharedCellType(context, type)) {
     value = valueOfSharedCell(state, value);

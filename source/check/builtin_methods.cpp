@@ -202,28 +202,40 @@ Id<Type> checkOutcomeMethod(CheckerState& state, Id<SyntaxNode> call, Builtin me
 /// What people call functions of built-in types who know another language.
 struct MethodAdvice {
   std::string_view word;
-  std::string_view method;  // what is written here, or advice when no type has such a function
+  std::string_view method;  // what is written here, or advice when there is no such function
+  TypeKind receiver = TypeKind::Invalid;  // of advice for one type only
 };
 constexpr std::string_view aboutNewLists = "a loop fills a new list with push(...)";
+constexpr std::string_view aboutCounting =
+    "length(value) counts all; a loop counts those that you look for";
+constexpr std::string_view aboutLastPlace =
+    "find(...) gives the first place; a loop that goes down finds the last";
+constexpr std::string_view aboutRemoval =
+    "remove_at(position) takes an element out by its position; 'in' and a loop find it";
+constexpr std::string_view aboutKinds =
+    "compare the characters: c >= char(\"0\") and c <= char(\"9\")";
+constexpr std::string_view aboutWidth =
+    "'from texts import Texts' gives Texts.left(text, width) and Texts.right(text, width)";
 constexpr std::string_view aboutPositions =
     "'for position, element in list.indexed():' looks for an element";
 constexpr MethodAdvice methodAdvice[] = {
     {"add", "push"},
     {"append", "push"},
+    {"center", aboutWidth},
     {"char_at", "a character is read by its position: text[0]"},
     {"charAt", "a character is read by its position: text[0]"},
     {"contains", "write 'in': \"part\" in text"},
     {"contains_key", "write 'key in map'"},
     {"containsKey", "write 'key in map'"},
-    {"count", "write length(value)"},
-    {"delete", "remove_at"},
+    {"count", aboutCounting},
     {"delete", "remove"},
+    {"delete", aboutRemoval, TypeKind::List},
     {"empty", "write length(value) == 0"},
     {"endswith", "ends_with"},
     {"endsWith", "ends_with"},
     {"enumerate", "'for position, element in list.indexed():' goes over both"},
-    {"erase", "remove_at"},
     {"erase", "remove"},
+    {"erase", aboutRemoval, TypeKind::List},
     {"extend", "push(...) adds one element; a loop adds those of another list"},
     {"filter", aboutNewLists},
     {"find", aboutPositions},
@@ -238,18 +250,35 @@ constexpr MethodAdvice methodAdvice[] = {
     {"indexOf", "find"},
     {"is_empty", "write length(value) == 0"},
     {"isEmpty", "write length(value) == 0"},
+    {"isalnum", aboutKinds},
+    {"isalpha", aboutKinds},
+    {"isdigit", aboutKinds},
+    {"isDigit", aboutKinds},
+    {"is_digit", aboutKinds},
+    {"islower", aboutKinds},
+    {"isnumeric", aboutKinds},
+    {"isspace", aboutKinds},
+    {"isupper", aboutKinds},
     {"items", "'for key, value in map.entries():' goes over both"},
     {"join", "the text between the parts comes first: \", \".join(list)"},
     {"last", "write value[length(value) - 1]"},
+    {"last_index_of", aboutLastPlace, TypeKind::String},
+    {"lastIndexOf", aboutLastPlace, TypeKind::String},
     {"len", "write length(value)"},
     {"lines", "write split(\"\\n\")"},
+    {"ljust", aboutWidth},
     {"lowercase", "lower"},
     {"map", aboutNewLists},
+    {"padEnd", aboutWidth},
+    {"padStart", aboutWidth},
     {"push_back", "push"},
     {"put", "write map[key] = value"},
-    {"remove", "remove_at"},
+    {"remove", aboutRemoval, TypeKind::List},
     {"removeAt", "remove_at"},
     {"repeat", "'from texts import Texts' gives Texts.repeat(text, count)"},
+    {"rfind", aboutLastPlace, TypeKind::String},
+    {"rindex", aboutLastPlace, TypeKind::String},
+    {"rjust", aboutWidth},
     {"set", "write list[position] = value or map[key] = value"},
     {"size", "write length(value)"},
     {"slice", "a loop over range(start, end) goes over a part of a list"},
@@ -269,6 +298,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"toUpper", "upper"},
     {"toUpperCase", "upper"},
     {"uppercase", "upper"},
+    {"zfill", "'from texts import Texts' gives Texts.repeat(\"0\", width - length(text))"},
 };
 
 /// Functions that only loops know.
@@ -292,7 +322,8 @@ std::string adviceForMethod(const CheckerState& state, TypeKind receiver, Text w
   if (!loopAdvice.empty()) return std::string(loopAdvice);
   if (names.functions.contains(written)) return joinTexts("write ", written, "(value)");
   for (const MethodAdvice& row : methodAdvice) {
-    if (row.word != written) continue;
+    bool isForReceiver = row.receiver == TypeKind::Invalid || row.receiver == receiver;
+    if (row.word != written || !isForReceiver) continue;
     if (row.method.find(' ') != std::string_view::npos) return std::string(row.method);
     if (names.methods.contains(std::pair(receiver, findText(row.method)))) {
       return joinTexts("write ", row.method, "(...)");

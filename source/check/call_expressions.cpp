@@ -22,8 +22,6 @@ namespace {
 
 constexpr std::string_view parallelObjectCall = "a call on a parallel object";
 
-bool isReservedFunctionName(Text name) { return name == constructorName || name == destructorName; }
-
 /// Reports the error, checks the arguments for their own errors, and gives the invalid type.
 template <typename... Notes>
 Id<Type> rejectCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode> at,
@@ -118,8 +116,7 @@ Id<Type> checkStaticCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
     return invalidType;
   }
   const Function& row = context.functions[function];
-  bool needsObject = row.bodyNode ? usesReceiver(context, row.bodyNode) : !row.usesNoReceiver;
-  if (needsObject || isReservedFunctionName(name))
+  if (!row.usesNoReceiver || isReservedFunctionName(name))
     return rejectCall(
         state, call, callee, joinTexts("'", name, "' needs an object"),
         isReservedFunctionName(name)
@@ -226,7 +223,7 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
   Text name = nodeOf(state, callee).text;
   Id<Declaration> declaration = rowOf(state, firstMemberType(context, receiver)).declaration;
   Id<Function> function = findMethodByName(context, declaration, name);
-  if (!function || isReservedFunctionName(name)) {
+  if (!function) {
     std::string message =
         joinTexts(qualifiedName(context, declaration), " has no function '", name, "'");
     if (!findMemberByName(context, declaration, name))
@@ -234,6 +231,7 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
     return rejectCall(state, call, callee, std::move(message),
                       joinTexts("'", name, "' is a field; a parallel object has only functions"));
   }
+  if (rejectOwnCall(state, call)) return invalidType;
   checkAddedFunctionUse(state, callee, declaration, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).declaration = declaration;
@@ -258,6 +256,7 @@ Id<Type> checkInterfaceCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxN
     return rejectCall(state, call, callee,
                       joinTexts("the interface ", qualifiedName(context, interface),
                                 " has no function '", name, "'"));
+  if (rejectOwnCall(state, call)) return invalidType;
   const Function& row = context.functions[function];
   checkDeclaration(state, row.owner);
   setNodeResolution(state, call, NodeResolution::InterfaceCall);
@@ -284,7 +283,7 @@ Id<Type> checkModuleCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNode
         state, call, callee,
         joinTexts("the functions of ", row.name,
                   " cannot be called through the name of its module"),
-        joinTexts("write: from ", state.context.modules[row.module].name, " import ", row.name));
+        joinTexts("write: from ", importedName(state, row.module), " import ", row.name));
   }
   QualifiedName named = resolveQualifiedName(state, callee);
   if (named.declaration) return checkConstructorCall(state, call, named.declaration);
@@ -330,7 +329,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
 
   bool isCall = isKind(state, receiver, NodeKind::CallExpr);
   if (isCall) state.receiverCalls.add(receiver);
-  Id<Type> type = checkExpression(state, receiver);
+  Id<Type> type = checkValue(state, receiver);
   if (isCall) state.receiverCalls.remove(receiver);
   if (isInvalid(state, type)) {
     checkArgumentValues(state, call);

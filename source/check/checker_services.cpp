@@ -1,5 +1,6 @@
 #include "check/checker_services.h"
 
+#include "check/constant_folding.h"
 #include "check/node_access.h"
 #include "model/builtins.h"
 #include "model/type_parts.h"
@@ -29,15 +30,19 @@ std::string joinNames(std::span<const Text> names, std::string_view quote) {
   return list;
 }
 
+std::string placeText(const CheckerState& state, Id<Diagnostic> diagnostic,
+                      SourceLocation location) {
+  std::string place = joinTexts("line ", lineOf(location));
+  const DiagnosticStore& diagnostics = state.context.diagnostics;
+  if (fileOf(location) == fileOf(diagnostics.diagnostics[diagnostic].location)) return place;
+  return joinTexts(place, " of ", diagnostics.files[fileOf(location)].name);
+}
+
 void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
                   SourceLocation location) {
   if (!diagnostic || lineOf(location) == 0) return;
-  std::string where = joinTexts("line ", lineOf(location));
-  const DiagnosticStore& diagnostics = state.context.diagnostics;
-  if (fileOf(location) != fileOf(diagnostics.diagnostics[diagnostic].location)) {
-    where += joinTexts(" of ", diagnostics.files[fileOf(location)].name);
-  }
-  addCheckNote(state, diagnostic, joinTexts(what, " is declared in ", where));
+  addCheckNote(state, diagnostic,
+               joinTexts(what, " is declared in ", placeText(state, diagnostic, location)));
 }
 
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
@@ -95,6 +100,27 @@ bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node) {
     case NodeKind::BinaryExpr:
       return containsFloatLiteral(state, row.childA) || containsFloatLiteral(state, row.childB);
     default: return false;
+  }
+}
+
+void addConstantNote(CheckerState& state, Id<Diagnostic> diagnostic, Id<SyntaxNode> node,
+                     Id<Type> type) {
+  bool hasPower = anyNode(state.context, node, [](const SyntaxNode& part) {
+    return part.kind == NodeKind::BinaryExpr && part.operation == TokenKind::StarStar;
+  });
+  bool dividesByZero = anyNode(state.context, node, [&](const SyntaxNode& part) {
+    bool divides = part.kind == NodeKind::BinaryExpr && part.operation >= TokenKind::Slash &&
+                   part.operation <= TokenKind::Percent;
+    return divides && foldConstant(state.context, part.childB).value == 0;
+  });
+  if (hasPower) {
+    addCheckNote(state, diagnostic, "'**' is worked out when the program runs");
+  } else if (dividesByZero) {
+    addCheckNote(state, diagnostic, "no number can be divided by 0");
+  } else if (isFoldableNumericShape(state.context, node) && !containsFloatLiteral(state, node)) {
+    addCheckNote(state, diagnostic,
+                 joinTexts("it must fit into ", typeName(state.context, type),
+                           ", also while it is worked out"));
   }
 }
 

@@ -23,7 +23,10 @@ struct Type;
 inline constexpr std::string_view weakNote =
     "'if name := value:' gives the object of a weak reference while it lives";
 inline constexpr std::string_view outcomeNote =
-    "value() gives what is inside, or null after a failure";
+    "an outcome may be a failure; 'if name := outcome.value():' gives its value a name when it is "
+    "not";
+inline constexpr std::string_view sharedCellNote =
+    "'*' in front of a shared value gives a copy of it";
 inline constexpr std::string_view nullableNote =
     "the value may be null; 'if name := value:' gives it a name when it is not";
 
@@ -43,6 +46,9 @@ bool addSimilarNameNote(CheckerState& state, Id<Diagnostic> diagnostic, Text wri
   }
   return false;
 }
+/// "line 3", with the name of the file when the diagnostic stands in another one.
+std::string placeText(const CheckerState& state, Id<Diagnostic> diagnostic,
+                      SourceLocation location);
 /// Says where `what` is declared, seen from the diagnostic's place; nothing for what has no place.
 void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view what,
                   SourceLocation location);
@@ -68,6 +74,9 @@ Id<SyntaxNode> valueOfSharedCell(CheckerState& state, Id<SyntaxNode> node);
 
 /// A fractional literal anywhere in arithmetic.
 bool containsFloatLiteral(const CheckerState& state, Id<SyntaxNode> node);
+/// Says why an expression that looks constant, and must be one of the type, is none.
+void addConstantNote(CheckerState& state, Id<Diagnostic> diagnostic, Id<SyntaxNode> node,
+                     Id<Type> type);
 /// A call of a built-in function that ends the program.
 bool isNoReturnBuiltinCall(const CheckerState& state, Id<SyntaxNode> node);
 /// Whether the type that holds any reference stands in the type.

@@ -19,7 +19,11 @@ Id<Type> presentType(CheckerState& state, Id<SyntaxNode> condition) {
   Id<Diagnostic> error = reportCheckError(
       state, nodeOf(state, condition).location,
       joinTexts("':=' needs a value that may be missing, not ", typeName(state.context, type)));
-  addCheckNote(state, error, "such values have a type null(T) or @Name");
+  addCheckNote(state, error,
+               row.kind == TypeKind::Outcome
+                   ? "write value() behind it, which gives null after a failure"
+                   : "such values have a type null(T) or @Name; others are given to a variable "
+                     "in the line above, name = value");
   return invalidType;
 }
 

@@ -48,11 +48,8 @@ bool isFoldableOperator(TokenKind operation) {
          (operation >= TokenKind::Ampersand && operation <= TokenKind::ShiftRight);
 }
 
-ConstantValue fold(const CompilationContext& context, Id<SyntaxNode> id, bool isNumericShape);
-
-ConstantValue foldUnary(const CompilationContext& context, const SyntaxNode& node, Id<Type> type,
-                        bool isNumericShape) {
-  ConstantValue operand = fold(context, node.childA, isNumericShape);
+ConstantValue foldUnary(const CompilationContext& context, const SyntaxNode& node, Id<Type> type) {
+  ConstantValue operand = foldConstant(context, node.childA);
   bool isMinus = node.operation == TokenKind::Minus;
   if (operand.tag == ConstantTag::Float && isMinus)
     return newFloat(context, -operand.floating, type);
@@ -65,20 +62,14 @@ ConstantValue foldUnary(const CompilationContext& context, const SyntaxNode& nod
   return fitsType(context, value, type) ? newInteger(value, type) : notConstant(type);
 }
 
-ConstantValue foldBinary(const CompilationContext& context, const SyntaxNode& node, Id<Type> type,
-                         bool isNumericShape) {
-  auto isNamed = [&](Id<SyntaxNode> side) {
-    return nodeResolution(context, side) == NodeResolution::Constant;
-  };
-  if (!isNumericShape && !isNamed(node.childA) && !isNamed(node.childB)) return notConstant(type);
-  ConstantValue a = fold(context, node.childA, isNumericShape);
-  ConstantValue b = fold(context, node.childB, isNumericShape);
+ConstantValue foldBinary(const CompilationContext& context, const SyntaxNode& node, Id<Type> type) {
+  ConstantValue a = foldConstant(context, node.childA);
+  ConstantValue b = foldConstant(context, node.childB);
   if (a.isOutOfRange || b.isOutOfRange) return notConstant(type);
   if (a.tag == ConstantTag::Integer && b.tag == ConstantTag::Integer) {
-    bool isShift =
-        node.operation == TokenKind::ShiftLeft || node.operation == TokenKind::ShiftRight;
     // A count that is too large is taken modulo the width when the program runs.
-    if (isShift && type && uint64_t(b.value) >= uint64_t(integerBitWidth(context, type))) {
+    if (isShift(node.operation) && type &&
+        uint64_t(b.value) >= uint64_t(integerBitWidth(context, type))) {
       return notConstant(type);
     }
     std::optional<int64_t> value =
@@ -96,8 +87,9 @@ ConstantValue foldBinary(const CompilationContext& context, const SyntaxNode& no
   return value ? newFloat(context, *value, type) : notConstant(type);
 }
 
-/// `isNumericShape`: the node is known to be made of number literals and arithmetic.
-ConstantValue fold(const CompilationContext& context, Id<SyntaxNode> id, bool isNumericShape) {
+}  // namespace
+
+ConstantValue foldConstant(const CompilationContext& context, Id<SyntaxNode> id) {
   const SyntaxNode& node = context.tree.nodes[id];
   const NodeInfo& info = context.nodeInfo[id];
   Id<Type> type = info.type;
@@ -122,17 +114,10 @@ ConstantValue fold(const CompilationContext& context, Id<SyntaxNode> id, bool is
       if (!value.type) value.type = type;
       return value;
     }
-    case NodeKind::UnaryExpr: return foldUnary(context, node, type, isNumericShape);
-    case NodeKind::BinaryExpr:
-      return foldBinary(context, node, type, isNumericShape || isFoldableNumericShape(context, id));
+    case NodeKind::UnaryExpr: return foldUnary(context, node, type);
+    case NodeKind::BinaryExpr: return foldBinary(context, node, type);
     default: return notConstant(type);
   }
-}
-
-}  // namespace
-
-ConstantValue foldConstant(const CompilationContext& context, Id<SyntaxNode> node) {
-  return fold(context, node, false);
 }
 
 std::optional<int64_t> foldIntegerBinary(TokenKind operation, int64_t a, int64_t b,
@@ -179,17 +164,31 @@ std::optional<int64_t> foldIntegerBinary(TokenKind operation, int64_t a, int64_t
   }
 }
 
-bool isFoldableNumericShape(const CompilationContext& context, Id<SyntaxNode> id) {
+namespace {
+
+bool isNumericShape(const CompilationContext& context, Id<SyntaxNode> id, bool withAnyCount) {
   const SyntaxNode& node = context.tree.nodes[id];
   switch (node.kind) {
     case NodeKind::IntegerExpr:
     case NodeKind::FloatExpr: return true;
-    case NodeKind::UnaryExpr: return isFoldableNumericShape(context, node.childA);
+    case NodeKind::UnaryExpr: return isNumericShape(context, node.childA, withAnyCount);
     case NodeKind::BinaryExpr:
-      return isFoldableOperator(node.operation) && isFoldableNumericShape(context, node.childA) &&
-             isFoldableNumericShape(context, node.childB);
+      return isFoldableOperator(node.operation) &&
+             isNumericShape(context, node.childA, withAnyCount) &&
+             ((withAnyCount && isShift(node.operation)) ||
+              isNumericShape(context, node.childB, withAnyCount));
     default: return false;
   }
+}
+
+}  // namespace
+
+bool isFoldableNumericShape(const CompilationContext& context, Id<SyntaxNode> node) {
+  return isNumericShape(context, node, false);
+}
+
+bool adaptsToNumericType(const CompilationContext& context, Id<SyntaxNode> node) {
+  return isNumericShape(context, node, true);
 }
 
 }  // namespace rung

@@ -16,8 +16,11 @@ ConstantValue foldConstant(const CompilationContext& context, Id<SyntaxNode> nod
 std::optional<int64_t> foldIntegerBinary(TokenKind operation, int64_t a, int64_t b,
                                          bool isUnsigned);
 
-/// Whether an expression is made of number literals and arithmetic alone, so that it can take the
-/// type that is expected of it.
+/// Whether an expression is made of number literals and arithmetic alone.
 bool isFoldableNumericShape(const CompilationContext& context, Id<SyntaxNode> node);
+
+/// Whether an expression takes the numeric type that is expected of it: number literals, also those
+/// that are shifted by whatever count, and arithmetic of these.
+bool adaptsToNumericType(const CompilationContext& context, Id<SyntaxNode> node);
 
 }  // namespace rung

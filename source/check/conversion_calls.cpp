@@ -30,7 +30,7 @@ Id<Type> checkCharacterConversion(CheckerState& state, Id<SyntaxNode> call, Id<S
         .tag = ConstantTag::Character, .type = charType, .value = int64_t(decoded.character)};
     return recordConstantValue(state, constant, call, charType);
   }
-  Id<Type> type = checkExpression(state, value, intType);
+  Id<Type> type = checkValue(state, value, intType);
   if (isInvalid(state, type) || hasKind(state, type, TypeKind::String) ||
       isIntegerType(state.context, type))
     return recordConversion(state, call, charType);
@@ -61,7 +61,7 @@ Id<Type> checkBuiltinConversionCall(CheckerState& state, Id<SyntaxNode> call, Id
     return constant ? recordConstantValue(state, constant, call, target)
                     : recordConversion(state, call, target);
   }
-  Id<Type> type = checkExpression(state, value);
+  Id<Type> type = checkValue(state, value);
   recordConversion(state, call, target);
   if (isInvalid(state, type)) return target;
   SourceLocation location = nodeOf(state, call).location;

@@ -36,9 +36,10 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
       if (constant.tag == ConstantTag::Integer) {
         value = constant.value;
       } else if (isValid) {
-        reportCheckError(
+        Id<Diagnostic> error = reportCheckError(
             state, location,
             joinTexts("the value of '", member.name, "' must be a constant whole number"));
+        addConstantNote(state, error, member.valueNode, i32Type);
         isValid = false;
       }
     }
@@ -246,6 +247,10 @@ bool bindCallback(CheckerState& state, Declaration& declaration) {
     reportCheckError(state, declaration.location,
                      joinTexts("the interface ", context.declarations[type.declaration].name,
                                " has no function '", name, "'"));
+    return false;
+  }
+  if (isReservedFunctionName(name)) {
+    reportOwnCall(state, declaration.location, name);
     return false;
   }
   declaration.callbackInterface = type.declaration;

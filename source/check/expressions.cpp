@@ -83,7 +83,9 @@ Id<Type> checkList(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) 
   if (elements.empty()) {
     Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                             "an empty list needs the type of its elements");
-    addCheckNote(state, error, "write the type in the brackets: [int]");
+    std::string type = hasKind(state, expected, TypeKind::List) ? typeName(state.context, expected)
+                                                                : std::string("[int]");
+    addCheckNote(state, error, joinTexts("write the type in the brackets: ", type));
     return invalidType;
   }
   bool trailingComma = hasNodeFlag(nodeOf(state, node), NodeFlag::TrailingComma);
@@ -112,9 +114,7 @@ Id<Type> checkMap(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
   Id<Type> key;
   Id<Type> value;
   size_t next = 0;
-  bool trailingComma = hasNodeFlag(nodeOf(state, node), NodeFlag::TrailingComma);
-  if (keys.size() == 1 && !trailingComma && isTypeExpr(state, keys[0]) &&
-      isTypeExpr(state, values[0])) {
+  if (isTypeExpr(state, node)) {
     key = resolveTypeExpr(state, keys[0], TypeMode::Other).type;
     value = resolveTypeExpr(state, values[0], TypeMode::Other).type;
     setNodeResolution(state, node, NodeResolution::NewMap);
@@ -270,6 +270,13 @@ Id<Type> checkExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expe
   Id<Type> type = checkByKind(state, node, expected);
   setNodeType(state, node, type);
   return type;
+}
+
+Id<Type> checkValue(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
+  if (checkExpression(state, node, expected) == nothingType) {
+    setNodeType(state, node, requireStorableType(state, node, nothingType));
+  }
+  return typeOf(state, node);
 }
 
 Id<Type> checkExpressionAs(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,

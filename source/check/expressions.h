@@ -21,6 +21,9 @@ struct Type;
 /// literals, `null`, lists and branches; nobody is told when the result differs from it.
 Id<Type> checkExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected = {});
 
+/// The same where there must be a value: reports a call that returns nothing.
+Id<Type> checkValue(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected = {});
+
 /// The same, and the value must fit the expected type. The label opens the message and names what
 /// the value is for: "the condition".
 Id<Type> checkExpressionAs(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,

@@ -22,7 +22,7 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   bool entries = isNoArgMethodCall(state, source, entriesName);
   bool plain = !indexed && !entries;
   SyntaxNode& holder = nodeOf(state, plain ? loop : nodeOf(state, source).childA);
-  Id<Type> type = checkExpression(state, holder.childA);
+  Id<Type> type = checkValue(state, holder.childA);
   if (!isInvalid(state, type) && isSharedCellType(context, type)) {
     holder.childA = valueOfSharedCell(state, holder.childA);
     type = typeOf(state, holder.childA);
@@ -62,6 +62,8 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   if (isIntegerType(context, type)) {
     addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
+  if (row.kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
+  if (row.kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   return {};
 }
 
@@ -69,6 +71,11 @@ Iteration classifyForIterable(CheckerState& state, Id<SyntaxNode> loop) {
   Id<SyntaxNode> source = nodeOf(state, loop).childA;
   if (isRangeCall(state, source)) return checkRangeIteration(state, loop, source);
   Id<Declaration> declaration = declarationOfNameNode(state, source);
+  if (!declaration) {
+    QualifiedName named = resolveQualifiedName(state, source);  // colors.Color
+    if (named.reported) return {};
+    declaration = named.declaration;
+  }
   if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration) {
     factsOf(state, loop).declaration = declaration;
     factsOf(state, source).declaration = declaration;
@@ -151,7 +158,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
   Id<Type> type = intType;
   for (Id<SyntaxNode> argument : arguments) {
     Id<SyntaxNode> value = nodeOf(state, argument).childA;
-    if (!isFoldableNumericShape(context, value)) type = checkExpression(state, value);
+    if (!adaptsToNumericType(context, value)) type = checkExpression(state, value);
   }
   if (!isInvalid(state, type) && !isIntegerType(context, type)) {
     reportCheckError(state, nodeOf(state, call).location,
@@ -162,7 +169,7 @@ Iteration checkRangeIteration(CheckerState& state, Id<SyntaxNode> loop, Id<Synta
     const SyntaxNode& row = nodeOf(state, argument);
     if (!row.text.empty())
       reportCheckError(state, row.secondLocation, "the arguments of range have no names");
-    if (isFoldableNumericShape(context, row.childA)) checkExpression(state, row.childA, type);
+    if (adaptsToNumericType(context, row.childA)) checkExpression(state, row.childA, type);
     if (!requireAssignable(state, row.childA, type, "an argument of range")) type = invalidType;
   }
   setNodeResolution(state, call, NodeResolution::BuiltinFunction);

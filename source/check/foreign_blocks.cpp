@@ -168,8 +168,15 @@ void checkForeignResult(CheckerState& state, Function& function) {
                      (type.kind == TypeKind::Nullable && type.first == stringType) ||
                      isPlainInteropType(context, result);
     if (!isAllowed) {
-      reportCheckError(state, nodeLocation(context, function.resultNode),
-                       joinTexts("foreign functions do not return ", typeName(context, result)));
+      Id<Diagnostic> error = reportCheckError(
+          state, nodeLocation(context, function.resultNode),
+          joinTexts("foreign functions do not return ", typeName(context, result)));
+      if (type.kind == TypeKind::Outcome &&
+          context.declarations[function.owner].options.tag == hostTag) {
+        addCheckHelp(
+            state, error,
+            "a script that throws ends the program; catch what may fail and return a text");
+      }
     }
   }
   if (function.keepsCallbacks) checkRegistrationParameters(state, function);

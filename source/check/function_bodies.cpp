@@ -1,5 +1,7 @@
 #include "check/function_bodies.h"
 
+#include <algorithm>
+
 #include "check/assignability.h"
 #include "check/blocks.h"
 #include "check/checker_services.h"
@@ -8,14 +10,28 @@
 #include "check/nested_bodies.h"
 #include "check/scopes.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
 /// Why a local may seem to be used that is not.
-std::string adviceForUnusedLocal(const CheckerState& state, Text name) {
+/// Whether callbacks end with a value of this type, or with the objects that it keeps.
+bool keepsCallbacks(const CompilationContext& context, Id<Type> type, Set<Id<Declaration>>& seen) {
+  return bool(findInside(context, type, [&](Id<Type> part) {
+    if (part == registrationType) return true;
+    Id<Declaration> record = context.types[part].declaration;
+    if (!record || !seen.add(record)) return false;
+    return std::ranges::any_of(context.declarations[record].members, [&](Id<Member> member) {
+      return keepsCallbacks(context, context.members[member].type, seen);
+    });
+  }));
+}
+
+std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) {
   const CompilationContext& context = state.context;
+  Text name = local.name;
   if (state.position.owner && findMemberByName(context, state.position.owner, name)) {
     return joinTexts("write self.", name, " to change the field");
   }
@@ -26,11 +42,17 @@ std::string adviceForUnusedLocal(const CheckerState& state, Text name) {
                                    node.text.view().find(shown) != std::string_view::npos;
                           });
   if (isInText) return joinTexts("only a string that begins with f\" shows the value of ", shown);
+  Set<Id<Declaration>> seen;
+  if (keepsCallbacks(context, local.type, seen)) {
+    return joinTexts("call it _", name, "; its callbacks end when it does");
+  }
   return joinTexts("remove it, or call it _", name);
 }
 
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
+  Id<SyntaxNode> body = context.functions[state.position.function].bodyNode;
+  SourceLocation end = context.tree.nodes[body].secondLocation;
   for (Id<Local> id : state.position.functionLocals) {
     const Local& local = context.locals[id];
     std::string_view name = local.name;
@@ -38,9 +60,15 @@ void checkUnusedLocals(CheckerState& state) {
         name.starts_with(unusedPrefix) || name.starts_with(generatedPrefix)) {
       continue;
     }
+    // Another system may need it.
+    bool isUsedElsewhere = isNamedInDiscardedCode(context, local.name, [&](const SyntaxNode& node) {
+      return node.kind == NodeKind::NameExpr && local.location < node.location &&
+             node.location < end;
+    });
+    if (isUsedElsewhere) continue;
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
-    addCheckNote(state, error, adviceForUnusedLocal(state, local.name));
+    addCheckNote(state, error, adviceForUnusedLocal(state, local));
   }
 }
 
@@ -140,7 +168,9 @@ bool isEntryConstructor(CompilationContext& context, Id<Function> id) {
   if (function.parameters.size() != 1) return false;
   const Parameter& parameter = context.parameters[function.parameters[0]];
   Id<Type> strings = internType(context.types, {.kind = TypeKind::List, .first = stringType});
-  return parameter.name == entryParameterName && parameter.type == strings && !parameter.isRequired;
+  return isInvalidType(context, parameter.type) ||
+         (parameter.name == entryParameterName && parameter.type == strings &&
+          !parameter.isRequired);
 }
 
 }  // namespace

@@ -95,7 +95,10 @@ void checkImportIsUsed(CheckerState& state, const SyntaxNode& import, bool isLib
   const CompilationContext& context = state.context;
   const FileNames& names = context.fileNames[fileOf(import.location)];
   auto isUsed = [&](Text name) {
-    return names.usedNames.contains(name) || context.discardedCodeNames.contains(name);
+    return names.usedNames.contains(name) ||
+           isNamedInDiscardedCode(context, name, [&](const SyntaxNode& node) {
+             return fileOf(node.location) == fileOf(import.location);
+           });
   };
   if (hasNodeFlag(import, NodeFlag::ImportsNames)) {
     for (Id<SyntaxNode> child : context.tree.childIndexes[import.list]) {

@@ -48,7 +48,7 @@ Id<Type> checkTupleIndex(CheckerState& state, Id<SyntaxNode> node, Id<Type> tupl
 /// Checks the operand that holds elements; the value behind a shared cell takes the cell's place.
 /// After an error the other operand is checked for its own errors.
 Id<Type> checkContainer(CheckerState& state, Id<SyntaxNode>& container, Id<SyntaxNode> other) {
-  Id<Type> type = checkExpression(state, container);
+  Id<Type> type = checkValue(state, container);
   if (isInvalid(state, type)) {
     if (!isTypeExpr(state, other)) checkExpression(state, other);
     return invalidType;
@@ -157,8 +157,8 @@ Id<Type> checkIdentity(CheckerState& state, Id<SyntaxNode> node) {
     checkExpression(state, row.childA);
     return boolType;
   }
-  Id<Type> left = checkExpression(state, row.childA);
-  Id<Type> right = checkExpression(state, row.childB, left);
+  Id<Type> left = checkValue(state, row.childA);
+  Id<Type> right = checkValue(state, row.childB, left);
   if (isInvalid(state, left) || isInvalid(state, right) || isNullComparison(state, left, right) ||
       (isReferenceLike(state, left) && isReferenceLike(state, right)))
     return boolType;

@@ -85,6 +85,7 @@ std::string describeSignatureMismatch(CheckerState& state, Id<Function> function
   for (size_t i = 0; i < own.parameters.size(); i++) {
     const Parameter& p = context.parameters[own.parameters[i]];
     const Parameter& q = context.parameters[wanted.parameters[i]];
+    if (isInvalidType(context, p.type) || isInvalidType(context, q.type)) continue;
     bool isSameType =
         widenPointerSizedType(context, p.type) == widenPointerSizedType(context, q.type);
     if (p.name == q.name && isSameType && p.isRequired == q.isRequired) continue;

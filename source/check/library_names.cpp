@@ -30,6 +30,20 @@ constexpr std::string_view reservedWords[] = {
     // the compilers for Linux and Windows
     "NULL", "UNALIGNED", "WIN32", "WIN64", "WINNT", "errno", "i386", "linux", "offsetof", "unix"};
 
+/// Functions of the C library with names that others might choose, too. What a library offers comes
+/// before them in programs that link it.
+constexpr std::string_view functionsOfC[] = {
+    "abort",  "abs",     "accept",    "access",  "advance", "alarm",  "basename", "bind",
+    "ceil",   "clock",   "clone",     "close",   "connect", "cos",    "daemon",   "dirname",
+    "div",    "dup",     "error",     "exit",    "exp",     "floor",  "fork",     "free",
+    "gamma",  "getline", "glob",      "index",   "kill",    "link",   "listen",   "log",
+    "login",  "logout",  "malloc",    "mount",   "nice",    "open",   "pause",    "pipe",
+    "poll",   "pow",     "printf",    "puts",    "raise",   "rand",   "random",   "read",
+    "reboot", "recv",    "remainder", "remove",  "rename",  "revoke", "rewind",   "round",
+    "select", "send",    "shutdown",  "signal",  "sin",     "sleep",  "socket",   "splice",
+    "sqrt",   "stat",    "sync",      "syscall", "system",  "tan",    "tee",      "time",
+    "times",  "trunc",   "truncate",  "umount",  "unlink",  "wait",   "warn",     "write"};
+
 bool isReserved(std::string_view name) {
   bool isHidden =
       name.size() >= 2 && name[0] == '_' && (name[1] == '_' || (name[1] >= 'A' && name[1] <= 'Z'));
@@ -76,6 +90,22 @@ void addName(LibraryNames& library, const std::string& name, const HeaderName& u
                                           joinTexts("the ", use.what, " and the ", earlier.what,
                                                     " would both be '", name, "' in the C header"));
   addPlaceNote(state, error, joinTexts("the ", earlier.what), earlier.location);
+}
+
+/// C finds functions by their names alone.
+void checkFunctionName(CheckerState& state, const std::string& name, const Function& function) {
+  if (name == "main") {
+    reportCheckError(state, function.location,
+                     "'main' is where the C program begins that uses the library");
+  } else if (std::ranges::find(functionsOfC, name) != std::end(functionsOfC)) {
+    const BlockOptions& options = state.context.declarations[function.owner].options;
+    Id<Diagnostic> warning = reportCheckWarning(
+        state, function.location,
+        joinTexts("programs that link the library would call this function in place of '", name,
+                  "' of the C library"));
+    addCheckHelp(state, warning,
+                 joinTexts("give the block a prefix, such as prefix=\"", options.tag, "_\""));
+  }
 }
 
 void collectType(LibraryNames& library, Id<Type> type) {
@@ -134,8 +164,9 @@ void checkLibraryNames(CheckerState& state) {
   for (Id<Function> id : functions) {
     const Function& function = context.functions[id];
     const BlockOptions& options = context.declarations[function.owner].options;
-    addName(library, externalName(options, function.name),
-            {joinTexts("function ", function.name), function.location});
+    std::string name = externalName(options, function.name);
+    checkFunctionName(state, name, function);
+    addName(library, name, {joinTexts("function ", function.name), function.location});
     if (function.resultType == stringType && returnsText == nullptr) returnsText = &function;
     collectType(library, function.resultType);
     for (Id<Parameter> parameter : function.parameters) {

@@ -17,7 +17,7 @@ void declareLocalByAssignment(CheckerState& state, Id<SyntaxNode> statement) {
   Id<Type> type;
   bool withoutValue = false;
   if (isModuleEntityExpr(state, value)) {
-    TypeExprResult result = resolveTypeExpr(state, value, TypeMode::Other);
+    TypeExprResult result = resolveTypeExpr(state, value, TypeMode::Local);
     type = result.type;
     withoutValue = result.denotesType;
   } else {

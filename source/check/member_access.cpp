@@ -139,7 +139,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> receiver = nodeOf(state, access).childA;
   Text name = nodeOf(state, access).text;
-  Id<Type> type = checkExpression(state, receiver);
+  Id<Type> type = checkValue(state, receiver);
   if (isInvalid(state, type)) return invalidType;
   const auto hasNoField = [&] {
     return joinTexts(typeName(context, type), " has no field '", name, "'");

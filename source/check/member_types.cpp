@@ -3,6 +3,7 @@
 #include "check/checker_services.h"
 #include "check/checker_state.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 #include "support/side_column.h"
 
@@ -83,13 +84,6 @@ void applyRules(FieldRules& rules, Id<Type> id) {
   }
   const Type& type = context.types[id];
   switch (type.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return applyRules(rules, type.first);
-    case TypeKind::Map: applyRules(rules, type.first); return applyRules(rules, type.second);
     case TypeKind::Struct:
     case TypeKind::Reference:
     case TypeKind::Interface: return applyRulesToDeclared(rules, id);
@@ -100,7 +94,7 @@ void applyRules(FieldRules& rules, Id<Type> id) {
       }
       return;
     }
-    default: return;
+    default: forEachPart(context, id, [&](Id<Type> part) { applyRules(rules, part); });
   }
 }
 

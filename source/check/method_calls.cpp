@@ -50,7 +50,7 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   std::vector<Text> known;
   for (Id<Function> function : context.declarations[record].functions) {
     Text other = context.functions[function].name;
-    if (other == constructorName || other == destructorName) continue;
+    if (isReservedFunctionName(other)) continue;
     if (isMisspelling(name, other))
       return addCheckNote(state, error, joinTexts("did you mean '", other, "'?"));
     known.push_back(other);
@@ -62,6 +62,21 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
                    joinTexts("'", name, "' is an event; only ", context.declarations[record].name,
                              " can 'emit ", name, "(...)'"));
   }
+}
+
+bool isReservedFunctionName(Text name) { return name == constructorName || name == destructorName; }
+
+void reportOwnCall(CheckerState& state, SourceLocation location, Text name) {
+  reportCheckError(state, location,
+                   joinTexts("'", name, "' is called by itself, never by the program"));
+}
+
+bool rejectOwnCall(CheckerState& state, Id<SyntaxNode> call) {
+  const SyntaxNode& callee = nodeOf(state, nodeOf(state, call).childA);
+  if (!isReservedFunctionName(callee.text)) return false;
+  reportOwnCall(state, callee.location, callee.text);
+  checkArgumentValues(state, call);
+  return true;
 }
 
 Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiverType) {
@@ -77,12 +92,7 @@ Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type>
     checkArgumentValues(state, call);
     return invalidType;
   }
-  if (name == constructorName || name == destructorName) {
-    reportCheckError(state, nodeOf(state, callee).location,
-                     joinTexts("'", name, "' is called by itself, never by the program"));
-    checkArgumentValues(state, call);
-    return invalidType;
-  }
+  if (rejectOwnCall(state, call)) return invalidType;
   checkAddedFunctionUse(state, callee, record, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).function = function;

@@ -66,9 +66,24 @@ std::string findSimilarName(const CheckerState& state, Text name) {
   };
   std::string found = findIn(context.builtinNames.functions);
   if (found.empty()) found = findIn(context.builtinNames.types);
+  for (std::string_view word : {channelWord, poolWord, sharedWord, outcomeWord}) {
+    if (found.empty() && isMisspelling(name, word)) found = word;
+  }
   if (found.empty()) found = findIn(context.modules[state.position.module].names);
   const FileNames* file = namesOfFile(state, state.position.file);
   return found.empty() && file != nullptr ? findIn(file->importedNames) : found;
+}
+
+/// The name of an imported module that declares the name; empty when there is none.
+Text findAliasWith(CheckerState& state, Text name) {
+  const FileNames* file = namesOfFile(state, state.position.file);
+  if (file == nullptr) return {};
+  for (const auto& [alias, module] : file->moduleAliases) {
+    if (!state.context.modules[module].names.contains(name)) continue;
+    markNameUsedInFile(state, alias);
+    return alias;
+  }
+  return {};
 }
 
 bool isLibraryModuleName(const CheckerState& state, Text name) {
@@ -79,6 +94,10 @@ bool isLibraryModuleName(const CheckerState& state, Text name) {
 bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
   const CheckerPosition& position = state.position;
   if (addEndedLocalNote(state, error, name)) return true;
+  if (Text alias = findAliasWith(state, name); !alias.empty()) {
+    addCheckNote(state, error, joinTexts("write ", alias, memberSeparator, name));
+    return true;
+  }
   if (position.isMethod) {
     if (findMemberByName(state.context, position.owner, name)) {
       addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
@@ -132,7 +151,18 @@ Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, 
       state, location,
       joinTexts("'", name,
                 isBlock ? "' is a block of functions, not a value" : "' is a type, not a value"));
-  if (!isBlock) addCheckNote(state, error, joinTexts("'", name, "(...)' makes a value of it"));
+  switch (declaration.kind) {
+    case DeclarationKind::Record:
+      addCheckNote(state, error, joinTexts("'", name, "(...)' makes a value of it"));
+      break;
+    case DeclarationKind::ReferenceRecord:
+      addCheckNote(state, error, joinTexts("'&", name, "(...)' makes an object of it"));
+      break;
+    case DeclarationKind::Interface:
+      addCheckNote(state, error, "its values are those of the records that name it in parentheses");
+      break;
+    default: break;
+  }
   return invalidType;
 }
 
@@ -146,13 +176,15 @@ std::string_view importedName(const CheckerState& state, Id<Module> module) {
 
 std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text name) {
   CompilationContext& context = state.context;
-  const Module& own = context.modules[importer];
-  for (const Module& module : context.modules) {
-    bool isBeside = directoryOf(module.path) == directoryOf(own.path) && !module.isStandard;
-    if (isBeside && !module.isMain && module.names.contains(name)) {
-      std::string_view path = module.name.view();
-      return std::string(path.substr(path.rfind(memberSeparator) + 1));
+  for (Id<Module> id : context.modules.ids()) {
+    const Module& module = context.modules[id];
+    if (module.isStandard || module.isMain || !module.names.contains(name) ||
+        !isSamePackage(context, id, importer) || moduleImportsModule(context, id, importer)) {
+      continue;
     }
+    std::string_view path = module.name.view();
+    if (isPackageModule(context, id)) path.remove_prefix(path.find(memberSeparator) + 1);
+    return std::string(path);
   }
   auto files = listVfsDirectory(context.vfs, libraryFilePrefix);
   if (!files) return {};

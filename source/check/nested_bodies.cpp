@@ -84,6 +84,12 @@ void checkStartCall(CheckerState& state, Id<SyntaxNode> statement) {
     return;
   }
   CompilationContext& context = state.context;
+  if (context.parallelObjectCalls.contains(call)) {
+    Id<Diagnostic> error =
+        reportCheckError(state, location, "'start' cannot call a parallel object");
+    addCheckNote(state, error, "write 'start:' and the call in its block");
+    return;
+  }
   const CheckerPosition& position = state.position;
   Function& function = context.functions[facts.function];
   Id<SyntaxNode> receiver = nodeOf(state, nodeOf(state, call).childA).childA;

@@ -145,7 +145,14 @@ bool checkPerElementArgument(CheckerState& state, Id<SyntaxNode> node, const Nod
   }
   Id<Diagnostic> error = reportCheckError(
       state, row.location, "an argument of a parallel loop must be simple, without a call");
-  addCheckNote(state, error, "give the value to a variable before the loop");
+  bool dependsOnElement = anyNode(state.context, node, [&](const SyntaxNode& part) {
+    return part.kind == NodeKind::NameExpr && loop.local &&
+           (part.text == state.context.locals[loop.local].name ||
+            (loop.secondLocal && part.text == state.context.locals[loop.secondLocal].name));
+  });
+  addCheckNote(state, error,
+               dependsOnElement ? "the called function can work it out"
+                                : "give the value to a variable before the loop");
   return false;
 }
 

@@ -36,13 +36,22 @@ PlaceResult analyzeField(CheckerState& state, Id<SyntaxNode> node, bool report) 
     addCheckNote(state, error, "write *cell for a copy that can be changed");
     return {};
   }
-  std::string record = context.declarations[owner].name.string();
+  Text record = context.declarations[owner].name;
   Id<Diagnostic> error = reportCheckError(
       state, location,
       joinTexts("only functions of ", record, " may write the field '", member.name, "'"));
-  addCheckNote(state, error,
-               joinTexts("give ", record, " a function that sets self.", member.name,
-                         ", or mark the field: public ", member.name));
+  std::string mark = joinTexts("mark the field: public ", member.name);
+  if (isLibraryDeclaration(context, owner)) {
+    addCheckNote(state, error, joinTexts(record, " belongs to the library; make a new one"));
+  } else if (context.declarations[owner].kind == DeclarationKind::ResultRecord) {
+    addCheckNote(state, error, "give its value to a variable, which can be changed");
+  } else if (context.declarations[owner].kind == DeclarationKind::ForeignStruct) {
+    addCheckNote(state, error, mark);
+  } else {
+    addCheckNote(
+        state, error,
+        joinTexts("give ", record, " a function that sets self.", member.name, ", or ", mark));
+  }
   return {};
 }
 

@@ -10,11 +10,6 @@ bool isEntry(const CompilationContext& context, const Declaration& declaration) 
   return declaration.name == entryName && declaration.module == mainModule(context);
 }
 
-bool holdsNestedBody(const CompilationContext& context, const Function& function) {
-  return function.hasNestedBody ||
-         (function.bodyNode && containsNestedBody(context, function.bodyNode));
-}
-
 }  // namespace
 
 void markReferenceDeclarations(CheckerState& state) {
@@ -27,7 +22,7 @@ void markReferenceDeclarations(CheckerState& state) {
         !declaration.events.empty() || (!state.isLibraryBuild && isEntry(context, declaration));
     for (Id<Function> function : declaration.functions)
       isReference = isReference || context.functions[function].name == destructorName ||
-                    holdsNestedBody(context, context.functions[function]);
+                    context.functions[function].hasNestedBody;
     if (isReference) declaration.kind = DeclarationKind::ReferenceRecord;
   }
 }
@@ -43,7 +38,7 @@ std::string referenceReasonText(const CheckerState& state, Id<Declaration> decla
     if (context.functions[function].name == destructorName) return "it has a 'destroy'";
   for (Id<Function> function : row.functions) {
     const Function& method = context.functions[function];
-    if (holdsNestedBody(context, method))
+    if (method.hasNestedBody)
       return joinTexts("its function '", method.name, "' uses '&self', 'start:' or 'on'");
   }
   return "its functions need a reference to it";

@@ -23,6 +23,20 @@ bool isVainMethodCall(const NodeInfo& call) {
          !changesReceiver(call.builtin);
 }
 
+void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> type) {
+  const CompilationContext& context = state.context;
+  Id<Function> function = context.nodeInfo[call].function;
+  bool isLost =
+      type == registrationType || (function && context.functions[function].keepsCallbacks);
+  if (!isLost) return;
+  const SyntaxNode& node = context.tree.nodes[call];
+  Id<Diagnostic> warning =
+      reportCheckWarning(state, node.location,
+                         joinTexts("the registration of '", context.tree.nodes[node.childA].text,
+                                   "' is not kept, so its callbacks end at once"));
+  addCheckNote(state, warning, "keep it in a field, or in a local like _kept");
+}
+
 void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> expression = statement.childA;
@@ -37,6 +51,7 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
             state, node.location, joinTexts("'", name, "' gives a new value, which is not used"));
         addCheckNote(state, warning, joinTexts("write 'name = value.", name, "(...)'"));
       }
+      warnOfLostRegistration(state, expression, type);
       if (!type || typeKindOf(context, type) != TypeKind::Outcome) return;
       Id<Diagnostic> error =
           reportCheckError(state, node.location,
@@ -91,6 +106,7 @@ void checkReturn(CheckerState& state, const SyntaxNode& statement) {
   if (returnsNothing) return refuseValue(joinTexts("the function '", function.name, "'"));
   if (value) {
     checkExpressionAs(state, value, result, "the returned value");
+    function.returnValues.push_back(value);
   } else if (!isInvalidType(context, result)) {
     reportCheckError(
         state, statement.location,
@@ -149,7 +165,7 @@ void checkMatchCoverage(CheckerState& state, Id<SyntaxNode> statement) {
 void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> value = nodeChildA(context, id);
-  Id<Type> subject = checkExpression(state, value);
+  Id<Type> subject = checkValue(state, value);
   bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
                      subject == charType || subject == stringType;
   if (!isMatchable) {

@@ -155,7 +155,11 @@ TypeExprResult resolveTypeExpr(CheckerState& state, Id<SyntaxNode> node, TypeMod
           reportCheckError(state, syntax.location,
                            joinTexts(name, " is used through references, because ",
                                      referenceReasonText(state, row.declaration)));
-      addCheckNote(state, error, joinTexts("write &", name));
+      addCheckNote(state, error,
+                   mode == TypeMode::Local
+                       ? joinTexts("write &", name, "(...), which makes an object")
+                       : joinTexts("write &", name));
+      if (mode == TypeMode::Local) return denoteType(state, node, invalidType);
     }
     return denoteType(state, node, type);
   }

@@ -18,6 +18,7 @@ enum class TypeMode : uint8_t {
   Parameter,         // of ordinary functions
   ForeignParameter,  // of foreign functions and callbacks
   Result,
+  Local,  // a variable without a value
   Other,
 };
 

@@ -28,6 +28,13 @@ Id<Declaration> findInNamedBlock(CheckerState& state, const SyntaxNode& access) 
   return findNestedDeclaration(state.context, block, access.text);
 }
 
+bool isUndeclaredName(CheckerState& state, Id<SyntaxNode> node) {
+  if (!isNonLocalName(state, node)) return false;
+  Text name = nodeOf(state, node).text;
+  return classifyModuleName(state, name) == NameScope::None &&
+         !state.context.builtinNames.functions.contains(name);
+}
+
 Id<Type> resolvePlainName(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   Text name = nodeOf(state, node).text;
@@ -136,10 +143,14 @@ bool isTypeExpr(CheckerState& state, Id<SyntaxNode> node) {
       std::span<const Id<SyntaxNode>> elements = childList(context.tree, node);
       return elements.size() == 1 && !trailingComma && isTypeExpr(state, elements[0]);
     }
-    case NodeKind::MapExpr:
-      return childList(context.tree, node).size() == 1 && !trailingComma &&
-             areTypes(childList(context.tree, node)) &&
-             areTypes(secondChildList(context.tree, node));
+    case NodeKind::MapExpr: {
+      if (childList(context.tree, node).size() != 1 || trailingComma) return false;
+      Id<SyntaxNode> key = childList(context.tree, node)[0];
+      Id<SyntaxNode> value = secondChildList(context.tree, node)[0];
+      // Beside a type, a name that nobody declares was meant as one.
+      return isTypeExpr(state, key) ? isTypeExpr(state, value) || isUndeclaredName(state, value)
+                                    : isTypeExpr(state, value) && isUndeclaredName(state, key);
+    }
     case NodeKind::RepeatExpr: {
       std::span<const Id<SyntaxNode>> elements = childList(context.tree, node);
       return elements.size() == 1 && isTypeExpr(state, elements[0]);

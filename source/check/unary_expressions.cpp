@@ -1,5 +1,6 @@
 #include "check/unary_expressions.h"
 
+#include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/expressions.h"
 #include "check/method_calls.h"
@@ -19,7 +20,7 @@ Id<Type> checkReferenceOf(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
   NodeKind kind = nodeOf(state, operand).kind;
   bool isCall = kind == NodeKind::CallExpr;
   if (isCall) state.parallelOperands.add(operand);
-  Id<Type> type = checkExpression(state, operand);
+  Id<Type> type = checkValue(state, operand);
   if (isCall) state.parallelOperands.remove(operand);
   if (isInvalid(state, type)) return type;
 
@@ -49,7 +50,7 @@ Id<Type> checkReferenceOf(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
 /// "*reference" and "*cell": a copy of the value behind.
 Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNode> operand) {
   CompilationContext& context = state.context;
-  Id<Type> type = checkExpression(state, operand);
+  Id<Type> type = checkValue(state, operand);
   if (isInvalid(state, type)) return type;
   if (isValueRecordReference(context, type)) return structTypeOf(context, type);
   if (isSharedCellType(context, type)) return firstMemberType(context, type);
@@ -70,8 +71,8 @@ Id<Type> checkDereference(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNod
 Id<Type> checkWeakForm(CheckerState& state, Id<SyntaxNode> node, Id<SyntaxNode> operand) {
   Id<Type> type = resolveTypeOperand(state, operand);
   if (!type) {
+    if (isInvalid(state, checkExpression(state, operand))) return invalidType;
     reportCheckError(state, nodeOf(state, node).location, "'@' needs the name of a record");
-    if (!isKind(state, operand, NodeKind::NameExpr)) checkExpression(state, operand);
     return invalidType;
   }
   type = requireReferenceType(state, node, type, "'@'");
@@ -87,6 +88,7 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
       setNodeResolution(state, node, NodeResolution::FunctionCall);
       factsOf(state, node).function = function;
       factsOf(state, node).declaration = record;
+      if (!requireOperatorForm(state, function, 0, location)) return invalidType;
       return functionResultType(state, function, location);
     }
   }
@@ -96,7 +98,11 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
     return invalidType;
   }
   if (isNumericType(context, type)) return type;
-  reportCheckError(state, location, joinTexts("'-' needs a number, not ", typeName(context, type)));
+  Id<Diagnostic> error = reportCheckError(
+      state, location, joinTexts("'-' needs a number, not ", typeName(context, type)));
+  if (hasKind(state, type, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
+  if (hasKind(state, type, TypeKind::Outcome)) addCheckNote(state, error, outcomeNote);
+  if (isSharedCellType(context, type)) addCheckNote(state, error, sharedCellNote);
   return invalidType;
 }
 
@@ -117,7 +123,7 @@ Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type>
   bool isNegation = row.operation == TokenKind::Minus;
   if (hasKind(state, expected, TypeKind::Nullable)) expected = context.types[expected].first;
   if (!isNegation && expected && isFloatType(context, expected)) expected = {};  // float(~0)
-  Id<Type> type = checkExpression(state, operand, expected);
+  Id<Type> type = checkValue(state, operand, expected);
   if (isInvalid(state, type)) return type;
   if (isNegation) return checkNegation(state, node, type);
   if (isIntegerType(context, type)) return type;

@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "codegen/function_plan.h"
+#include "lir/runtime_layout.h"
 
 namespace rung {
 namespace {
@@ -77,6 +80,13 @@ bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> id) {
 bool changesStackForCalls(const FunctionPlan& plan) {
   return plan.module.stackChecks && !plan.frame.usesPlatformConvention &&
          !plan.module.noStackCheck.contains(plan.function);
+}
+
+int32_t extraStackBytes(const FunctionPlan& plan, const LirNode& call) {
+  constexpr int32_t savedWordBytes = 32;  // of the change itself, at the top
+  constexpr int32_t freeBytes = int32_t(SegmentLayout::reserve) - savedWordBytes;
+  int32_t missing = plan.machine.argumentBytes(plan, call) - freeBytes;
+  return std::max((missing + 15) & -16, 0);
 }
 
 namespace {

@@ -263,6 +263,9 @@ bool canReturnByJump(const FunctionPlan& plan, Id<LirNode> call);
 /// Whether calls of outside code have to change to the system's stack. What outside code itself
 /// calls runs there already, perhaps on a thread that must not touch the words about stacks.
 bool changesStackForCalls(const FunctionPlan& plan);
+/// Bytes that the arguments of a call of outside code need on the system's stack besides those that
+/// the change to it leaves free.
+int32_t extraStackBytes(const FunctionPlan& plan, const LirNode& call);
 /// Calls `move` with each register that the function keeps across the call, its displacement, and
 /// whether it is one for floats.
 template <typename Move>

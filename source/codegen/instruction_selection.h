@@ -20,16 +20,6 @@ void forEachPiece(int64_t count, int64_t largest, Visit visit) {
   }
 }
 
-/// The register that holds the float; `scratch`, after it was loaded there, when it has none.
-template <typename Generator>
-int floatIn(Generator& generator, Id<LirNode> value, int scratch) {
-  ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return 0;
-  loadFloat(generator, scratch, value);
-  return scratch;
-}
-
 /// Loads what the function returns into the first register of its kind.
 template <typename Generator>
 void loadReturnedValue(Generator& generator, Id<LirNode> value) {

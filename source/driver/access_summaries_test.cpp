@@ -15,6 +15,9 @@ namespace {
 constexpr std::string_view source = R"(interface Shape:
     area() -> int
 
+interface Source:
+    next() -> Shape
+
 Early(Shape):
     area() -> int:
         return 1
@@ -33,6 +36,9 @@ Holder:
 
     copy(other=Shape):
         self.best = Maker().any(other)
+
+    take(source=Source):
+        self.best = source.next()
 
     pick(count=int, shape=Shape, other=Shape):
         if count > 0:
@@ -106,9 +112,10 @@ TEST(AccessSummaries, TellALaterBuildWhatABodyDoes) {
   CheckedProgram first(programWith("", "Early()"));
   EXPECT_EQ(first.errors, "");
   const Texts expected = {
-      {"Maker.any", "-|;|-"},
+      {"Maker.any", "known;;;0|;|-"},
       {"Holder.keep", "-|;main.Holder;|-"},
-      {"Holder.copy", "-|;|main.Shape;main.Holder;Holder.copy"},
+      {"Holder.copy", "-|main.Holder;|-"},
+      {"Holder.take", "-|;|main.Shape;main.Holder;Holder.take"},
       {"Holder.pick", "known;;;1:2|;;;|-"},
   };
   for (const auto& [name, text] : expected) EXPECT_EQ(first.text(name), text) << name;
@@ -116,13 +123,14 @@ TEST(AccessSummaries, TellALaterBuildWhatABodyDoes) {
 
   // A record that comes later is refused, whether the bodies are there or only the texts.
   constexpr std::string_view refused =
-      "35: this value cannot go into a field of Holder\n"
-      "36: this value cannot go into a field of Holder\n";
+      "41: this value cannot go into a field of Holder\n"
+      "42: this value cannot go into a field of Holder\n"
+      "43: this value cannot go into a field of Holder\n";
   EXPECT_EQ(CheckedProgram(programWith(lateRecord, "Late()")).errors,
-            "21: this value cannot go into a field of Holder\n" + std::string(refused));
+            "27: this value cannot go into a field of Holder\n" + std::string(refused));
   EXPECT_EQ(CheckedProgram(programWith(lateRecord, "Late()"), expected).errors,
             std::string(refused) +
-                "28: the record Late has the interface Shape, which Holder keeps, and must be "
+                "34: the record Late has the interface Shape, which Holder keeps, and must be "
                 "declared before it\n");
 
   // Texts that are damaged say nothing.

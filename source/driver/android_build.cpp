@@ -19,6 +19,7 @@ constexpr std::string_view packageSuffix = ".apk", bundleSuffix = ".aab";
 constexpr std::string_view assetFolder = "assets";
 constexpr std::string_view identifierPrefix = "com.example.";
 constexpr std::string_view socketModule = "<lib>/std/sockets.rg";
+constexpr size_t longestSetting = 0x7fff;  // the manifest has 15 bits for a length
 
 int64_t fail(const Options& options, int64_t code, std::string_view error) {
   printErrorLine(*options.sink, joinTexts(errorLinePrefix, error, "\n"));
@@ -85,6 +86,13 @@ std::string readSettings(const Options& options, AppDescription& app) {
   }
   app.label = lookupSetting(options, "app.label", baseName);
   app.versionName = lookupSetting(options, "app.version_name", "1.0");
+  for (const auto& [key, text] : {std::pair("app.id", &app.applicationId),
+                                  {"app.label", &app.label},
+                                  {"app.version_name", &app.versionName}}) {
+    if (text->size() > longestSetting) {
+      return joinTexts(key, " must not be longer than ", longestSetting, " bytes");
+    }
+  }
   app.libraryName = sanitizeIdentifier(baseName);
   app.debuggable = !options.optimize;
   return {};
@@ -97,6 +105,9 @@ bool isCleanName(std::string_view name) {
 
 using FileIdentity = std::pair<uint64_t, uint64_t>;
 
+/// The system lists only the files of a folder. This one names the folders in it, a line each.
+constexpr std::string_view folderListName = ".folders";
+
 /// Reads the files below a folder; `relative` is its path among the assets. `parents` are the
 /// folders around it, which a link may lead back to. The error, or an empty text.
 std::string collectAssets(const std::string& folder, const std::string& relative,
@@ -107,6 +118,7 @@ std::string collectAssets(const std::string& folder, const std::string& relative
   if (!names) return joinTexts("cannot read ", folder);
   if (std::ranges::find(parents, information.identity) != parents.end()) return {};
   parents.push_back(information.identity);
+  std::string folders;
   for (const std::string& entry : *names) {
     std::string_view name = entry;
     if (name.ends_with('/')) name.remove_suffix(1);
@@ -116,14 +128,21 @@ std::string collectAssets(const std::string& folder, const std::string& relative
     }
     platform::informationOf(path, information);
     if (information.kind == platform::PathKind::Directory) {
+      size_t count = assets.size();
       std::string error = collectAssets(path, inside + '/', parents, assets);
       if (!error.empty()) return error;
+      if (assets.size() > count) folders += joinTexts(name, '\n');
       continue;
     }
+    if (name == folderListName) return joinTexts("an asset cannot have the name ", inside);
+    if (information.size > INT32_MAX) return joinTexts(path, " is too large for a package");
     std::optional<std::string> text;
     if (platform::isRegularFile(path)) text = platform::readWholeFile(path);
     if (!text) return joinTexts("cannot read ", path);
     assets.push_back({inside, Bytes(text->begin(), text->end())});
+  }
+  if (!folders.empty()) {
+    assets.push_back({joinTexts(relative, folderListName), Bytes(folders.begin(), folders.end())});
   }
   parents.pop_back();
   return {};

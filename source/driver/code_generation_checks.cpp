@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "driver/diagnostics_summary.h"
 #include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
-#include "ir/ir_program.h"
+#include "ir/foreign_libraries.h"
 #include "model/declaration_queries.h"
 #include "support/text.h"
 
@@ -21,9 +22,10 @@ bool isNameTableDeclaration(const CompilationContext& context, Id<Declaration> d
          context.searchRoots[root].directory.starts_with(builtinPrefix);
 }
 
-/// Why the target cannot call the library; empty when it can.
+/// Why the target cannot call the library; empty when it can, or when the program runs without.
 std::string_view refusalOf(const TargetBuild& build, const ForeignLibrary& library) {
   ForeignLibraryClass libraryClass = library.libraryClass;
+  if (library.mayMiss() && !canHaveLibrary(build.context->target, libraryClass)) return "";
   bool isMachineService = libraryClass == ForeignLibraryClass::VirtualMachine ||
                           libraryClass == ForeignLibraryClass::Reserved;
   bool isHost = libraryClass == ForeignLibraryClass::Host;
@@ -41,6 +43,16 @@ std::string_view refusalOf(const TargetBuild& build, const ForeignLibrary& libra
     return "is not packed into apps; name its static form, which ends in '.a'";
   }
   return "";
+}
+
+/// Where the program first calls a function of the library; none when it calls none.
+std::optional<SourceLocation> findCall(const IrProgram& program, Id<ForeignLibrary> library) {
+  for (const IrNode& node : program.nodes) {
+    if (node.kind != IrNodeKind::CallForeign) continue;
+    Id<DeclaredFunction> function{node.target};
+    if (program.declaredFunctions[function].library == library) return node.location;
+  }
+  return {};
 }
 
 }  // namespace
@@ -69,34 +81,32 @@ bool needsThreads(const TargetBuild& build) {
     return false;
   }
   const Options& options = build.options;
-  if (options.useVirtualMachine || options.buildLibrary || !runsOnThreads(build.pair)) return false;
-  if (options.mode != BuildMode::BuildAndRun && options.mode != BuildMode::BuildToFile &&
-      options.mode != BuildMode::PrintLowIr) {
-    return false;
-  }
-  return !isSwitchedOff("EXTRA_PASS");
+  return build.generatesCode && !options.useVirtualMachine && !options.buildLibrary &&
+         runsOnThreads(build.pair) && !isSwitchedOff("EXTRA_PASS");
 }
 
-bool checkTargetDeclarations(const TargetBuild& build, const IrProgram& program) {
-  bool isAccepted = true;
+bool checkTargetDeclarations(TargetBuild& build, const IrProgram& program) {
   for (Id<ForeignLibrary> id : program.libraries.ids()) {
     const ForeignLibrary& library = program.libraries[id];
     if (library.libraryClass == ForeignLibraryClass::Runtime ||
         library.libraryClass == ForeignLibraryClass::Intrinsic) {
       continue;
     }
-    bool isCalled = std::any_of(program.declaredFunctions.begin(), program.declaredFunctions.end(),
-                                [&](const DeclaredFunction& f) { return f.library == id; });
     std::string_view refusal = refusalOf(build, library);
-    if (!isCalled || refusal.empty()) continue;
-    isAccepted = false;
+    if (refusal.empty()) continue;
+    std::optional<SourceLocation> call = findCall(program, id);
+    if (!call) continue;
     bool isHost = library.libraryClass == ForeignLibraryClass::Host;
     std::string place = isHost && !build.options.useVirtualMachine
                             ? ""
                             : joinTexts(" (library '", library.library, "')");
-    printErrors(build, {joinTexts("foreign block ", library.name, place, " ", refusal)});
+    reportError(*build.diagnostics, *call,
+                joinTexts("foreign block ", library.name, place, " ", refusal));
   }
-  return isAccepted;
+  if (build.diagnostics->errorCount == 0) return true;
+  build.hidesWarnings = true;  // they stand above already
+  printDiagnosticsSummary(build);
+  return false;
 }
 
 }  // namespace rung

@@ -15,6 +15,6 @@ bool needsThreads(const TargetBuild& build);
 
 /// Refuses foreign functions that the target cannot call. False, with the errors printed, when
 /// there are any.
-bool checkTargetDeclarations(const TargetBuild& build, const IrProgram& program);
+bool checkTargetDeclarations(TargetBuild& build, const IrProgram& program);
 
 }  // namespace rung

@@ -7,9 +7,8 @@ namespace rung {
 
 void loadKeptFunctions(TargetBuild& build) {
   const Options& options = build.options;
-  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  if (!isBuild || !options.optimize || options.skipOptimizer || options.useVirtualMachine ||
-      isSwitchedOff("CACHE")) {
+  if (!build.makesOutput || !options.optimize || options.skipOptimizer ||
+      options.useVirtualMachine || isSwitchedOff("CACHE")) {
     return;
   }
   CacheState state =

@@ -41,7 +41,7 @@ options
 
 const std::string_view targetsHelpText =
     R"(targets (--target PLATFORM[-ARCHITECTURE]; the first architecture is the default)
-  windows  x64, x86, arm64
+  windows  x64, x86, arm64 (-o gives the whole name: write its .exe, too)
   linux    x64, x86, arm64
   macos    arm64, x64
   android  arm64, x64 (without an architecture a package holds both)

@@ -1,8 +1,6 @@
 #include "driver/pipeline.h"
 
-#include <algorithm>
 #include <charconv>
-#include <span>
 #include <utility>
 
 #include "analysis/call_graph.h"
@@ -70,41 +68,6 @@ int64_t runImageFile(TargetBuild& build) {
   return code;
 }
 
-bool generatesCode(const Options& options) {
-  return options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile ||
-         options.mode == BuildMode::PrintLowIr;
-}
-
-/// Targets whose back ends and run-time layers exist. The others are still to come.
-constexpr TargetPair programTargets[] = {
-    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},     {Platform::Windows, Architecture::X64},
-    {Platform::Windows, Architecture::Arm64}, {Platform::Windows, Architecture::X86},
-    {Platform::MacOs, Architecture::X64},     {Platform::MacOs, Architecture::Arm64},
-    {Platform::Android, Architecture::X64},   {Platform::Android, Architecture::Arm64},
-    {Platform::Web, Architecture::Wasm32},
-};
-constexpr TargetPair libraryTargets[] = {
-    {Platform::Linux, Architecture::X64},     {Platform::Linux, Architecture::Arm64},
-    {Platform::Linux, Architecture::X86},     {Platform::Windows, Architecture::X64},
-    {Platform::Windows, Architecture::Arm64}, {Platform::Windows, Architecture::X86},
-    {Platform::Android, Architecture::X64},   {Platform::Android, Architecture::Arm64},
-};
-
-bool refuseMissingTarget(TargetBuild& build) {
-  const Options& options = build.options;
-  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  std::span<const TargetPair> targets = programTargets;
-  if (options.buildLibrary) targets = libraryTargets;
-  if (!isBuild || options.useVirtualMachine ||
-      std::ranges::find(targets, build.pair) != targets.end()) {
-    return false;
-  }
-  printErrors(build, {joinTexts(options.buildLibrary ? "libraries" : "programs", " for ",
-                                targetText(build.pair), " cannot be built yet")});
-  return true;
-}
-
 void startPass(TargetBuild& build) {
   const Options& options = build.options;
   TargetRecord& target = build.context->target;
@@ -124,7 +87,7 @@ void startPass(TargetBuild& build) {
 /// The texts stand for source files of units that need not be compiled.
 bool loadSources(TargetBuild& build, Map<std::string, SourceOverride> texts) {
   LoaderState loader{.context = *build.context,
-                     .codeGenerationMode = generatesCode(build.options),
+                     .codeGenerationMode = build.generatesCode,
                      .sourceOverrides = std::move(texts)};
   bool isLoaded = loadProgram(loader, build.options.inputPath);
   build.rootDirectory = loader.rootDirectory;
@@ -136,8 +99,8 @@ void checkTypes(TargetBuild& build, CheckerState& checker) {
   const Options& options = build.options;
   checker.isLibraryBuild = options.buildLibrary;
   checkProgram(checker);
-  if (canHaveNameTable(build.pair) && !options.useVirtualMachine && !options.buildLibrary &&
-      generatesCode(options) && options.mode != BuildMode::PrintLowIr) {
+  if (canHaveNameTable(build.pair) && build.makesOutput && !options.useVirtualMachine &&
+      !options.buildLibrary) {
     build.context->hasNameTable = importsNameTable(build);
   }
   markPhase(build.timer, "check");
@@ -324,14 +287,17 @@ int64_t finishListing(TargetBuild& build, const std::string& listing) {
 
 /// The back end of the target makes the program, which is then written or run.
 int64_t finishBuild(TargetBuild& build, CodegenState& lowering) {
-  LowIrModule& module = lowering.module;
-  if (build.options.useVirtualMachine) {
-    return finishVirtualMachineBuild(build, module, lowering.entryFunction);
+  switch (build.road) {
+    case BuildRoad::VirtualMachine:
+      return finishVirtualMachineBuild(build, lowering.module, lowering.entryFunction);
+    case BuildRoad::Package: return buildPackageLibrary(build, lowering);
+    case BuildRoad::Library: return finishLibraryBuild(build, lowering);
+    case BuildRoad::Whole:
+      if (build.pair.platform == Platform::Web) return finishWebBuild(build, lowering.module);
+      return finishNativeBuild(build, lowering.module, lowering.entryFunction);
+    case BuildRoad::Units: break;  // ends with `finishUnitBuild`
   }
-  if (build.pair.platform == Platform::Android) return buildPackageLibrary(build, lowering);
-  if (build.options.buildLibrary) return finishLibraryBuild(build, lowering);
-  if (build.pair.platform == Platform::Web) return finishWebBuild(build, module);
-  return finishNativeBuild(build, module, lowering.entryFunction);
+  failCheck("units are linked by themselves");
 }
 
 }  // namespace
@@ -340,7 +306,6 @@ int64_t runPipeline(TargetBuild& build) {
   const Options& options = build.options;
   const int64_t& errorCount = build.diagnostics->errorCount;
   if (options.inputPath.ends_with(imageSuffix)) return runImageFile(build);
-  if (refuseMissingTarget(build)) return 1;
   startPass(build);
   if (build.reruns == 0) {
     if (std::optional<int64_t> code = repeatWholeBuild(build)) return *code;
@@ -349,7 +314,7 @@ int64_t runPipeline(TargetBuild& build) {
   // What earlier builds kept.
   std::optional<UnitCache> units;
   Map<std::string, SourceOverride> texts;
-  if (compilesInUnits(build)) texts = openUnitCache(build, units);
+  if (build.road == BuildRoad::Units) texts = openUnitCache(build, units);
 
   // From source text to a checked program.
   bool isLoaded = loadSources(build, std::move(texts));
@@ -375,7 +340,11 @@ int64_t runPipeline(TargetBuild& build) {
     printDiagnosticsSummary(build);
   }
   if (!isLoaded || errorCount > 0) return 1;
-  if (options.mode == BuildMode::CheckOnly) return 0;
+  if (options.mode == BuildMode::CheckOnly) {
+    // Code for one target may stand beside code for others.
+    bool isForOneTarget = !options.targetText.empty() && options.targetText != allTargetsWord;
+    return isForOneTarget && !checkTargetDeclarations(build, program) ? 1 : 0;
+  }
   optimizeMidLevelIr(build, program);
   if (options.mode == BuildMode::PrintMidIr) {
     return finishListing(build, printIr(*build.context, program));

@@ -15,6 +15,15 @@ TargetPair chooseTargetPair(const Options& options, std::string_view text) {
   return {*platform, architectureOfWord(architectureText).value_or(defaultArchitecture(*platform))};
 }
 
+BuildRoad chooseRoad(const TargetBuild& build) {
+  const Options& options = build.options;
+  if (options.useVirtualMachine) return BuildRoad::VirtualMachine;
+  if (build.pair.platform == Platform::Android) return BuildRoad::Package;
+  if (options.buildLibrary) return BuildRoad::Library;
+  bool isWhole = !build.makesOutput || options.optimize || options.noUnitCache;
+  return isWhole ? BuildRoad::Whole : BuildRoad::Units;
+}
+
 TargetRecord newTargetRecord(const Options& options, TargetPair pair) {
   TargetRecord target;
   target.platform = pair.platform;
@@ -45,14 +54,19 @@ void startPass(TargetBuild& build) {
 }  // namespace
 
 TargetBuild::TargetBuild(const Options& runOptions, std::string_view targetText)
-    : options(runOptions), pair(chooseTargetPair(runOptions, targetText)) {}
+    : options(runOptions),
+      pair(chooseTargetPair(runOptions, targetText)),
+      makesOutput(options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile),
+      generatesCode(makesOutput || options.mode == BuildMode::PrintLowIr),
+      road(chooseRoad(*this)) {}
 
 int64_t runBuild(TargetBuild& build) {
   for (;; build.reruns++) {
     startPass(build);
     int64_t code = runPipeline(build);
     bool isAsked = build.runAgain || !build.newStaleUnits.empty();
-    if (!isAsked || build.reruns == maximumReruns) {
+    check(!isAsked || build.reruns < maximumReruns, "the passes of a build come to an end");
+    if (!isAsked) {
       printPhaseTimes(build.timer, *build.options.sink);
       return code;
     }

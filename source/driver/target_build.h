@@ -16,6 +16,15 @@
 
 namespace rung {
 
+/// How a program becomes what was asked for.
+enum class BuildRoad : uint8_t {
+  Units,           // compiled unit by unit, so that later builds compile only what changed
+  Whole,           // compiled as a whole
+  Library,         // for C programs
+  Package,         // the shared library of an Android package
+  VirtualMachine,  // bytecode, run at once or written as a program image
+};
+
 /// One build of the input for one target. Owns what the phases of a pass share; what a pass learns
 /// for the next one is kept, everything else is made anew.
 struct TargetBuild {
@@ -26,6 +35,9 @@ struct TargetBuild {
 
   const Options& options;
   const TargetPair pair;
+  const bool makesOutput;    // runs or writes a program or library; else shows something about it
+  const bool generatesCode;  // makes output, or lists the low-level IR
+  const BuildRoad road;
 
   // Of the current pass.
   std::optional<DiagnosticStore> diagnostics;

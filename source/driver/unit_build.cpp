@@ -244,13 +244,6 @@ std::optional<std::string> unitCopyDirectory() {
   return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
 }
 
-bool compilesInUnits(const TargetBuild& build) {
-  const Options& options = build.options;
-  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  return isBuild && !options.noUnitCache && !options.optimize && !options.useVirtualMachine &&
-         !options.buildLibrary && build.pair.platform != Platform::Android;
-}
-
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
                                                std::optional<UnitCache>& cache) {
   build.context->separateCompilation = true;

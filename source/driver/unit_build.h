@@ -14,9 +14,6 @@ struct TargetBuild;
 /// Where copies of the units go, for whoever wants to look at them.
 std::optional<std::string> unitCopyDirectory();
 
-/// Whether the program is compiled unit by unit, so that later builds compile only what changed.
-bool compilesInUnits(const TargetBuild& build);
-
 /// Opens the build cache. The result stands for source files of units that need not be compiled.
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache);
 

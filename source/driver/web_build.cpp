@@ -30,7 +30,7 @@ std::string outputStem(const TargetBuild& build) {
 int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Bytes& code) {
   std::string stem = outputStem(build);
   std::string name = stem.substr(size_t(findLastPathSeparator(stem) + 1));
-  if (name.empty()) {
+  if (name.empty() || name == "." || name == "..") {
     printErrorLine(*build.options.sink,
                    joinTexts("cannot write ", build.options.outputPath, ": it has no name\n"));
     return 1;

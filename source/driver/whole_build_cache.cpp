@@ -24,10 +24,8 @@ constexpr std::string_view passSwitches[] = {"REACHABILITY", "OPTIMIZE_IR", "FIE
 
 bool isKept(const TargetBuild& build) {
   const Options& options = build.options;
-  bool isBuild = options.mode == BuildMode::BuildAndRun || options.mode == BuildMode::BuildToFile;
-  return isBuild && !options.useVirtualMachine && !options.buildLibrary && !options.skipOptimizer &&
-         !options.reportTimes && options.symbolMapPath.empty() &&
-         build.pair.platform != Platform::Android &&
+  return build.makesOutput && (build.road == BuildRoad::Units || build.road == BuildRoad::Whole) &&
+         !options.skipOptimizer && !options.reportTimes && options.symbolMapPath.empty() &&
          !(build.pair.platform == Platform::Web && options.mode == BuildMode::BuildAndRun) &&
          !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
          !unitCopyDirectory() && !isSwitchedOff("CACHE");

@@ -97,6 +97,12 @@ void addHelp(DiagnosticStore& store, Id<Diagnostic> diagnostic, std::string_view
   addLine(store, diagnostic, "help: ", text);
 }
 
+std::string fileLineText(const DiagnosticStore& store, SourceLocation location) {
+  Id<SourceFile> file = fileOf(location);
+  if (!file || file.index >= store.files.size()) return "an unknown place";
+  return joinTexts(store.files[file].name, ':', lineOf(location));
+}
+
 std::string renderDiagnostic(DiagnosticStore& store, Id<Diagnostic> id) {
   const Diagnostic& diagnostic = store.diagnostics[id];
   std::string text = diagnostic.kind == DiagnosticKind::Error ? "error: " : "warning: ";

@@ -43,6 +43,8 @@ Id<Diagnostic> reportWarning(DiagnosticStore& store, SourceLocation location, st
 void addNote(DiagnosticStore& store, Id<Diagnostic> diagnostic, std::string_view text);
 void addHelp(DiagnosticStore& store, Id<Diagnostic> diagnostic, std::string_view text);
 
+/// FILE:LINE, to name a further place in a note.
+std::string fileLineText(const DiagnosticStore& store, SourceLocation location);
 /// Position and message, the source line with carets below the located text, and the notes.
 std::string renderDiagnostic(DiagnosticStore& store, Id<Diagnostic> diagnostic);
 

@@ -801,17 +801,6 @@ void finishText(LexerState& state) {
   addToken(state, TokenKind::EndOfInput, end);
 }
 
-/// The text with U+FFFD in place of every ill-formed byte.
-std::string repairText(std::string_view text) {
-  std::string result;
-  for (size_t i = 0; i < text.size();) {
-    DecodedCharacter decoded = decodeCharacter(text, i);
-    appendCharacter(result, decoded.character);
-    i += size_t(decoded.length);
-  }
-  return result;
-}
-
 }  // namespace
 
 TokenRange scanTokens(DiagnosticStore& diagnostics, const LexerInput& input, TokenTable& table) {

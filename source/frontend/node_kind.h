@@ -82,7 +82,7 @@ enum class NodeKind : uint8_t {
 
   /// list: statements or items in order. The body of a compile-time conditional also has intValue:
   /// the number of nodes in the tree when the body was complete, one past its last node, and the
-  /// body of a record's function secondLocation: the next token behind it, `noLocation` at the end.
+  /// body of a function secondLocation: the next token behind it, `noLocation` at the end.
   Block,
   /// childA: expression.
   ExpressionStmt,

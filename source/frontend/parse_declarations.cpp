@@ -577,8 +577,11 @@ Id<SyntaxNode> parseOptionBlock(ParserState& state) {
     if (rejectConditional(state)) return;
     Id<SyntaxNode> function = parseFunctionHeader(state);
     if (!function) return;
-    state.node(function).childB = parseBlock(state);
-    if (state.node(function).childB) functions.add(function);
+    Id<SyntaxNode> body = parseBlock(state);
+    if (!body) return;
+    state.node(function).childB = body;
+    state.node(body).secondLocation = nextCodeLocation(state);
+    functions.add(function);
   });
   setChildList(state.tree, block, functions.nodes());
   return block;
@@ -623,9 +626,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
         reportParseError(state, "a 'requires' line must stand directly below the 'package' line");
         return {};
       }
-      if (word == extendWord && peekToken(state, 2) == TokenKind::Colon) {
-        return parseExtension(state);
-      }
+      if (word == extendWord) return parseExtension(state);
       if (rejectUnsupportedWordPair(state)) return {};
       TokenKind third = peekToken(state, 2);
       if (third == TokenKind::LeftParen && !hasDeclarationName(tokenAhead(state, 1))) {
@@ -693,6 +694,19 @@ Id<SyntaxNode> parsePackageLine(ParserState& state, NodeKind kind, std::string_v
   return expectEndOfStatement(state) ? line : Id<SyntaxNode>{};
 }
 
+namespace {
+
+/// Whether a field stands there, or what another language writes for one.
+bool beginsField(const ParserState& state, int32_t ahead) {
+  TokenKind second = peekToken(state, ahead + 1);
+  if (second == TokenKind::Assign) return true;
+  return peekToken(state, ahead) == TokenKind::Name &&
+         (second == TokenKind::Colon ||
+          (second == TokenKind::Name && peekToken(state, ahead + 2) != TokenKind::LeftParen));
+}
+
+}  // namespace
+
 void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, NodeList& list) {
   if (acceptToken(state, TokenKind::PassKeyword)) {
     expectEndOfStatement(state);
@@ -704,7 +718,7 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
   }
   bool isPublic = atToken(state, TokenKind::PublicKeyword);
   if (isPublic) {
-    if (peekToken(state, 1) != TokenKind::Name || peekToken(state, 2) != TokenKind::Assign) {
+    if (!beginsField(state, 1)) {
       return reportParseError(state,
                               "'public' marks fields only, as in 'public count = 0'; functions can "
                               "be called from everywhere");

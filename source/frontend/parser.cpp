@@ -201,7 +201,12 @@ bool expectColon(ParserState& state) {
 }
 
 bool expectBlockStart(ParserState& state, std::string_view message) {
-  return expectColon(state) &&
+  bool hasColon = expectColon(state);
+  if (!hasColon && atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent) {
+    state.panic = false;  // only the colon is missing: the body stands there
+    hasColon = true;
+  }
+  return hasColon &&
          expectTokenWithMessage(state, TokenKind::Newline,
                                 "a new line must follow the ':'; the body stands below it, "
                                 "indented by 4 spaces") &&

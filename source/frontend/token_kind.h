@@ -104,6 +104,10 @@ constexpr bool isKeyword(TokenKind kind) {
   return kind >= TokenKind::ImportKeyword && kind <= TokenKind::WhenKeyword;
 }
 
+constexpr bool isShift(TokenKind kind) {
+  return kind == TokenKind::ShiftLeft || kind == TokenKind::ShiftRight;
+}
+
 /// The operator of an assignment such as "+=": Plus for PlusAssign. Only for
 /// PlusAssign to ShiftRightAssign.
 TokenKind plainOperator(TokenKind assignment);

@@ -12,6 +12,8 @@ constexpr std::string_view aboutFailures =
 constexpr std::string_view aboutLoops = "loops begin with 'for' or 'while'";
 constexpr std::string_view aboutFunctions =
     "functions stand in records and begin with their name, as in 'area() -> float:'";
+constexpr std::string_view aboutKinds =
+    "'if name := value as Name:' runs when the value of an interface is a Name";
 constexpr std::string_view aboutImports = "write 'import'";
 constexpr std::string_view aboutNull = "write 'null', or null(int) for an int that is missing";
 constexpr std::string_view aboutRemoval = "lists have remove_at(position), maps have remove(key)";
@@ -52,9 +54,12 @@ constexpr WordAdvice wordAdvice[] = {
     {"fn", aboutFunctions},
     {"foreach", aboutLoops},
     {"function", aboutFunctions},
+    {"hex", "a loop over value % 16 and value / 16 gives the digits"},
     {"include", aboutImports},
     {"input", "'from console import Console' gives Console.read_line()"},
+    {"instanceof", aboutKinds},
     {"integer", "the type is 'int'"},
+    {"isinstance", aboutKinds},
     {"global", "there are no global variables; the fields of a record hold values that last"},
     {"lambda", aboutFunctions},
     {"len", "write length(value)"},
@@ -71,14 +76,19 @@ constexpr WordAdvice wordAdvice[] = {
     {"open",
      "'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)"},
     {"ord", "write int(character)"},
+    {"parseFloat", "text.to_float() reads a number"},
+    {"parseInt", "text.to_int() reads a number"},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},
     {"puts", aboutPrinting},
+    {"quit", "write exit(0)"},
     {"raise", aboutFailures},
     {"repeat", aboutLoops},
     {"require", aboutImports},
     {"reversed", "list.reverse() turns a list around; range(9, -1, -1) counts down"},
+    {"set", "the keys of a map are each there once: [string: bool]"},
+    {"Set", "the keys of a map are each there once: [string: bool]"},
     {"sorted", "values.sort() sorts a list; values.copy() makes a new one to sort"},
     {"start", "it begins a statement and gives no value; results come back through a channel"},
     {"str", aboutTexts},

@@ -196,19 +196,16 @@ Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, 
   SourceLocation location = syntax.location;
   Id<Function> method = infoOf(state, statement).function;
   if (!method) {
-    bool isShift =
-        syntax.operation == TokenKind::ShiftLeft || syntax.operation == TokenKind::ShiftRight;
-    IrValue value = isShift ? lowerExpressionValue(state, syntax.childB)
-                            : lowerExpressionAs(state, syntax.childB, type);
+    IrValue value = isShift(syntax.operation) ? lowerExpressionValue(state, syntax.childB)
+                                              : lowerExpressionAs(state, syntax.childB, type);
     return emitBinary(state, operatorOf(syntax.operation), type, current, value.local, location);
   }
-  std::vector<IrArgument> arguments{
-      lowerArgument(state, syntax.childB, state.context.functions[method].parameters.at(0))};
-  Id<IrLocal> result = emitDirectCall(
-      state, irFunctionOf(state, method), type,
-      operandsOf(state, emitLocalAddress(state, current, location), arguments, location), location);
-  releaseArguments(state, arguments, location);
-  return result;
+  CallMarks marks = callMarks(state);
+  IrArgument argument =
+      lowerArgument(state, syntax.childB, state.context.functions[method].parameters.at(0));
+  pinTemporary(state, argument.value);
+  IrArgument receiver{.value = borrowed(emitLocalAddress(state, current, location))};
+  return emitFunctionCall(state, method, receiver, {argument}, marks, location).local;
 }
 
 }  // namespace
@@ -263,7 +260,11 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
     return lowerStringAppend(state, target, syntax.childB);
   }
   int32_t mark = statementMark(state);
-  if (syntaxOf(state, target).kind == NodeKind::NameExpr &&
+  // A function for the operator works on the variable itself only when nobody can tell.
+  Id<Function> method = infoOf(state, statement).function;
+  bool needsCopy = method && (state.context.functions[method].writesReceiver ||
+                              !isSideEffectFree(state, syntax.childB));
+  if (!needsCopy && syntaxOf(state, target).kind == NodeKind::NameExpr &&
       targetInfo.resolution == NodeResolution::Local && !isBoxedVariable(state, targetInfo.local) &&
       !state.addressOfLocal.contains(targetInfo.local) && !isRefCountedType(state.context, type)) {
     Id<IrLocal> variable = variableLocal(state, targetInfo.local);
@@ -281,8 +282,7 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   unpinTemporariesTo(state, pins);
   emitReleaseIfRefCounted(state, current, location);
   // The value may have moved the place: its address is made again. A map would be searched again.
-  bool stays = isScalarKind(state.context, type) && isConstantLike(state, syntax.childB) &&
-               !infoOf(state, statement).function;
+  bool stays = isScalarKind(state.context, type) && isConstantLike(state, syntax.childB) && !method;
   if (!stays) address = placeAddress(state, place, location);
   storeReleasingOld(state, address, result, type, location);
   releaseTemporariesTo(state, mark, location);

@@ -118,9 +118,10 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   IrValue receiver{};
   Id<IrPlace> place{};
   if (row.receiver == Receiver::ByValue || isCollectionType(state.context, receiverType)) {
-    bool mayBorrow = !mayRunRecordFunctions(state.context, row.operation, receiverType) &&
-                     allSideEffectFree(state, nodes);
-    receiver = lowerExpression(state, receiverNode, mayBorrow);
+    // The functions of elements may replace a borrowed list. Keys have no way to their map.
+    bool isStable = kindOf(state, receiverType) == TypeKind::Map ||
+                    !mayRunRecordFunctions(state.context, row.operation, receiverType);
+    receiver = lowerExpression(state, receiverNode, isStable && allSideEffectFree(state, nodes));
     receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);
   } else {

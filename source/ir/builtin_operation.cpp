@@ -75,10 +75,10 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {MapKeys, {.text = "map_keys", .source = Contents}},
     {MapValues, {.text = "map_values", .source = Contents}},
     {MapClear, {.text = "map_clear", .changes = Elements}},
-    {MapEntryBound, {.text = "op52"}},
-    {MapEntryUsed, {.text = "map_entry_used"}},
-    {MapEntryKey, {.text = "map_entry_key", .source = Element}},
-    {MapEntryValue, {.text = "map_entry_value", .source = Element}},
+    {MapShift, {.text = "op52", .neverReleases = true}},
+    {MapEntryUsed, {.text = "map_entry_used", .neverReleases = true}},
+    {MapEntryKey, {.text = "map_entry_key", .source = Element, .neverReleases = true}},
+    {MapEntryValue, {.text = "map_entry_value", .source = Element, .neverReleases = true}},
     {ArrayFill, {.text = "array_fill", .takes = second, .changes = Place}},
     {ArrayContains, {.text = "array_contains", .runsRecordFunctions = true, .neverReleases = true}},
     {ArrayGet, {.text = "op58", .source = Element, .neverReleases = true}},
@@ -131,6 +131,9 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {TaskCancel, {.text = "task_cancel"}},
     {TaskPoll, {.text = "task_poll", .waits = true}},
     {CopyValue, {.text = "op101"}},
+    {MapEnd, {.text = "map_end", .neverReleases = true}},
+    {MapPlace, {.text = "map_place", .neverReleases = true}},
+    {MapEntryNumber, {.text = "map_entry_number", .neverReleases = true}},
     {LoopOpen, {.text = "loop_open"}},
     {LoopClose, {.text = "loop_close"}},
     {LoopChunkCount, {.text = "loop_chunk_count"}},
@@ -154,5 +157,11 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
 }  // namespace
 
 const OperationFacts& operationFacts(BuiltinOperation operation) { return facts[operation]; }
+
+bool dropsElements(BuiltinOperation operation) {
+  const OperationFacts& row = facts[operation];
+  return (row.changes == Elements && row.source != Element) || operation == ArrayFill ||
+         operation == PoolRemove;
+}
 
 }  // namespace rung

@@ -67,7 +67,7 @@ enum class BuiltinOperation : uint8_t {
   MapKeys,        // map -> [key] (owned)
   MapValues,      // map -> [value] (owned)
   MapClear,       // map
-  MapEntryBound,  // map -> int: one past the last entry position
+  MapShift,       // map -> int: see `lowerMapLoop`
   MapEntryUsed,   // map, position -> bool
   MapEntryKey,    // map, position -> key (owned)
   MapEntryValue,  // map, position -> value (owned)
@@ -127,6 +127,10 @@ enum class BuiltinOperation : uint8_t {
   TaskCancel,      // object: its tasks end at their next wait
   TaskPoll,        // lets other tasks run when this one has used up its share
   CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
+  // Loops over maps.
+  MapEnd,          // map -> int: the number of the next new entry
+  MapPlace,        // map, &last result, number -> int: position of the first entry from there on
+  MapEntryNumber,  // map, position -> int
   // Parallel loops. A frame hands the captured variables to the workers.
   LoopOpen,          // list -> count; `integer` 1: the workers may change its elements
   LoopClose,         // list, count; `integer` as for LoopOpen
@@ -185,5 +189,7 @@ struct OperationFacts {
 };
 
 const OperationFacts& operationFacts(BuiltinOperation operation);
+/// Elements of the first operand may end.
+bool dropsElements(BuiltinOperation operation);
 
 }  // namespace rung

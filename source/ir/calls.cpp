@@ -21,34 +21,22 @@ Id<SyntaxNode> receiverOfCall(const LoweringState& state, Id<SyntaxNode> call) {
 IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
-  const Function& function = state.context.functions[info.function];
   bool isValueRecord = state.context.declarations[info.declaration].kind == DeclarationKind::Record;
   Id<SyntaxNode> receiverNode = receiverOfCall(state, call);
-  int32_t pins = pinMark(state);
-  int32_t mark = statementMark(state);
-  IrValue receiver{};
-  Id<IrPlace> place{};
+  CallMarks marks = callMarks(state);
+  IrArgument receiver;
   if (hasNodeFact(info, NodeFact::StaticCall)) {
-    receiver = borrowed(
-        emitDefault(state, infoOf(state, receiverNode).type, Text(scratchLocalName), location));
-    if (isValueRecord) receiver = borrowed(emitLocalAddress(state, receiver.local, location));
+    Id<IrLocal> scratch =
+        emitDefault(state, infoOf(state, receiverNode).type, Text(scratchLocalName), location);
+    receiver.value = borrowed(isValueRecord ? emitLocalAddress(state, scratch, location) : scratch);
   } else if (isValueRecord) {
-    place = placeOfReceiver(state, receiverNode);
+    receiver.place = placeOfReceiver(state, receiverNode);
   } else {
-    receiver = lowerExpressionValue(state, receiverNode);
-    pinTemporary(state, receiver);
+    receiver.value = lowerExpressionValue(state, receiverNode);
+    pinTemporary(state, receiver.value);
   }
-  std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
-  if (function.maySuspend) releaseTaskObject(state, location);
-  unpinTemporariesTo(state, pins);
-  Id<IrLocal> object = place ? placeAddress(state, place, location) : receiver.local;
-  Id<IrLocal> result =
-      emitDirectCall(state, irFunctionOf(state, info.function), function.resultType,
-                     operandsOf(state, object, arguments, location), location);
-  releaseArguments(state, arguments, location);
-  releaseIfTemporary(state, receiver, location);
-  releaseTemporariesTo(state, mark, location);
-  return finishCall(state, result, function.maySuspend, location);
+  return emitFunctionCall(state, info.function, receiver,
+                          lowerCallArguments(state, call, info.function), marks, location);
 }
 
 IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {
@@ -293,6 +281,24 @@ void releaseArguments(LoweringState& state, const std::vector<IrArgument>& argum
   for (const IrArgument& argument : arguments) {
     releaseIfTemporary(state, argument.value, location);
   }
+}
+
+CallMarks callMarks(const LoweringState& state) { return {pinMark(state), statementMark(state)}; }
+
+IrValue emitFunctionCall(LoweringState& state, Id<Function> id, const IrArgument& receiver,
+                         const std::vector<IrArgument>& arguments, CallMarks marks,
+                         SourceLocation location) {
+  const Function& function = state.context.functions[id];
+  if (function.maySuspend) releaseTaskObject(state, location);
+  unpinTemporariesTo(state, marks.pinned);
+  Id<IrLocal> object =
+      receiver.place ? placeAddress(state, receiver.place, location) : receiver.value.local;
+  Id<IrLocal> result = emitDirectCall(state, irFunctionOf(state, id), function.resultType,
+                                      operandsOf(state, object, arguments, location), location);
+  releaseArguments(state, arguments, location);
+  releaseIfTemporary(state, receiver.value, location);
+  releaseTemporariesTo(state, marks.temporaries, location);
+  return finishCall(state, result, function.maySuspend, location);
 }
 
 std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<SyntaxNode> call) {

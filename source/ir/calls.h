@@ -27,6 +27,17 @@ std::vector<Id<IrLocal>> operandsOf(LoweringState& state, Id<IrLocal> receiver,
 void releaseArguments(LoweringState& state, const std::vector<IrArgument>& arguments,
                       SourceLocation location);
 
+/// What waits for its use when a call begins.
+struct CallMarks {
+  int32_t pinned;
+  int32_t temporaries;
+};
+CallMarks callMarks(const LoweringState& state);
+/// Calls a function of a record, and releases all that was made for it since the marks.
+IrValue emitFunctionCall(LoweringState& state, Id<Function> function, const IrArgument& receiver,
+                         const std::vector<IrArgument>& arguments, CallMarks marks,
+                         SourceLocation location);
+
 /// The value expressions of a call's arguments as they are written.
 std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<SyntaxNode> call);
 /// Prepares for a constructor that may wait, and tells whether it may.

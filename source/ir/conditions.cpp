@@ -1,6 +1,7 @@
 #include "ir/conditions.h"
 
 #include "ir/analysis_state.h"
+#include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
 #include "ir/places.h"
@@ -135,18 +136,32 @@ Id<IrLocal> lowerWeakComparison(LoweringState& state, const SyntaxNode& syntax) 
   return result;
 }
 
+/// A record supplies == and <; the other operators are made from them.
 Id<IrLocal> lowerRecordComparison(LoweringState& state, Id<SyntaxNode> node) {
-  // A record supplies == and <; the other operators are made from them.
   const SyntaxNode& syntax = syntaxOf(state, node);
-  TokenKind token = syntax.operation;
-  Id<SyntaxNode> left = syntax.childA;
-  Id<SyntaxNode> right = syntax.childB;
-  if (token == TokenKind::LessEqual || token == TokenKind::Greater) std::swap(left, right);
-  bool isNegated = token == TokenKind::NotEqual || token == TokenKind::LessEqual ||
-                   token == TokenKind::GreaterEqual;
+  SourceLocation location = syntax.location;
+  Id<Function> function = infoOf(state, node).function;
+  Id<Parameter> parameter = state.context.functions[function].parameters.at(0);
+  bool isNegated = syntax.operation == TokenKind::NotEqual ||
+                   syntax.operation == TokenKind::LessEqual ||
+                   syntax.operation == TokenKind::GreaterEqual;
+  CallMarks marks = callMarks(state);
+  IrArgument receiver;
+  IrArgument argument;
+  if (syntax.operation == TokenKind::LessEqual || syntax.operation == TokenKind::Greater) {
+    // The operands change places in the call, but are evaluated from left to right all the same.
+    argument = lowerArgument(state, syntax.childA, parameter);
+    argument.value = keepWhile(state, argument.value, {&syntax.childB, 1}, location);
+    pinTemporary(state, argument.value);
+    receiver.place = placeOfReceiver(state, syntax.childB);
+  } else {
+    receiver.place = isSideEffectFree(state, syntax.childB) ? placeOfReceiver(state, syntax.childA)
+                                                            : placeOfCopy(state, syntax.childA);
+    argument = lowerArgument(state, syntax.childB, parameter);
+  }
   Id<IrLocal> result =
-      lowerOperatorMethodCall(state, infoOf(state, node).function, left, right, syntax.location);
-  return negateIf(state, isNegated, result, syntax.location);
+      emitFunctionCall(state, function, receiver, {argument}, marks, location).local;
+  return negateIf(state, isNegated, result, location);
 }
 
 }  // namespace
@@ -279,8 +294,9 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
           : lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
   needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
-  IrValue container =
-      lowerExpression(state, syntax.childB, !containsStructType(state.context, containerType));
+  // The functions that compare elements may replace a borrowed list; keys have no way to their map.
+  bool mayBorrow = kind == TypeKind::Map || !containsStructType(state.context, containerType);
+  IrValue container = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   Id<IrLocal> operand = container.local;
   BuiltinOperation operation = BuiltinOperation::MapHas;

@@ -171,6 +171,7 @@ void lowerOn(LoweringState& state, Id<SyntaxNode> statement) {
   }
   Id<Type> entryType = state.context.types[poolType].first;
   Id<IrLocal> entry = emitAllocate(state, entryType, {pool}, location);
+  state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   emitStore(state, emitFieldAddress(state, entry, 0, body.environmentType, location), environment,
             location);
 

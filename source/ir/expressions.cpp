@@ -163,7 +163,7 @@ IrValue lowerUnary(LoweringState& state, Id<SyntaxNode> node) {
     return borrowed(emitIntConstant(state, info.type, 0, location));
   }
   if (info.resolution == NodeResolution::FunctionCall) {
-    return temporary(lowerOperatorMethodCall(state, info.function, syntax.childA, {}, location));
+    return lowerOperatorMethodCall(state, info.function, syntax.childA, {}, location);
   }
   if (syntax.operation == TokenKind::Minus &&
       syntaxOf(state, syntax.childA).kind == NodeKind::IntegerExpr) {
@@ -188,6 +188,14 @@ IrValue lowerCast(LoweringState& state, Id<SyntaxNode> node) {
   return temporary(result);
 }
 
+/// `x ** 2`, which a product gives faster and as exactly.
+bool isSquare(const LoweringState& state, const SyntaxNode& power) {
+  if (power.operation != TokenKind::StarStar) return false;
+  const SyntaxNode& exponent = syntaxOf(state, power.childB);
+  return (exponent.kind == NodeKind::IntegerExpr && exponent.intValue == 2) ||
+         (exponent.kind == NodeKind::FloatExpr && exponent.floatValue() == 2.0);
+}
+
 IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
@@ -205,8 +213,7 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     default: break;
   }
   if (info.resolution == NodeResolution::FunctionCall) {
-    return temporary(
-        lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location));
+    return lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location);
   }
   if (kindOf(state, info.type) == TypeKind::String) {
     auto [left, right] = lowerOperands(state, syntax);
@@ -217,6 +224,10 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     return temporary(result);
   }
   IrValue left = lowerExpressionValue(state, syntax.childA);
+  if (isSquare(state, syntax)) {
+    return borrowed(
+        emitBinary(state, IrOperator::Multiply, info.type, left.local, left.local, location));
+  }
   IrValue right = lowerExpressionValue(state, syntax.childB);
   return borrowed(emitBinary(state, operatorOf(syntax.operation), info.type, left.local,
                              right.local, location));
@@ -233,6 +244,7 @@ IrValue lowerList(LoweringState& state, Id<SyntaxNode> node) {
   for (Id<SyntaxNode> element : childList(state.context.tree, node)) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
     emitOperation(state, BuiltinOperation::ListPush, {}, {list, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(list);
@@ -255,6 +267,7 @@ IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
     Id<IrLocal> value = lowerExpressionAsOwned(state, values[position++], type.second);
     unpinTemporariesTo(state, keyMark);
     emitOperation(state, BuiltinOperation::MapSet, {}, {map, key, value}, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, mark);
   return temporary(map);
@@ -436,24 +449,21 @@ IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type
   return temporary(result);
 }
 
-Id<IrLocal> lowerOperatorMethodCall(LoweringState& state, Id<Function> function,
-                                    Id<SyntaxNode> left, Id<SyntaxNode> right,
-                                    SourceLocation location) {
-  int32_t mark = statementMark(state);
-  // What the other operand may change is read before.
-  Id<IrPlace> receiver =
-      isSideEffectFree(state, right) ? placeOfReceiver(state, left) : placeOfCopy(state, left);
+IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<SyntaxNode> left,
+                                Id<SyntaxNode> right, SourceLocation location) {
+  CallMarks marks = callMarks(state);
+  // What the other operand may change is read before, and an operator changes no operand itself.
+  bool mayUsePlace =
+      isSideEffectFree(state, right) && !state.context.functions[function].writesReceiver;
+  IrArgument receiver{.place =
+                          mayUsePlace ? placeOfReceiver(state, left) : placeOfCopy(state, left)};
   std::vector<IrArgument> arguments;
   if (right) {
     Id<Parameter> parameter = state.context.functions[function].parameters.at(0);
     arguments.push_back(lowerArgument(state, right, parameter));
+    pinTemporary(state, arguments[0].value);
   }
-  Id<IrLocal> result = emitDirectCall(
-      state, irFunctionOf(state, function), state.context.functions[function].resultType,
-      operandsOf(state, placeAddress(state, receiver, location), arguments, location), location);
-  releaseArguments(state, arguments, location);
-  releaseTemporariesTo(state, mark, location);
-  return result;
+  return emitFunctionCall(state, function, receiver, arguments, marks, location);
 }
 
 Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,

@@ -25,10 +25,10 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax);
 /// `a if condition else b` as a value of the type.
 IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
-/// A call of the function that stands for an operator. `right` is none for unary operators.
-Id<IrLocal> lowerOperatorMethodCall(LoweringState& state, Id<Function> function,
-                                    Id<SyntaxNode> left, Id<SyntaxNode> right,
-                                    SourceLocation location);
+/// A call of the function that stands for an operator of arithmetic. `right` is none for unary
+/// operators.
+IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<SyntaxNode> left,
+                                Id<SyntaxNode> right, SourceLocation location);
 /// An owned string. A temporary is released.
 Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
                           SourceLocation location);

@@ -11,19 +11,17 @@ Text nameOf(const FlowState& state, Id<IrFunction> function) {
   return state.program.functions[function].name;
 }
 
-std::string locationText(const FlowState& state, SourceLocation location) {
-  Id<SourceFile> file = fileOf(location);
-  const Table<SourceFile>& files = state.context.diagnostics.files;
-  std::string_view name = "unknown file";
-  if (file && file.index < files.size()) name = files[file].name;
-  return joinTexts(name, ':', lineOf(location));
-}
-
 void addCallLine(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
                  const FlowSite& site, std::string_view end = {}) {
   addHelp(state.context.diagnostics, error,
           joinTexts(nameOf(state, function), " calls ", nameOf(state, site.callee), " at ",
-                    locationText(state, site.location), end));
+                    fileLineText(state.context.diagnostics, site.location), end));
+}
+
+/// pool.get(...) is a change of the pool, and its function has no name.
+bool makesObjectInPool(const FlowState& state, Id<IrFunction> function) {
+  const IrFunction& row = state.program.functions[function];
+  return row.parameterCount > 0 && typeKindOf(state.context, row.locals[0].type) == TypeKind::Pool;
 }
 
 /// Follows a modification through the calls down to where it is made.
@@ -32,10 +30,10 @@ void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
   for (int line = 0; line < maximumHelpLines; line++) {
     const FlowSite* site = state.modificationSites.find(std::pair{function, bit});
     if (site == nullptr) return;
-    if (!site->callee) {
+    if (!site->callee || makesObjectInPool(state, site->callee)) {
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, function), " changes it at ",
-                        locationText(state, site->location)));
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     if (site->calleeBit == opaqueCalleeBit) {
@@ -55,7 +53,7 @@ void addExternalCallChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, function), " calls the foreign function ",
                         state.program.declaredFunctions[site->declared].name, " at ",
-                        locationText(state, site->location)));
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     addCallLine(state, error, function, *site);
@@ -69,9 +67,9 @@ void addFlagChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> functio
     const FlowSite* site = sites.find(function);
     if (site == nullptr) return;
     if (!site->callee) {
-      addHelp(
-          state.context.diagnostics, error,
-          joinTexts(nameOf(state, function), effect, " at ", locationText(state, site->location)));
+      addHelp(state.context.diagnostics, error,
+              joinTexts(nameOf(state, function), effect, " at ",
+                        fileLineText(state.context.diagnostics, site->location)));
       return;
     }
     addCallLine(state, error, function, *site);
@@ -211,26 +209,36 @@ bool mayChangeElements(const FlowSummary& summary, const TaskLoop& loop) {
   return false;
 }
 
+/// The function of the call that has the effect: the called one, or one that makes or ends the
+/// object that it is called on.
+Id<IrFunction> functionWith(const FlowState& state, const LoopReport& report,
+                            bool FlowSummary::*effect, const Map<Id<IrFunction>, FlowSite>& sites) {
+  if (state.summaries[report.target].*effect) return report.target;
+  return sites.valueOr(report.loop.worker, {}).callee;
+}
+
 void checkFlags(FlowState& state, LoopReport& report) {
-  const FlowSummary& summary = state.summaries[report.target];
-  Text name = nameOf(state, report.target);
-  if (summary.emitsEvent) {
-    Id<Diagnostic> error =
-        reportLoopError(state, report, joinTexts(name, " emits an event in a parallel loop"));
-    addFlagChain(state, error, report.target, state.emitSites, " emits an event");
+  if (Id<IrFunction> function =
+          functionWith(state, report, &FlowSummary::emitsEvent, state.emitSites)) {
+    Id<Diagnostic> error = reportLoopError(
+        state, report, joinTexts(nameOf(state, function), " emits an event in a parallel loop"));
+    addFlagChain(state, error, function, state.emitSites, " emits an event");
     addNote(state.context.diagnostics, error, "its handler could change what other calls use");
   }
-  if (summary.callsUnmarkedExternal) {
-    Id<Diagnostic> error =
-        reportLoopError(state, report, joinTexts(name, " calls foreign code in a parallel loop"));
-    addExternalCallChain(state, error, report.target);
+  if (Id<IrFunction> function = functionWith(state, report, &FlowSummary::callsUnmarkedExternal,
+                                             state.externalCallSites)) {
+    Id<Diagnostic> error = reportLoopError(
+        state, report,
+        joinTexts(nameOf(state, function), " calls foreign code in a parallel loop"));
+    addExternalCallChain(state, error, function);
     addNote(state.context.diagnostics, error,
             "mark the foreign block with thread_safe=true when its functions allow it");
   }
-  if (summary.startsTask) {
-    Id<Diagnostic> error =
-        reportLoopError(state, report, joinTexts(name, " starts a task in a parallel loop"));
-    addFlagChain(state, error, report.target, state.taskStartSites, " starts a task");
+  if (Id<IrFunction> function =
+          functionWith(state, report, &FlowSummary::startsTask, state.taskStartSites)) {
+    Id<Diagnostic> error = reportLoopError(
+        state, report, joinTexts(nameOf(state, function), " starts a task in a parallel loop"));
+    addFlagChain(state, error, function, state.taskStartSites, " starts a task");
     addNote(state.context.diagnostics, error, "tasks belong to the thread that starts them");
   }
 }

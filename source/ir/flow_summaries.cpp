@@ -1,7 +1,6 @@
 #include "ir/flow_summaries.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "ir/function_summaries.h"
 #include "model/language_words.h"
@@ -12,53 +11,8 @@ namespace {
 
 constexpr int maximumPasses = 64;
 constexpr int maximumAddressSteps = 8;
-
-bool isManagedType(FlowState& state, Id<Type> type) {
-  if (!type) return false;
-  if (const bool* known = state.managedTypes.find(type)) return *known;
-  // A type that reaches itself counts as not managed there.
-  state.managedTypes.add(type, false);
-  const Type& row = state.context.types[type];
-  bool isManaged = false;
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: isManaged = true; break;
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome: isManaged = isManagedType(state, row.first); break;
-    case TypeKind::Struct:
-      for (Id<Member> member : state.context.declarations[row.declaration].members) {
-        isManaged = isManaged || isManagedType(state, state.context.members[member].type);
-      }
-      break;
-    default: break;
-  }
-  return state.managedTypes[type] = isManaged;
-}
-
-bool isSharedReferenceType(const FlowState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    case TypeKind::Nullable:
-      return isManagedKind(state.context, row.first) && isSharedReferenceType(state, row.first);
-    default: return false;
-  }
-}
+constexpr OriginMask identityBits = 0x0555'5555'5555'5555;
+constexpr Id<Type> anyTypes[] = {anyType};
 
 FlowSummary& currentSummary(FlowState& state) { return state.summaries[state.function]; }
 
@@ -69,9 +23,10 @@ FlowValue* managedValue(FlowState& state, Id<IrLocal> local) {
   return value.isManaged ? &value : nullptr;
 }
 
-void merge(FlowState& state, OriginMask& to, OriginMask mask) {
-  if ((mask & ~to) == 0) return;
-  to |= mask;
+void merge(FlowState& state, FlowValue& value, OriginMask FlowValue::*origins, OriginMask added) {
+  if (value.isSharedCell) added &= ~sharedCellOrigin;
+  if ((added & ~(value.*origins)) == 0) return;
+  value.*origins |= added;
   state.hasChanged = true;
 }
 
@@ -81,18 +36,46 @@ void mergeSummary(FlowState& state, OriginMask& to, OriginMask mask) {
   state.summaryHasChanged = true;
 }
 
+void addTypes(FlowState& state, std::vector<Id<Type>>& to, std::span<const Id<Type>> types) {
+  for (Id<Type> type : types) {
+    if (std::ranges::find(to, type) != to.end()) continue;
+    to.push_back(type);
+    state.hasChanged = state.summaryHasChanged = true;
+  }
+}
+
 void mergeReachOrigins(FlowState& state, Id<IrLocal> local, OriginMask mask) {
-  if (FlowValue* value = managedValue(state, local)) merge(state, value->reach, mask);
+  if (FlowValue* value = managedValue(state, local)) merge(state, *value, &FlowValue::reach, mask);
+}
+
+/// A new value that a parameter leads to counts as reached from there. A variable of the function
+/// stays its own.
+OriginMask identityOf(const FlowValue& value) {
+  bool hasOwners = (value.identity & newOrigin) != 0 && !value.isVariable;
+  return hasOwners ? value.identity | value.owners : value.identity;
 }
 
 OriginMask identityOrigins(FlowState& state, Id<IrLocal> local) {
   const FlowValue* value = managedValue(state, local);
-  return value == nullptr ? 0 : value->identity;
+  return value == nullptr ? 0 : identityOf(*value);
 }
 
 OriginMask valueOrigins(FlowState& state, Id<IrLocal> local) {
   const FlowValue* value = managedValue(state, local);
-  return value == nullptr ? 0 : value->identity | value->reach;
+  return value == nullptr ? 0 : identityOf(*value) | value->reach;
+}
+
+/// One of the two holds the other, or they hold the same. Who gets one of them gets what is new
+/// behind both.
+void shareOwners(FlowState& state, FlowValue& a, FlowValue& b) {
+  if (((a.identity | a.reach) & (b.identity | b.reach) & newOrigin) == 0) return;
+  merge(state, a, &FlowValue::owners, b.owners);
+  merge(state, b, &FlowValue::owners, a.owners);
+}
+
+void markNew(FlowState& state, Id<IrLocal> local) {
+  FlowValue* value = managedValue(state, local);
+  if (value != nullptr && value->isObject) merge(state, *value, &FlowValue::identity, newOrigin);
 }
 
 void setAddressedLocal(FlowState& state, FlowValue& value, Id<IrLocal> local) {
@@ -115,11 +98,12 @@ void mergeAliasedValues(FlowState& state, Id<IrLocal> first, Id<IrLocal> second)
   FlowValue* a = managedValue(state, first);
   FlowValue* b = managedValue(state, second);
   if (a == nullptr || b == nullptr) return;
-  for (OriginMask FlowValue::*mask :
-       {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee}) {
-    merge(state, a->*mask, b->*mask);
-    merge(state, b->*mask, a->*mask);
+  for (OriginMask FlowValue::*origins :
+       {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee, &FlowValue::owners}) {
+    merge(state, *a, origins, b->*origins);
+    merge(state, *b, origins, a->*origins);
   }
+  if (!a->objectType) a->objectType = b->objectType;
   if (!a->addressedLocal && b->addressedLocal) {
     a->addressedLocal = b->addressedLocal;
     a->isLocalAddress = b->isLocalAddress;
@@ -131,11 +115,15 @@ void transferLoad(FlowState& state, Id<IrLocal> to, Id<IrLocal> from, bool throu
   FlowValue* target = managedValue(state, to);
   FlowValue* source = managedValue(state, from);
   if (target == nullptr || source == nullptr) return;
-  merge(state, target->identity, throughPointee ? source->pointee : source->reach);
-  merge(state, target->reach, source->reach);
-  merge(state, source->reach, target->reach);
+  merge(state, *target, &FlowValue::identity, throughPointee ? source->pointee : source->reach);
+  merge(state, *target, &FlowValue::reach, source->reach);
+  merge(state, *source, &FlowValue::reach, target->reach);
+  shareOwners(state, *target, *source);
   propagateReachToAddressed(state, from, target->reach);
 }
+
+/// What the parameters that the origins name lead to.
+OriginMask reachOf(OriginMask origins) { return ((origins | origins >> 1) & identityBits) << 1; }
 
 /// Remembers what may now stand behind the parameters that `holder` comes from.
 void storeIntoParameters(FlowState& state, OriginMask holder, OriginMask stored) {
@@ -147,32 +135,87 @@ void storeIntoParameters(FlowState& state, OriginMask holder, OriginMask stored)
   }
 }
 
+bool mayHold(const FlowState& state, const Set<Id<Type>>& reachable,
+             std::span<const Id<Type>> types) {
+  if (reachable.contains(anyType)) return true;
+  if (state.expectsOtherRecords && reachable.contains(furtherTypes)) return true;
+  return std::ranges::any_of(
+      types, [&](Id<Type> type) { return !type || type == anyType || reachable.contains(type); });
+}
+
+/// Leaves out where no object of these types can come from.
+OriginMask possibleOrigins(FlowState& state, OriginMask origins, std::span<const Id<Type>> types) {
+  const IrFunction& function = state.program.functions[state.function];
+  for (size_t i = 0; i < size_t(function.parameterCount); i++) {
+    Id<Type> type = function.locals[i].type;
+    if ((origins & identityBit(i)) != 0 &&
+        !mayHold(state, storedTypes(state.reachable, type), types)) {
+      origins &= ~identityBit(i);
+    }
+    if ((origins & reachBit(i)) != 0 &&
+        !mayHold(state, reachableTypes(state.reachable, type), types)) {
+      origins &= ~reachBit(i);
+    }
+  }
+  if ((origins & sharedCellOrigin) != 0 && !mayHold(state, state.sharedCellTypes, types)) {
+    origins &= ~sharedCellOrigin;
+  }
+  return origins;
+}
+
+/// The node puts something with these origins behind the holder, which has the others. A part of a
+/// shared cell may only get into what is new; where it gets further is reported once, so it does
+/// not go on from there.
+void storeBehind(FlowState& state, Id<IrNode> node, Id<IrLocal> holder, OriginMask identity,
+                 OriginMask origins) {
+  if ((origins & sharedCellOrigin) != 0 && (identity & ~(newOrigin | sharedCellOrigin)) != 0) {
+    state.sharedCellStores.add(node);
+    origins &= ~sharedCellOrigin;
+  }
+  if (origins == 0) return;
+  mergeReachOrigins(state, holder, origins);
+  propagateReachToAddressed(state, holder, origins);
+  storeIntoParameters(state, identity, origins);
+}
+
+/// The holder, which has the origins, leads to the stored value from now on.
+void addOwners(FlowState& state, FlowValue& holder, OriginMask identity, FlowValue& stored) {
+  if (((stored.identity | stored.reach) & newOrigin) != 0) {
+    merge(state, stored, &FlowValue::owners, reachOf(identity));
+  }
+  shareOwners(state, holder, stored);
+}
+
 void transferStore(FlowState& state, Id<IrNode> node, Id<IrLocal> address, Id<IrLocal> value) {
   FlowValue* stored = managedValue(state, value);
   if (stored == nullptr) return;
-  OriginMask origins = stored->identity | stored->reach;
   FlowValue* place = managedValue(state, address);
   if (place != nullptr && place->isLocalAddress) {
-    merge(state, place->pointee, stored->identity);
-    merge(state, place->reach, stored->reach);
+    merge(state, *place, &FlowValue::pointee, stored->identity);
+    merge(state, *place, &FlowValue::reach, stored->reach);
+    shareOwners(state, *place, *stored);
     if (FlowValue* local = managedValue(state, place->addressedLocal)) {
-      merge(state, local->identity, stored->identity);
-      merge(state, local->reach, stored->reach);
-      merge(state, stored->reach, local->reach);
+      merge(state, *local, &FlowValue::identity, stored->identity);
+      merge(state, *local, &FlowValue::reach, stored->reach);
+      merge(state, *stored, &FlowValue::reach, local->reach);
+      shareOwners(state, *local, *stored);
     }
     return;
   }
   markEscaped(state, value);
-  if (origins == 0 || place == nullptr) return;
-  if ((origins & sharedCellOrigin) != 0 && place->identity != 0) state.sharedCellStores.add(node);
-  merge(state, place->reach, origins);
-  merge(state, place->pointee, origins);
-  propagateReachToAddressed(state, address, origins);
-  storeIntoParameters(state, place->identity, origins);
+  if (place == nullptr) return;
+  OriginMask origins = valueOrigins(state, value);
+  merge(state, *place, &FlowValue::pointee, origins);
+  OriginMask identity = possibleOrigins(state, identityOf(*place), {&place->objectType, 1});
+  storeBehind(state, node, address, identity, origins);
+  addOwners(state, *place, identity, *stored);
 }
 
-void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask, Id<IrFunction> callee,
-                        int calleeBit) {
+/// `types`: of the objects that may be changed.
+void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
+                        std::span<const Id<Type>> types, Id<IrFunction> callee, int calleeBit) {
+  mask = possibleOrigins(state, mask & ~newOrigin, types);
+  if (mask == 0) return;
   SourceLocation location = state.program.nodes[node].location;
   if ((mask & sharedCellOrigin) != 0) {
     state.sharedCellModifications.add(node, {.function = state.function,
@@ -181,14 +224,24 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask, Id<I
                                              .calleeBit = calleeBit});
   }
   FlowSummary& summary = currentSummary(state);
+  addTypes(state, summary.modifiedTypes, types);
   OriginMask added = mask & ~summary.modified;
   if (added == 0) return;
   summary.modified |= added;
   state.summaryHasChanged = true;
+  state.hasChanged = true;  // what may end depends on it
   for (int bit = 0; bit <= sharedCellBit; bit++) {
     if ((added >> bit & 1) == 0) continue;
     state.modificationSites.add({state.function, bit},
                                 {.location = location, .callee = callee, .calleeBit = calleeBit});
+  }
+}
+
+/// The node itself changes the object that the local is, or into which it points.
+void recordOwnModification(FlowState& state, Id<IrNode> node, Id<IrLocal> local,
+                           OriginMask except = 0) {
+  if (const FlowValue* value = managedValue(state, local)) {
+    recordModification(state, node, identityOf(*value) & ~except, {&value->objectType, 1}, {}, 0);
   }
 }
 
@@ -228,11 +281,11 @@ void addCaller(FlowState& state, Id<IrFunction> callee) {
 OriginMask translateCalleeOrigins(FlowState& state, std::span<const Id<IrLocal>> operands,
                                   OriginMask mask) {
   if (mask == 0) return 0;
-  OriginMask result = mask & sharedCellOrigin;
+  OriginMask result = mask & (newOrigin | sharedCellOrigin);
   for (size_t i = 0; i < operands.size(); i++) {
     const FlowValue* value = managedValue(state, operands[i]);
     if (value == nullptr) continue;
-    if ((mask & identityBit(i)) != 0) result |= value->identity;
+    if ((mask & identityBit(i)) != 0) result |= identityOf(*value);
     if ((mask & reachBit(i)) != 0) result |= value->reach;
   }
   return result;
@@ -245,55 +298,149 @@ void transferUnresolvedCall(FlowState& state, Id<IrNode> node, Id<IrFunction> ca
   for (Id<IrLocal> operand : operands) all |= valueOrigins(state, operand);
   for (Id<IrLocal> operand : operands) {
     if (managedValue(state, operand) == nullptr) continue;
-    recordModification(state, node, valueOrigins(state, operand), callee, calleeBit);
+    recordModification(state, node, valueOrigins(state, operand), anyTypes, callee, calleeBit);
     markEscaped(state, operand);
     mergeReachOrigins(state, operand, all);
     propagateReachToAddressed(state, operand, all);
+    merge(state, *managedValue(state, operand), &FlowValue::owners, reachOf(all));
   }
+  addTypes(state, currentSummary(state).madeTypes, anyTypes);
   if (FlowValue* result = managedValue(state, destination)) {
-    merge(state, result->identity, all);
-    merge(state, result->reach, all);
+    merge(state, *result, &FlowValue::identity, all | newOrigin);
+    merge(state, *result, &FlowValue::reach, all);
   }
 }
 
+/// `unseen`: changes in the summary that nobody notices.
 void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
-                      std::span<const Id<IrLocal>> operands, Id<IrLocal> destination) {
+                      std::span<const Id<IrLocal>> operands, Id<IrLocal> destination,
+                      OriginMask unseen = 0) {
   addCaller(state, callee);
   const FlowSummary& summary = state.summaries[callee];
   if (summary.isOpaque) {
     return transferUnresolvedCall(state, node, callee, opaqueCalleeBit, operands, destination);
   }
+  addTypes(state, currentSummary(state).madeTypes, summary.madeTypes);
+  OriginMask modified = summary.modified & ~unseen;
   for (size_t i = 0; i < operands.size() && i < summary.storedIntoParameter.size(); i++) {
     FlowValue* value = managedValue(state, operands[i]);
     if (value == nullptr) continue;
-    if ((summary.modified & identityBit(i)) != 0) {
-      recordModification(state, node, value->identity, callee, int(2 * i));
+    OriginMask identity = identityOf(*value);
+    if ((modified & identityBit(i)) != 0) {
+      recordModification(state, node, identity, summary.modifiedTypes, callee, int(2 * i));
     }
-    if ((summary.modified & reachBit(i)) != 0) {
-      recordModification(state, node, value->reach, callee, int(2 * i + 1));
+    if ((modified & reachBit(i)) != 0) {
+      recordModification(state, node, value->reach, summary.modifiedTypes, callee, int(2 * i + 1));
     }
     if ((summary.structureChanged & identityBit(i)) != 0) {
       mergeSummary(state, currentSummary(state).structureChanged, value->identity);
     }
     if ((summary.escaped & identityBit(i)) != 0) markEscaped(state, operands[i]);
-    OriginMask stored = translateCalleeOrigins(state, operands, summary.storedIntoParameter[i]);
+    OriginMask stored = summary.storedIntoParameter[i];
     if (stored == 0) continue;
-    if ((stored & sharedCellOrigin) != 0 && value->identity != 0) state.sharedCellStores.add(node);
-    merge(state, value->reach, stored);
-    propagateReachToAddressed(state, operands[i], stored);
-    storeIntoParameters(state, value->identity, stored);
-  }
-  if (FlowValue* result = managedValue(state, destination)) {
-    merge(state, result->identity, translateCalleeOrigins(state, operands, summary.resultIdentity));
-    merge(state, result->reach, translateCalleeOrigins(state, operands, summary.resultReach));
-    OriginMask sources = summary.resultIdentity | summary.resultReach;
-    for (size_t i = 0; i < operands.size() && result->reach != 0; i++) {
-      if ((sources & (identityBit(i) | reachBit(i))) != 0) {
-        mergeReachOrigins(state, operands[i], result->reach);
+    storeBehind(state, node, operands[i], identity,
+                translateCalleeOrigins(state, operands, stored));
+    for (size_t j = 0; j < operands.size(); j++) {
+      FlowValue* part = managedValue(state, operands[j]);
+      if (part != nullptr && (stored & (identityBit(j) | reachBit(j))) != 0) {
+        addOwners(state, *value, identity, *part);
       }
     }
   }
+  if (FlowValue* result = managedValue(state, destination)) {
+    merge(state, *result, &FlowValue::identity,
+          translateCalleeOrigins(state, operands, summary.resultIdentity));
+    merge(state, *result, &FlowValue::reach,
+          translateCalleeOrigins(state, operands, summary.resultReach));
+    OriginMask sources = summary.resultIdentity | summary.resultReach;
+    for (size_t i = 0; i < operands.size(); i++) {
+      FlowValue* source = managedValue(state, operands[i]);
+      if (source == nullptr || (sources & (identityBit(i) | reachBit(i))) == 0) continue;
+      merge(state, *source, &FlowValue::reach, result->reach);
+      shareOwners(state, *result, *source);
+    }
+  }
   inheritFlags(state, node, callee, true);
+}
+
+// Functions of records that run by themselves
+
+const UsedRecordFunctions& recordFunctions(FlowState& state, Id<Type> type, RecordUse use) {
+  std::pair key{type, use};
+  if (const UsedRecordFunctions* known = state.recordFunctions.find(key)) return *known;
+  return state.recordFunctions[key] = findRecordFunctions(state.context, state.program, type, use);
+}
+
+Id<Type> typeOf(const FlowState& state, Id<IrLocal> local) {
+  return irLocalType(state.program, state.function, local);
+}
+
+/// Stands for all that the value of the local holds.
+Id<IrLocal> partsOf(FlowState& state, Id<IrLocal> local) {
+  Id<IrLocal> parts{local.index + int32_t(state.values.size() / 2)};
+  transferLoad(state, parts, local, false);
+  const FlowValue* value = managedValue(state, local);
+  if (value != nullptr && !value->isObject) {
+    merge(state, *managedValue(state, parts), &FlowValue::identity, value->identity);
+  }
+  return parts;
+}
+
+/// The node prints, compares or orders what the first local holds, with the second or by itself.
+void transferRecordUse(FlowState& state, Id<IrNode> id, Id<Type> type, RecordUse use,
+                       Id<IrLocal> first, Id<IrLocal> second) {
+  const std::vector<Id<IrFunction>>& functions = recordFunctions(state, type, use).inner.functions;
+  if (functions.empty()) return;
+  Id<IrLocal> operands[] = {partsOf(state, first), partsOf(state, second)};
+  // A record that changes itself while it makes its text is a copy.
+  OriginMask unseen = use == RecordUse::Text ? identityBit(0) : 0;
+  for (Id<IrFunction> function : functions) {
+    applyCallSummary(state, id, function, operands, {}, unseen);
+  }
+}
+
+/// Something ends with its last reference: that is the function's when it made the object, or when
+/// it changes what leads there. `object`: the type; none for all.
+bool mayEnd(FlowState& state, OriginMask origins, Id<Type> object) {
+  const FlowSummary& summary = currentSummary(state);
+  OriginMask changed = reachOf(summary.modified);
+  if ((origins & (changed | changed >> 1)) != 0) return true;
+  return (origins & newOrigin) != 0 &&
+         (!object || std::ranges::any_of(summary.madeTypes, [&](Id<Type> made) {
+           return made == object || made == anyType;
+         }));
+}
+
+void transferEnd(FlowState& state, Id<IrNode> id, const RecordFunctions& ending,
+                 Id<IrLocal> value) {
+  OriginMask origins = identityOrigins(state, value);
+  for (Id<IrFunction> function : ending.functions) {
+    if (mayEnd(state, origins, state.program.functions[function].locals.at(0).type)) {
+      applyCallSummary(state, id, function, {&value, 1}, {});
+    }
+  }
+  if (!ending.isOpen || !mayEnd(state, origins, {})) return;
+  state.hasOpenCalls = true;
+  if (state.expectsOtherRecords) transferUnresolvedCall(state, id, {}, 0, {&value, 1}, {});
+}
+
+/// What the value of the local holds is dropped.
+void transferEndOfParts(FlowState& state, Id<IrNode> id, Id<IrLocal> local) {
+  const RecordFunctions& ending =
+      recordFunctions(state, typeOf(state, local), RecordUse::End).inner;
+  if (ending.isOpen || !ending.functions.empty()) {
+    transferEnd(state, id, ending, partsOf(state, local));
+  }
+}
+
+void transferRelease(FlowState& state, Id<IrNode> id, Id<IrLocal> local) {
+  const FlowValue* value = managedValue(state, local);
+  if (value == nullptr) return;
+  if (value->isObject) {
+    if (!mayEnd(state, identityOf(*value), {})) return;
+    transferEnd(state, id, recordFunctions(state, typeOf(state, local), RecordUse::End).own, local);
+  }
+  transferEndOfParts(state, id, local);
 }
 
 void transferSlotCall(FlowState& state, Id<IrNode> id) {
@@ -330,7 +477,7 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
     setFlag(state, &FlowSummary::callsExternal, nullptr, {});
   }
   for (Id<IrLocal> operand : irOperands(state.program, id)) {
-    recordModification(state, id, valueOrigins(state, operand), {}, 0);
+    recordModification(state, id, valueOrigins(state, operand), anyTypes, {}, 0);
   }
 }
 
@@ -345,10 +492,11 @@ void transferTaskStart(FlowState& state, Id<IrNode> id) {
   }
   if (summary.callsExternal) setFlag(state, &FlowSummary::callsExternal, nullptr, {});
   setFlag(state, &FlowSummary::startsTask, &state.taskStartSites, {.location = node.location});
-  for (Id<IrLocal> operand : irOperands(state.program, id)) {
+  // The object that the task belongs to stays where it is.
+  for (Id<IrLocal> operand : irOperands(state.program, id).subspan(size_t(node.integer))) {
     OriginMask origins = valueOrigins(state, operand);
     if ((origins & sharedCellOrigin) != 0) state.sharedCellStores.add(id);
-    recordModification(state, id, origins & ~sharedCellOrigin, {}, 0);
+    recordModification(state, id, origins & ~sharedCellOrigin, anyTypes, {}, 0);
     markEscaped(state, operand);
   }
 }
@@ -365,7 +513,7 @@ void transferTaskLoopRun(FlowState& state, Id<IrNode> id) {
   for (size_t i = 0; i < loop.arguments.size() && elements != nullptr; i++) {
     if (loop.arguments[i] == TaskArgument::Element &&
         (summary.modified & (identityBit(i) | reachBit(i))) != 0) {
-      recordModification(state, id, elements->reach, target, int(2 * i + 1));
+      recordModification(state, id, elements->reach, summary.modifiedTypes, target, int(2 * i + 1));
     }
   }
   inheritFlags(state, id, target, false);
@@ -375,10 +523,39 @@ void transferMapEntry(FlowState& state, Id<IrLocal> result, Id<IrLocal> containe
   FlowValue* map = managedValue(state, container);
   FlowValue* entry = managedValue(state, result);
   if (map == nullptr || entry == nullptr) return;
-  merge(state, entry->identity, map->identity);
-  merge(state, entry->reach, map->reach);
-  merge(state, entry->pointee, map->reach);
+  merge(state, *entry, &FlowValue::identity, map->identity);
+  merge(state, *entry, &FlowValue::reach, map->reach);
+  merge(state, *entry, &FlowValue::pointee, map->reach);
+  shareOwners(state, *entry, *map);
+  entry->objectType = map->objectType;
   setAddressedLocal(state, *entry, container);
+}
+
+/// A map compares the key with its own.
+void transferKeySearch(FlowState& state, Id<IrNode> id, Id<Type> map) {
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  transferRecordUse(state, id, state.context.types[map].first, RecordUse::Equality, operands[0],
+                    operands[1]);
+}
+
+/// `type`: of the first operand.
+void transferOperationOnRecords(FlowState& state, Id<IrNode> id, Id<Type> type) {
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  switch (state.program.nodes[id].builtin) {
+    case BuiltinOperation::Print:
+    case BuiltinOperation::ToText:
+      for (Id<IrLocal> operand : operands) {
+        transferRecordUse(state, id, typeOf(state, operand), RecordUse::Text, operand, operand);
+      }
+      return;
+    case BuiltinOperation::ListSort:
+      return transferRecordUse(state, id, type, RecordUse::Order, operands[0], operands[0]);
+    case BuiltinOperation::ListContains:
+    case BuiltinOperation::ArrayContains:
+      return transferRecordUse(state, id, type, RecordUse::Equality, operands[0], operands[1]);
+    default: break;
+  }
+  if (typeKindOf(state.context, type) == TypeKind::Map) transferKeySearch(state, id, type);
 }
 
 void transferOperation(FlowState& state, Id<IrNode> id) {
@@ -386,20 +563,30 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
   if (node.builtin == BuiltinOperation::TaskStart) return transferTaskStart(state, id);
   if (node.builtin == BuiltinOperation::LoopRun) return transferTaskLoopRun(state, id);
-  if (operands.empty()) return;
   const OperationFacts& facts = operationFacts(node.builtin);
+  if (facts.source == OperationSource::Nowhere || facts.source == OperationSource::Contents) {
+    markNew(state, node.destination);
+  }
+  if (operands.empty()) return;
   Id<IrLocal> first = operands[0];
-  if (facts.changes != OperationChange::Nothing && managedValue(state, first) != nullptr) {
-    recordModification(state, id, identityOrigins(state, first), {}, 0);
+  Id<Type> type = typeOf(state, first);
+  // What detaches a handler says so where it forgets it.
+  bool isHandlerPool = typeKindOf(state.context, type) == TypeKind::Handle;
+  if (facts.changes != OperationChange::Nothing && !isHandlerPool &&
+      !state.program.initialStores.contains(id)) {
+    recordOwnModification(state, id, first);
+    if (typeKindOf(state.context, type) == TypeKind::List &&
+        facts.changes >= OperationChange::Shape) {
+      mergeSummary(state, currentSummary(state).structureChanged, identityOrigins(state, first));
+    }
   }
-  bool isList = typeKindOf(state.context, irLocalType(state.program, state.function, first)) ==
-                TypeKind::List;
-  if (isList && facts.changes >= OperationChange::Shape) {
-    mergeSummary(state, currentSummary(state).structureChanged, identityOrigins(state, first));
-  }
+  if (dropsElements(node.builtin)) transferEndOfParts(state, id, first);
+  if (facts.runsRecordFunctions) transferOperationOnRecords(state, id, type);
+  // Who receives it may change it.
   if (node.builtin == BuiltinOperation::ChannelSend &&
       (valueOrigins(state, operands[1]) & sharedCellOrigin) != 0) {
     state.sharedCellStores.add(id);
+    return;
   }
   for (size_t i = 1; i < operands.size(); i++) {
     if ((facts.takes >> i & 1) != 0) transferStore(state, id, first, operands[i]);
@@ -414,11 +601,15 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
       if (const FlowValue* source = managedValue(state, first)) {
         mergeReachOrigins(state, node.destination, source->reach);
       }
-      return;
+      break;
     case OperationSource::Whole:
-      return mergeReachOrigins(state, node.destination, valueOrigins(state, first));
+      mergeReachOrigins(state, node.destination, valueOrigins(state, first));
+      break;
     case OperationSource::Same: return mergeAliasedValues(state, node.destination, first);
   }
+  FlowValue* source = managedValue(state, first);
+  FlowValue* result = managedValue(state, node.destination);
+  if (source != nullptr && result != nullptr) shareOwners(state, *source, *result);
 }
 
 void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> local) {
@@ -431,39 +622,50 @@ void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> loc
   }
   FlowValue* target = managedValue(state, local);
   if (target == nullptr) return;
-  merge(state, value->pointee, target->identity);
-  merge(state, value->reach, target->reach);
-  merge(state, target->identity, value->pointee);
-  merge(state, target->reach, value->reach);
+  merge(state, *value, &FlowValue::pointee, target->identity);
+  merge(state, *value, &FlowValue::reach, target->reach);
+  merge(state, *target, &FlowValue::identity, value->pointee);
+  merge(state, *target, &FlowValue::reach, value->reach);
+  shareOwners(state, *value, *target);
+}
+
+/// What stands in a shared cell is its own: it was copied on its way in.
+void transferCellContents(FlowState& state, FlowValue& value) {
+  for (OriginMask FlowValue::*origins :
+       {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee}) {
+    merge(state, value, origins, sharedCellOrigin);
+  }
 }
 
 void transferInnerAddress(FlowState& state, const IrNode& node, Id<IrLocal> base) {
   FlowValue* holder = managedValue(state, base);
   FlowValue* value = managedValue(state, node.destination);
   if (holder == nullptr || value == nullptr) return;
-  Id<Type> type = irLocalType(state.program, state.function, base);
-  bool isSharedCell =
-      node.kind == IrNodeKind::FieldAddress && isSharedCellType(state.context, type);
-  if (isSharedCell) {
-    merge(state, value->identity, sharedCellOrigin);
-    merge(state, value->reach, sharedCellOrigin);
-    merge(state, value->pointee, sharedCellOrigin);
-  }
-  merge(state, value->identity, holder->identity);
-  merge(state, value->reach, holder->reach);
-  merge(state, value->pointee, holder->reach);
-  merge(state, holder->reach, isSharedCell ? value->reach & ~sharedCellOrigin : value->reach);
-  bool isAddress = typeKindOf(state.context, type) == TypeKind::Address;
+  value->objectType = holder->objectType;
+  if (holder->isSharedCell) return transferCellContents(state, *value);
+  merge(state, *value, &FlowValue::identity, holder->identity);
+  merge(state, *value, &FlowValue::reach, holder->reach);
+  merge(state, *value, &FlowValue::pointee, holder->reach);
+  merge(state, *holder, &FlowValue::reach, value->reach);
+  shareOwners(state, *value, *holder);
+  value->isVariable = holder->isVariable;
+  bool isAddress = typeKindOf(state.context, typeOf(state, base)) == TypeKind::Address;
   setAddressedLocal(state, *value, isAddress ? holder->addressedLocal : base);
 }
 
-void transferRelease(FlowState& state, Id<IrNode> id, Id<IrLocal> value) {
-  if (valueOrigins(state, value) == 0) return;
-  Id<Type> type = irLocalType(state.program, state.function, value);
-  if (typeKindOf(state.context, type) != TypeKind::Reference) return;
-  const Id<IrRecord>* record = state.program.recordByType.find(type);
-  if (record == nullptr || !state.program.records[*record].finalizer) return;
-  applyCallSummary(state, id, state.program.records[*record].finalizer, {&value, 1}, {});
+/// A new object. One in a pool belongs to whom the pool belongs.
+void transferAllocation(FlowState& state, Id<IrNode> id, Id<IrLocal> object, Id<IrLocal> pool) {
+  markNew(state, object);
+  Id<Type> type = typeOf(state, object);
+  if (const Id<IrRecord>* record = state.program.recordByType.find(type);
+      record != nullptr && state.program.records[*record].finalizer) {
+    addTypes(state, currentSummary(state).madeTypes, {&type, 1});
+  }
+  if (managedValue(state, pool) == nullptr) return;
+  if (!state.program.initialStores.contains(id)) {
+    recordOwnModification(state, id, pool, sharedCellOrigin);
+  }
+  transferStore(state, id, pool, object);
 }
 
 void transferInstruction(FlowState& state, Id<IrNode> id) {
@@ -481,31 +683,43 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
     case IrNodeKind::Payload: return mergeAliasedValues(state, result, first);
     case IrNodeKind::Release: return transferRelease(state, id, first);
     case IrNodeKind::LocalAddress: return transferLocalAddress(state, result, first);
-    case IrNodeKind::FieldAddress:
-    case IrNodeKind::ElementAddress: return transferInnerAddress(state, node, first);
+    case IrNodeKind::ElementAddress:
+      if (typeKindOf(state.context, node.type) == TypeKind::Map) {
+        transferKeySearch(state, id, node.type);
+      }
+      [[fallthrough]];
+    case IrNodeKind::FieldAddress: return transferInnerAddress(state, node, first);
     case IrNodeKind::Load: return transferLoad(state, result, first, true);
     case IrNodeKind::Store:
-      if (managedValue(state, first) != nullptr && !state.program.initialStores.contains(id)) {
-        recordModification(state, id, identityOrigins(state, first), {}, 0);
-      }
+      if (!state.program.initialStores.contains(id)) recordOwnModification(state, id, first);
       return transferStore(state, id, first, operands[1]);
     case IrNodeKind::Field: {
+      const FlowValue* holder = managedValue(state, first);
       FlowValue* value = managedValue(state, result);
-      if (value != nullptr &&
-          isSharedCellType(state.context, irLocalType(state.program, state.function, first))) {
-        merge(state, value->identity, sharedCellOrigin);
-        merge(state, value->reach, sharedCellOrigin);
-      }
+      if (holder == nullptr || value == nullptr) return;
+      if (holder->isSharedCell) return transferCellContents(state, *value);
       return transferLoad(state, result, first, false);
     }
-    case IrNodeKind::Call: return applyCallSummary(state, id, {node.target}, operands, result);
+    case IrNodeKind::Allocate: return transferAllocation(state, id, result, first);
+    case IrNodeKind::Compare: {
+      bool isEquality =
+          node.operation == IrOperator::Equal || node.operation == IrOperator::NotEqual;
+      return transferRecordUse(state, id, typeOf(state, first),
+                               isEquality ? RecordUse::Equality : RecordUse::Order, first,
+                               operands[1]);
+    }
+    case IrNodeKind::Call: {
+      bool isInitial = state.program.initialStores.contains(id);
+      return applyCallSummary(state, id, {node.target}, operands, result,
+                              isInitial ? identityBit(0) | reachBit(0) : 0);
+    }
     case IrNodeKind::CallSlot: return transferSlotCall(state, id);
     case IrNodeKind::CallForeign: return transferForeignCall(state, id);
     case IrNodeKind::Builtin: return transferOperation(state, id);
     case IrNodeKind::Return: {
       const FlowValue* value = managedValue(state, first);
       if (value == nullptr) return;
-      mergeSummary(state, currentSummary(state).resultIdentity, value->identity);
+      mergeSummary(state, currentSummary(state).resultIdentity, identityOf(*value));
       mergeSummary(state, currentSummary(state).resultReach, value->reach);
       return markEscaped(state, first);
     }
@@ -521,15 +735,12 @@ bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
   const IrFunction& function = state.program.functions[id];
   state.function = id;
   state.values.clear();
-  for (size_t i = 0; i < function.locals.size(); i++) {
-    Id<Type> type = function.locals[i].type;
-    FlowValue value{.isManaged = isManagedType(state, type)};
-    if (int32_t(i) < function.parameterCount && value.isManaged) {
-      if (isSharedReferenceType(state, type)) value.identity = identityBit(i);
-      value.reach = value.pointee = reachBit(i);
-    }
-    state.values.push_back(value);
+  for (int32_t i = 0; i < int32_t(function.locals.size()); i++) {
+    bool isParameter = i < function.parameterCount;
+    state.values.push_back(
+        newFlowValue(state, function.locals[size_t(i)].type, isParameter ? i : -1));
   }
+  state.values.resize(function.locals.size() * 2, {.isManaged = true});
   state.summaryHasChanged = false;
   state.hasChanged = true;
   for (int pass = 0; pass < maximumPasses && state.hasChanged; pass++) {
@@ -544,6 +755,11 @@ bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
 }  // namespace
 
 void computeFlowSummaries(FlowState& state) {
+  for (const auto& [value, cell] : state.context.sharedCellTypeByType) {
+    state.sharedCellTypes.add(value);
+    state.sharedCellTypes.add(cell);
+    for (Id<Type> type : reachableTypes(state.reachable, value)) state.sharedCellTypes.add(type);
+  }
   std::vector<Id<IrFunction>> queue;
   for (Id<IrFunction> id : state.program.functions.ids()) {
     const IrFunction& function = state.program.functions[id];
@@ -574,57 +790,6 @@ void computeFlowSummaries(FlowState& state) {
       if (state.summaries[caller].isOpaque || std::exchange(state.isQueued[caller], true)) continue;
       queue.push_back(caller);
     }
-  }
-}
-
-Text flowSummaryKey(const FlowState& state, Id<IrFunction> function) {
-  const IrFunction& row = state.program.functions[function];
-  return row.displayName.empty() ? row.name : row.displayName;
-}
-
-bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_view text) {
-  std::vector<int64_t> fields;
-  const char* at = text.data();
-  const char* end = at + text.size();
-  while (true) {
-    int64_t field = 0;
-    auto [rest, error] = std::from_chars(at, end, field);
-    if (error != std::errc{}) return false;
-    fields.push_back(field);
-    if (rest == end) break;
-    if (*rest != ' ') return false;
-    at = rest + 1;
-  }
-  FlowSummary& summary = state.summaries[function];
-  if (fields.size() != summary.storedIntoParameter.size() + 6) return false;
-  summary.modified = OriginMask(fields[0]);
-  summary.structureChanged = OriginMask(fields[1]);
-  summary.escaped = OriginMask(fields[2]);
-  summary.resultIdentity = OriginMask(fields[3]);
-  summary.resultReach = OriginMask(fields[4]);
-  summary.emitsEvent = (fields[5] & 1) != 0;
-  summary.startsTask = (fields[5] & 2) != 0;
-  summary.callsUnmarkedExternal = (fields[5] & 4) != 0;
-  summary.callsExternal = (fields[5] & 8) != 0;
-  for (size_t i = 6; i < fields.size(); i++) {
-    summary.storedIntoParameter[i - 6] = OriginMask(fields[i]);
-  }
-  return true;
-}
-
-void storeFlowSummaries(FlowState& state) {
-  for (Id<IrFunction> id : state.program.functions.ids()) {
-    const FlowSummary& summary = state.summaries[id];
-    if (state.program.functions[id].blocks.empty() || summary.isOpaque) continue;
-    int flags = summary.emitsEvent + 2 * summary.startsTask + 4 * summary.callsUnmarkedExternal +
-                8 * summary.callsExternal;
-    std::string text =
-        joinTexts(summary.modified, ' ', summary.structureChanged, ' ', summary.escaped, ' ',
-                  summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
-    for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
-    Text key = flowSummaryKey(state, id);
-    state.context.records.flowSummaryTexts[key] = std::move(text);
-    state.context.records.flowSummaryModules[key] = state.program.functions[id].module.index;
   }
 }
 

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "ir/ir_program.h"
+#include "ir/reachable_types.h"
+#include "ir/record_functions.h"
 #include "model/compilation_context.h"
 #include "support/side_column.h"
 
@@ -17,6 +19,8 @@ namespace rung {
 /// there.
 using OriginMask = uint64_t;
 
+/// The value may be new: made by the function, or by one that it called.
+constexpr OriginMask newOrigin = OriginMask(1) << 60;
 /// The value may come out of a shared cell.
 constexpr int sharedCellBit = 61;
 constexpr OriginMask sharedCellOrigin = OriginMask(1) << sharedCellBit;
@@ -32,10 +36,12 @@ constexpr OriginMask reachBit(size_t parameter) { return identityBit(parameter) 
 
 /// What a call of a function may do. Only grows while it is computed.
 struct FlowSummary {
-  bool isOpaque = false;            // anything
-  OriginMask modified = 0;          // objects that it may change
-  OriginMask structureChanged = 0;  // containers that it may add to or remove from
-  OriginMask escaped = 0;           // objects that it may store, return or hand to unknown code
+  bool isOpaque = false;                  // anything
+  OriginMask modified = 0;                // objects that it may change
+  std::vector<Id<Type>> modifiedTypes{};  // of these objects
+  std::vector<Id<Type>> madeTypes{};      // of the objects with a `destroy` that it makes
+  OriginMask structureChanged = 0;        // containers that it may add to or remove from
+  OriginMask escaped = 0;  // objects that it may store, return or hand to unknown code
   OriginMask resultIdentity = 0;
   OriginMask resultReach = 0;
   bool emitsEvent = false;             // emits an event
@@ -55,10 +61,15 @@ struct FlowSite {
 };
 
 struct FlowValue {
-  bool isManaged = false;  // only these have origins
+  bool isManaged = false;     // only these have origins
+  bool isObject = false;      // one that several can have, not a value that holds some
+  bool isSharedCell = false;  // it stays the same whatever is read from it
+  bool isVariable = false;    // the box of a variable that blocks share, or the address in it
   OriginMask identity = 0;
   OriginMask reach = 0;
   OriginMask pointee = 0;  // addresses: of what stands there
+  OriginMask owners = 0;   // new values: the parameters that lead to it by now
+  Id<Type> objectType{};   // addresses: of the object into which they lead; none: not known
   Id<IrLocal> addressedLocal{};
   bool isLocalAddress = false;
 };
@@ -66,7 +77,7 @@ struct FlowValue {
 /// The effects of all functions, and where each of them comes from.
 struct FlowState {
   FlowState(IrProgram& irProgram, CompilationContext& checked)
-      : program(irProgram), context(checked) {}
+      : program(irProgram), context(checked), reachable{checked, irProgram} {}
 
   IrProgram& program;
   CompilationContext& context;
@@ -82,14 +93,20 @@ struct FlowState {
   Map<Id<IrFunction>, FlowSite> taskStartSites{};
   Map<Id<IrNode>, FlowSite> sharedCellModifications{};
   Set<Id<IrNode>> sharedCellStores{};  // what came out of a shared cell is stored elsewhere
+  ReachableTypes reachable;
+  Set<Id<Type>> sharedCellTypes{};  // of all that stands in shared cells
   Map<Id<Type>, bool> managedTypes{};
+  Map<std::pair<Id<Type>, RecordUse>, UsedRecordFunctions> recordFunctions{};
 
   // The function that is being analysed.
   Id<IrFunction> function{};
-  std::vector<FlowValue> values{};
+  std::vector<FlowValue> values{};  // of its locals, and behind them what each of these holds
   bool hasChanged = false;
   bool summaryHasChanged = false;
 };
+
+/// What a local holds at first. `parameter`: its position, or -1.
+FlowValue newFlowValue(FlowState& state, Id<Type> type, int32_t parameter);
 
 /// Finds the effects of every function. Functions without a body here have those that an earlier
 /// build found, or count as doing anything.

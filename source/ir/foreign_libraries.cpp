@@ -87,6 +87,16 @@ ForeignLibraryClass classifyLibrary(Platform platform, std::string_view library)
   return ForeignLibraryClass::System;
 }
 
+bool canHaveLibrary(const TargetRecord& target, ForeignLibraryClass libraryClass) {
+  bool isStatic = libraryClass == ForeignLibraryClass::StaticFile;
+  if (!isStatic && libraryClass != ForeignLibraryClass::File &&
+      libraryClass != ForeignLibraryClass::System) {
+    return true;
+  }
+  return target.platform != Platform::Web && !target.useVirtualMachine &&
+         !(isStatic && target.platform == Platform::MacOs);
+}
+
 std::string libraryFileName(Platform platform, std::string_view library) {
   for (std::string_view suffix : staticSuffixes) {
     if (library.ends_with(suffix)) {
@@ -110,7 +120,10 @@ Id<ForeignLibrary> foreignLibraryRow(LoweringState& state, Id<Declaration> id) {
                      .libraryClass = classifyLibrary(platform, declaration.options.tag),
                      .isOptional = declaration.options.optional,
                      .resolver = declaration.options.resolver};
-  auto pathOf = [&](const std::string& file) {
+  auto pathOf = [&](std::string file) {
+    // Programs find the others by counting the parts of this path.
+    bool isLinked = row.libraryClass == ForeignLibraryClass::StaticFile;
+    while (isLinked && file.starts_with("./")) file.erase(0, 2);
     return isAbsolutePath(file) ? file : joinTexts(state.rootDirectory, '/', file);
   };
   if (row.libraryClass == ForeignLibraryClass::File ||

@@ -257,6 +257,7 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
     Id<IrLocal> initial = lowerExpressionAsOwned(state, row.node, row.type);
     emitStore(state, emitFieldAddress(state, base, row.position, row.type, row.location), initial,
               row.location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
     releaseTemporariesTo(state, mark, row.location);
   }
   if (declaration.constructor) {
@@ -265,6 +266,7 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
       operands.push_back({i});
     }
     emitDirectCall(state, irFunctionOf(state, declaration.constructor), {}, operands, location);
+    state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   unpinTemporariesTo(state, 0);
   emitReturn(state, {value}, location);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/intrinsics.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -103,10 +104,7 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
       [[fallthrough]];
     case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
-  // The objects behind the elements may end.
-  bool dropsElements =
-      facts.changes == OperationChange::Elements && facts.source != OperationSource::Element;
-  if (dropsElements || node.builtin == BuiltinOperation::ArrayFill) {
+  if (dropsElements(node.builtin)) {
     if (analysisTypeKind(state, type) == TypeKind::Address) type = componentType(state, type);
     if (releaseMayWriteAnything(state, type, callees)) effect |= mayWriteAnything;
   }
@@ -422,7 +420,6 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
   std::vector<Id<IrFunction>> callees;
   bool isOpaque = false;
   auto addPart = [&](Id<Type> part) {
-    if (!part) return;
     for (Id<IrFunction> callee : releaseCallees(state, part)) addFunction(callees, callee);
     isOpaque |= state.releaseEffectMemo.valueOr(part, false);
   };
@@ -442,23 +439,9 @@ const std::vector<Id<IrFunction>>& releaseCallees(AnalysisState& state, Id<Type>
       }
       isOpaque |= isOpenInterface(state, type);
       break;
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Pool: addPart(row.first); break;
-    case TypeKind::Map:
-      addPart(row.first);
-      addPart(row.second);
-      break;
-    case TypeKind::Struct:
-      for (Id<Member> member : state.context.declarations[row.declaration].members) {
-        addPart(state.context.members[member].type);
-      }
-      break;
     case TypeKind::Registration: isOpaque = true; break;
-    default: break;
+    case TypeKind::Address: break;
+    default: forEachPart(state.context, type, addPart);
   }
   state.releaseEffectMemo[type] = isOpaque;
   return state.releaseCalleeMemo[type] = std::move(callees);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ir/function_summaries.h"
+#include "ir/reachable_types.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/side_column.h"
@@ -13,21 +14,17 @@ namespace {
 constexpr int maximumDepth = 12;
 
 struct IrCheckState {
-  explicit IrCheckState(AnalysisState& state) : analysis(state) {}
+  explicit IrCheckState(AnalysisState& state)
+      : analysis(state), reachable{state.context, state.program} {}
 
   AnalysisState& analysis;
   /// The function calls, directly or through others, one that has no body here.
   SideColumn<IrFunction, bool> reachesBodyless{};
-  Map<Id<Type>, Set<Id<Type>>> reachableTypes{};
+  ReachableTypes reachable;
   /// The function calls, directly or through others, code that does not belong to its unit. Filled
   /// when it is first asked for.
   SideColumn<IrFunction, bool> leavesUnit{};
 };
-
-/// Stands for any type in sets of types.
-constexpr Id<Type> anyType{-2};
-/// Stands for the records that may yet come to have an interface.
-constexpr Id<Type> furtherTypes{-3};
 
 /// Where an address comes from.
 struct Origin {
@@ -83,66 +80,9 @@ OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t
   return start;
 }
 
-/// Adds the types whose values can be reached from a value of the type.
-void collectReachableTypes(const IrCheckState& state, Id<Type> type, Set<Id<Type>>& types) {
-  if (!type || !types.add(type)) return;
-  const AnalysisState& analysis = state.analysis;
-  const Type& row = analysis.context.types[type];
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: return collectReachableTypes(state, row.first, types);
-    case TypeKind::Map:
-      collectReachableTypes(state, row.first, types);
-      return collectReachableTypes(state, row.second, types);
-    case TypeKind::Struct:
-    case TypeKind::Reference: {
-      if (!row.declaration) return;
-      const Declaration& declaration = analysis.context.declarations[row.declaration];
-      // A handler of an event can do anything.
-      if (!declaration.events.empty()) types.add(anyType);
-      for (Id<Member> member : declaration.members) {
-        collectReachableTypes(state, analysis.context.members[member].type, types);
-      }
-      return;
-    }
-    case TypeKind::Interface: {
-      if (!row.declaration ||
-          analysis.context.declarations[row.declaration].kind == DeclarationKind::Callback) {
-        types.add(anyType);
-        return;
-      }
-      types.add(furtherTypes);
-      Id<IrInterface> interface = analysis.program.interfaceByType.valueOr(type, {});
-      for (const IrImplementation& implementation : analysis.program.implementations) {
-        if (canStandBehind(analysis.context, analysis.program, implementation, interface)) {
-          collectReachableTypes(state, implementation.type, types);
-        }
-      }
-      return;
-    }
-    case TypeKind::Registration: types.add(anyType); return;
-    default: return;
-  }
-}
-
-const Set<Id<Type>>& reachableTypes(IrCheckState& state, Id<Type> from) {
-  if (!state.reachableTypes.contains(from)) {
-    Set<Id<Type>> types;
-    collectReachableTypes(state, from, types);
-    state.reachableTypes.add(from, std::move(types));
-  }
-  return *state.reachableTypes.find(from);
-}
-
 bool reachesContainer(IrCheckState& state, Id<Type> from, Id<Type> container) {
-  const Set<Id<Type>>& types = reachableTypes(state, from);
-  return types.contains(container) || types.contains(anyType);
+  const Set<Id<Type>>& types = reachableTypes(state.reachable, from);
+  return from == container || types.contains(container) || types.contains(anyType);
 }
 
 /// Whether a node, with all that it calls, gets hold of containers of the type and may change them.
@@ -334,7 +274,7 @@ bool othersMayChangeContainers(IrCheckState& state, std::span<const Id<IrNode>> 
                                                            currentLocalType(analysis, container));
                                }) ||
            std::ranges::any_of(irOperands(analysis.program, id), [&](Id<IrLocal> operand) {
-             return reachableTypes(state, currentLocalType(analysis, operand))
+             return reachableTypes(state.reachable, currentLocalType(analysis, operand))
                  .contains(furtherTypes);
            });
   });

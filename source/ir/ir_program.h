@@ -225,6 +225,9 @@ struct ForeignLibrary {
   ForeignLibraryClass libraryClass = ForeignLibraryClass::System;
   bool isOptional = false;  // the program runs without it
   Text resolver{};          // its function that finds the others
+
+  /// Whether the program runs without it, or with some of its functions.
+  bool mayMiss() const { return isOptional || !resolver.empty(); }
 };
 
 /// A function of a foreign block that the program calls.
@@ -284,6 +287,7 @@ enum class TaskArgument : uint8_t {
 /// for each position and gets the captured variables by address.
 struct TaskLoop {
   Id<IrFunction> function{};  // that holds the loop
+  Id<IrFunction> worker{};
   Id<SyntaxNode> node{};
   Id<IrNode> call{};                   // the worker's call of the target, none while it has no body
   std::vector<Id<IrNode>> writeMarks;  // nodes whose `integer` is 1 while elements may change
@@ -323,7 +327,7 @@ struct IrProgram {
 
   std::vector<PendingCall> pendingCalls;
   std::vector<ParallelConstruction> parallelConstructions;
-  Set<Id<IrNode>> initialStores;  // stores into an object that nobody else has seen yet
+  Set<Id<IrNode>> initialStores;  // what fills a value that nobody else has seen yet
   Set<Id<IrNode>> externalCalls;  // parallel calls and constructions that reach foreign code
 
   // List fields that live inside their record; an abstract location each (`analysis_state.h`).

@@ -58,22 +58,23 @@ struct CountedLoop {
   Id<IrLocal> index;
 };
 
-/// Counts from 0 to a bound, or while `length` of the collection, asked anew before each pass, is
-/// larger, or both. Stays in the body.
-CountedLoop openCountedLoop(LoweringState& state, Id<IrLocal> bound, Id<IrLocal> collection,
-                            BuiltinOperation length, SourceLocation location) {
+/// Goes on in the block while the index is smaller than the end.
+void goOnBelow(LoweringState& state, const CountedLoop& loop, Id<IrLocal> end, int32_t block,
+               SourceLocation location) {
+  emitBranch(state, emitCompare(state, IrOperator::Less, loop.index, end, location), block,
+             loop.blocks.exit, location);
+  state.block = block;
+}
+
+/// Counts from 0 to a bound, or to the length of a list, asked anew before each pass. Stays in the
+/// body.
+CountedLoop openCountedLoop(LoweringState& state, Id<IrLocal> bound, Id<IrLocal> list,
+                            SourceLocation location) {
   Id<IrLocal> index = emitIntConstant(state, intType, 0, location);
-  LoopBlocks blocks = newLoopBlocks(state, location);
-  auto goOnBelow = [&](Id<IrLocal> end, int32_t block) {
-    emitBranch(state, emitCompare(state, IrOperator::Less, index, end, location), block,
-               blocks.exit, location);
-    state.block = block;
-  };
-  if (bound) goOnBelow(bound, collection ? newBlock(state) : blocks.body);
-  if (collection) {
-    goOnBelow(emitOperation(state, length, intType, {collection}, location), blocks.body);
-  }
-  return {blocks, index};
+  CountedLoop loop{newLoopBlocks(state, location), index};
+  if (!bound) bound = emitOperation(state, BuiltinOperation::ListLength, intType, {list}, location);
+  goOnBelow(state, loop, bound, loop.blocks.body, location);
+  return loop;
 }
 
 void closeCountedLoop(LoweringState& state, const CountedLoop& loop, Id<SyntaxNode> body,
@@ -215,8 +216,7 @@ void lowerElementLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxN
   bool isArray = kindOf(state, type) == TypeKind::Array;
   Id<IrLocal> count{};
   if (isArray) count = emitIntConstant(state, intType, state.context.types[type].count, location);
-  CountedLoop loop = openCountedLoop(state, count, isArray ? Id<IrLocal>{} : container,
-                                     BuiltinOperation::ListLength, location);
+  CountedLoop loop = openCountedLoop(state, count, container, location);
   Id<IrLocal> element = loadElement(state, container, type, loop.index, location);
   if (hasIndex) {
     bindLoopVariable(state, info.local, emitPlainCopy(state, loop.index, location), location);
@@ -246,7 +246,7 @@ void lowerStringLoop(LoweringState& state, Id<SyntaxNode> statement) {
   Id<IrLocal> count =
       emitOperation(state, BuiltinOperation::StringLength, intType, {text}, location);
   Id<IrLocal> cursor = emitIntConstant(state, intType, 0, location);
-  CountedLoop loop = openCountedLoop(state, count, {}, {}, location);
+  CountedLoop loop = openCountedLoop(state, count, {}, location);
   Id<IrLocal> address = emitLocalAddress(state, cursor, location);
   Id<IrLocal> character =
       emitOperation(state, BuiltinOperation::StringDecode, charType, {text, address}, location);
@@ -278,27 +278,49 @@ void lowerSplitLoop(LoweringState& state, Id<SyntaxNode> statement) {
   leaveFrame(state, syntax.location);
 }
 
+/// Each entry has a number of its own, and later ones have larger numbers. The loop goes by these:
+/// it visits what was there when it began and still is, even when entries have moved meanwhile. As
+/// a rule the position is the number less a shift. Where that is below 0, the library looks for the
+/// next entry; `last` helps it, and is kept out of the way of the common case by its address.
 void lowerMapLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxNode> source,
                   bool hasValue) {
   SourceLocation location = syntaxOf(state, statement).location;
   const NodeInfo& info = infoOf(state, statement);
   Type type = state.context.types[infoOf(state, source).type];
   Id<IrLocal> map = holdLoopValue(state, source);
-  // Entries that the body adds are not visited, or a loop that adds some for each would never end.
-  Id<IrLocal> bound =
-      emitOperation(state, BuiltinOperation::MapEntryBound, intType, {map}, location);
-  CountedLoop loop = openCountedLoop(state, bound, map, BuiltinOperation::MapEntryBound, location);
+  auto operate = [&](BuiltinOperation operation, std::initializer_list<Id<IrLocal>> operands) {
+    return emitOperation(state, operation, intType, operands, location);
+  };
+  Id<IrLocal> end = operate(BuiltinOperation::MapEnd, {map});
+  Id<IrLocal> last = emitIntConstant(state, intType, 0, location);
+  Id<IrLocal> number = emitIntConstant(state, intType, 0, location);
+  CountedLoop loop{newLoopBlocks(state, location), number};
+  goOnBelow(state, loop, end, newBlock(state), location);
+
+  Id<IrLocal> shift = operate(BuiltinOperation::MapShift, {map});
+  Id<IrLocal> position = emitBinary(state, IrOperator::Subtract, intType, number, shift, location);
+  Id<IrLocal> zero = emitIntConstant(state, intType, 0, location);
+  int32_t search = newBlock(state);
+  emitBranch(state, emitCompare(state, IrOperator::Less, position, zero, location), search,
+             loop.blocks.body, location);
+  state.block = search;
+  Id<IrLocal> lastAddress = emitLocalAddress(state, last, location);
+  emitAssign(state, position, operate(BuiltinOperation::MapPlace, {map, lastAddress, number}),
+             location);
+  emitAssign(state, number, operate(BuiltinOperation::MapEntryNumber, {map, position}), location);
+  goOnBelow(state, loop, end, loop.blocks.body, location);
+
   Id<IrLocal> isUsed =
-      emitOperation(state, BuiltinOperation::MapEntryUsed, boolType, {map, loop.index}, location);
+      emitOperation(state, BuiltinOperation::MapEntryUsed, boolType, {map, position}, location);
   int32_t used = newBlock(state);
   emitBranch(state, isUsed, used, loop.blocks.next, location);
   state.block = used;
   Id<IrLocal> key =
-      emitOperation(state, BuiltinOperation::MapEntryKey, type.first, {map, loop.index}, location);
+      emitOperation(state, BuiltinOperation::MapEntryKey, type.first, {map, position}, location);
   bindLoopVariable(state, info.local, key, location);
   if (hasValue) {
     Id<IrLocal> value = emitOperation(state, BuiltinOperation::MapEntryValue, type.second,
-                                      {map, loop.index}, location);
+                                      {map, position}, location);
     bindLoopVariable(state, info.secondLocal, value, location);
   }
   closeCountedLoop(state, loop, syntaxOf(state, statement).childB, location);
@@ -322,7 +344,7 @@ void lowerEnumerationLoop(LoweringState& state, Id<SyntaxNode> statement) {
               location);
   }
   Id<IrLocal> count = emitIntConstant(state, intType, int64_t(members.size()), location);
-  CountedLoop loop = openCountedLoop(state, count, {}, {}, location);
+  CountedLoop loop = openCountedLoop(state, count, {}, location);
   bindLoopVariable(state, info.local, loadElement(state, values, type, loop.index, location),
                    location);
   closeCountedLoop(state, loop, syntaxOf(state, statement).childB, location);

@@ -37,7 +37,7 @@ struct Search {
   std::vector<bool> isCounted{};                // by local
   std::vector<Id<IrLocal>> addressedLocal{};    // by local: the local that an address points into
   std::vector<std::vector<bool>> liveLocals{};  // by block, at its start
-  std::vector<bool> endsInFailure{};            // by block: all ways from there end the program
+  std::vector<bool> neverReturns{};             // by block: nobody has to release anything
   std::vector<std::vector<std::vector<int32_t>>> seen{};  // by block: states as numbers
   std::optional<OwnershipFault> fault{};
 };
@@ -80,22 +80,22 @@ void findLiveLocals(Search& search) {
   }
 }
 
-void findFailures(Search& search) {
+/// Blocks from where no way returns end the program or go round for ever.
+void findReturns(Search& search) {
   int32_t blocks = int32_t(search.function.blocks.size());
-  search.endsInFailure.assign(size_t(blocks), false);
+  search.neverReturns.assign(size_t(blocks), true);
   for (bool hasChanged = true; hasChanged;) {
     hasChanged = false;
     for (int32_t block = blocks - 1; block >= 0; block--) {
       std::span<const Id<IrNode>> nodes = nodesOf(search, block);
-      if (nodes.empty() || search.endsInFailure[size_t(block)]) continue;
-      IrNodeKind last = nodeOf(search, nodes.back()).kind;
+      if (nodes.empty() || !search.neverReturns[size_t(block)]) continue;
       std::vector<int32_t> next = irSuccessors(search.program, search.function, block);
-      search.endsInFailure[size_t(block)] =
-          last == IrNodeKind::Unreachable ||
-          (!next.empty() && std::all_of(next.begin(), next.end(), [&](int32_t successor) {
-            return search.endsInFailure[size_t(successor)];
-          }));
-      hasChanged |= search.endsInFailure[size_t(block)];
+      bool returns = nodeOf(search, nodes.back()).kind == IrNodeKind::Return ||
+                     std::any_of(next.begin(), next.end(), [&](int32_t successor) {
+                       return !search.neverReturns[size_t(successor)];
+                     });
+      search.neverReturns[size_t(block)] = !returns;
+      hasChanged |= returns;
     }
   }
 }
@@ -291,7 +291,7 @@ std::vector<int32_t> normalise(Search& search, PathState& state, int32_t block, 
     }
     key.push_back(value);
   }
-  for (size_t i = 0; i < numbers.size() && !search.endsInFailure[size_t(block)]; i++) {
+  for (size_t i = 0; i < numbers.size() && !search.neverReturns[size_t(block)]; i++) {
     if (numbers[i] == noValue && state.tracked[i].count != 0) {
       report(search, from, "leaves its block with a reference that nobody releases");
     }
@@ -356,7 +356,7 @@ std::optional<OwnershipFault> findOwnershipFault(const CompilationContext& conte
   }
   findAddressedLocals(search);
   findLiveLocals(search);
-  findFailures(search);
+  findReturns(search);
   search.seen.resize(function.blocks.size());
   followPaths(search, std::move(start));
   return std::move(search.fault);

@@ -355,7 +355,7 @@ IrValue lowerParallelLoop(LoweringState& state, Id<SyntaxNode> node) {
   for (Id<IrLocal> capture : source.captures) {
     row.captureTypes.push_back(irLocalType(state, capture));
   }
-  worker.function = newWorker(state, node, loop);
+  worker.function = row.worker = newWorker(state, node, loop);
   launch(state, worker.function, loop, source, location);
   state.pendingWorkers.push_back(std::move(worker));
   closeSource(state, node, source);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ir/function_summaries.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -51,20 +52,6 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
   const Type row = state.context.types[type];
   switch (row.kind) {
     case TypeKind::String: return true;
-    case TypeKind::Map:
-      return followRelease(state, row.first, met) && followRelease(state, row.second, met);
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return followRelease(state, row.first, met);
-    case TypeKind::Struct: {
-      const std::vector<Id<Member>>& members = state.context.declarations[row.declaration].members;
-      return std::all_of(members.begin(), members.end(), [&](Id<Member> member) {
-        return followRelease(state, state.context.members[member].type, met);
-      });
-    }
     case TypeKind::Interface: {
       if (!state.weakTargets.empty() || isOpenInterface(state, type)) return false;
       Id<IrInterface> interface = state.program.interfaceByType.valueOr(type, {});
@@ -77,7 +64,10 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
                          });
     }
     case TypeKind::Reference: break;
-    default: return false;
+    case TypeKind::Registration: return false;
+    default:
+      return !anyPart(state.context, type,
+                      [&](Id<Type> part) { return !followRelease(state, part, met); });
   }
   const Id<IrRecord>* record = state.program.recordByType.find(type);
   if (record == nullptr || state.weakTargets.contains(type)) return false;

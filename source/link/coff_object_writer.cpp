@@ -167,16 +167,19 @@ Bytes writeCoffLibraryObject(const LowIrModule& lir, const ObjectModule& module,
                              Architecture architecture, const std::vector<ImageExport>& exports,
                              std::vector<std::string>& errors) {
   constexpr uint32_t data = CoffInitializedData | CoffReadable | alignedTo16;
+  // The linker of MinGW looks at the first one only, and complains about what it does not know.
+  constexpr uint32_t directive = CoffInformation | CoffLeftOut | 0x100000;
   CoffObject object{.architecture = architecture};
-  object.sections = {{".text", CoffCode | CoffExecutable | CoffReadable | alignedTo16, module.code},
-                     {".rdata", data, module.readOnlyData},
-                     {".data", data | CoffWritable, module.data},
-                     {".bss",
-                      CoffUninitializedData | CoffReadable | CoffWritable | alignedTo16,
-                      {},
-                      module.zeroInitSize},
-                     {".drectve", CoffInformation | CoffLeftOut | 0x100000,
-                      Bytes(neededLibraries.begin(), neededLibraries.end())}};
+  object.sections = {
+      {".text", CoffCode | CoffExecutable | CoffReadable | alignedTo16, module.code},
+      {".rdata", data, module.readOnlyData},
+      {".data", data | CoffWritable, module.data},
+      {".bss",
+       CoffUninitializedData | CoffReadable | CoffWritable | alignedTo16,
+       {},
+       module.zeroInitSize},
+      {".drectve", directive},
+      {".drectve", directive, Bytes(neededLibraries.begin(), neededLibraries.end())}};
   if (architecture == Architecture::X86) {  // its exception handlers are known, for there are none
     object.addSymbol("@feat.00",
                      {.value = 1, .section = coffAbsolute, .storage = CoffStorage::Static});

@@ -9,7 +9,6 @@
 namespace rung {
 namespace {
 
-constexpr int64_t maximumSize = int64_t(1) << 31;
 constexpr int64_t maximumAlignment = 8192;
 constexpr int64_t commonAlignment = 32;  // at least
 constexpr uint32_t alignmentFlags = 0xf00000;
@@ -235,7 +234,7 @@ bool chooseSections(CoffLinker& linker, CoffInput& object) {
       continue;
     }
     int64_t size = section.header.rawDataSize;
-    if (size >= maximumSize || alignmentOf(section) > maximumAlignment) return false;
+    if (alignmentOf(section) > maximumAlignment) return false;
     if (size > 0 && startsWithAny(section.name, constructorPrefixes)) {
       refuse(constructorText(object, section), " would have to run before or after the program");
     } else if (size > 0 && section.name.starts_with(threadLocalPrefix)) {
@@ -326,7 +325,6 @@ bool enterNames(CoffLinker& linker, CoffInput& object, const std::vector<bool>& 
     object.names[size_t(i)] = name;
     bool isCommon = !isWeak && symbol.section == coffUndefined && symbol.value > 0;
     if (isCommon) {
-      if (int64_t(symbol.value) >= maximumSize) return false;
       defineName(libraries, name,
                  {DefinitionStrength::Common, object.member, i, symbol.value,
                   object.commonAlignments.valueOr(text, commonAlignment)});
@@ -360,7 +358,7 @@ void passImport(CoffLinker& linker, Id<LibraryMember> member) {
 
 }  // namespace
 
-const ObjectFormat coffObjectFormat{isObject, definedNames};
+const ObjectFormat coffObjectFormat{isObject, definedNames, "Windows"};
 
 const CoffField* coffField(Architecture architecture, uint16_t type) {
   std::span<const CoffField> rows = architecture == Architecture::X64 ? std::span(x64Fields)

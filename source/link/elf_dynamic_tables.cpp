@@ -118,12 +118,16 @@ struct ElfStrings {
   int64_t at(std::string_view text) const { return *places.find(text); }
 };
 
-/// The libraries in the order in which the program first names them.
+/// The libraries in the order in which the program first names them. Those of C come last, so that
+/// others can have functions of the same names.
 std::vector<std::string_view> neededLibraries(const ElfWriter& writer) {
   std::vector<std::string_view> libraries;
-  for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
-    bool isNew = std::ranges::find(libraries, symbol.library) == libraries.end();
-    if (isNew && !symbol.library.empty()) libraries.push_back(symbol.library);
+  for (bool isOfC : {false, true}) {
+    for (const ElfDynamicTables::Symbol& symbol : writer.tables.symbols) {
+      if (symbol.library.empty() || isCompilerLibrary(symbol.library) != isOfC) continue;
+      bool isNew = std::ranges::find(libraries, symbol.library) == libraries.end();
+      if (isNew) libraries.push_back(symbol.library);
+    }
   }
   return libraries;
 }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view localPrefix = "local.";
 constexpr std::string_view slotPrefix = "slot.";
-constexpr std::array<std::string_view, 4> sectionNames{".text", ".rodata", ".data", ".bss"};
+constexpr std::array<std::string_view, 4> sectionNames{".text", ".data.rel.ro", ".data", ".bss"};
 
 // Symbol types and bindings, as they stand in one byte.
 enum ElfSymbolInfo : uint8_t {
@@ -166,7 +166,7 @@ Bytes writeFile(const ElfObject& object, int64_t firstGlobal) {
     return offset;
   };
 
-  std::vector<ElfSection> headers{{}};
+  std::vector<ElfSection> headers{{.alignment = 0}};
   for (size_t i = 0; i < object.sections.size(); i++) {
     uint32_t flags = ElfSectionAlloc | (i == 0 ? ElfSectionExecute : ElfSectionWrite);
     headers.push_back({.name = sectionNames[i],

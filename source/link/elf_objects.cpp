@@ -64,6 +64,9 @@ bool isAlignment(uint64_t number) {
   return number <= maximumAlignment && (number & (number - 1)) == 0;
 }
 
+/// For sums: more is too much in any case.
+int64_t countedSize(uint64_t size) { return int64_t(std::min(size, uint64_t(maximumSize))); }
+
 /// Larger numbers come from damaged files.
 bool isAddend(int64_t number) { return number < maximumAddend && number > -maximumAddend; }
 
@@ -168,13 +171,14 @@ bool chooseSections(ElfLinker& linker, LoadedObject& object) {
       reportMember(linker.libraries, object.member,
                    joinTexts(" cannot be linked: ", textAt(object, i, 0), threadLocalProblem));
     } else if (isProgram) {
-      if (section.size >= uint64_t(maximumSize) || !isAlignment(section.alignment)) return false;
+      if (!isAlignment(section.alignment)) return false;
       SectionKind kind = isZeroFilled                               ? SectionKind::ZeroInit
                          : (section.flags & ElfSectionExecute) != 0 ? SectionKind::Code
                          : (section.flags & ElfSectionWrite) != 0   ? SectionKind::Data
                                                                     : SectionKind::ReadOnlyData;
       object.places[i].section = kind;
-      takeRoom(linker.libraries, object.member, int64_t(section.size), int64_t(section.alignment));
+      takeRoom(linker.libraries, object.member, countedSize(section.size),
+               int64_t(section.alignment));
     }
   }
   return true;
@@ -210,6 +214,15 @@ bool findUses(ElfLinker& linker, LoadedObject& object, std::vector<uint8_t>& use
   return true;
 }
 
+/// An old version of a name that no member has is one of the system's, whose present one will do.
+std::string_view referredName(StaticLibraries& libraries, std::string_view text) {
+  size_t version = text.find('@');
+  if (version == std::string_view::npos || libraries.names[nameOf(libraries, text)].provider) {
+    return text;
+  }
+  return text.substr(0, version);
+}
+
 /// Enters what the object defines and needs. False when it is damaged.
 bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_t>& uses) {
   LoadedObject& object = linker.objects[id];
@@ -223,7 +236,8 @@ bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_
         (hasPlace && uint64_t(symbol.value) > object.file.sections[section].size)) {
       return false;
     }
-    std::string_view text = cStringAt(object.strings, symbol.name);
+    std::string_view text = plainName(libraries, cStringAt(object.strings, symbol.name));
+    if (section == undefinedSection) text = referredName(libraries, text);
     if (symbol.binding() == 0 || text.empty()) continue;
     if (text.ends_with(handlerSuffix)) linker.needsFrames = true;
     bool isWeak = symbol.binding() == weakBinding;
@@ -232,11 +246,9 @@ bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_
     LibraryDefinition definition{isWeak ? DefinitionStrength::Weak : DefinitionStrength::Strong,
                                  object.member, i};
     if (section == commonSection) {
-      if (uint64_t(symbol.size) >= uint64_t(maximumSize) || !isAlignment(uint64_t(symbol.value))) {
-        return false;
-      }
+      if (!isAlignment(uint64_t(symbol.value))) return false;
       definition.strength = DefinitionStrength::Common;
-      definition.size = symbol.size;
+      definition.size = countedSize(uint64_t(symbol.size));
       definition.alignment = std::max<int64_t>(symbol.value, 1);
     }
     if (section == absoluteSection && !isAddend(symbol.value)) return false;
@@ -253,7 +265,7 @@ bool enterNames(ElfLinker& linker, Id<LoadedObject> id, const std::vector<uint8_
 
 }  // namespace
 
-const ObjectFormat elfObjectFormat{isObject, definedNames};
+const ObjectFormat elfObjectFormat{isObject, definedNames, "Linux", "@@"};
 
 const FieldType* fieldType(Architecture architecture, uint32_t type) {
   for (const FieldType& row : fieldTypes(architecture)) {

@@ -15,6 +15,8 @@ namespace {
 constexpr std::string_view wideIndexName = "/SYM64/";
 constexpr std::string_view longNamesName = "//";
 constexpr std::string_view headerEnd = "`\n";
+constexpr std::string_view nameInContents = "#1/";  // and its length
+constexpr std::string_view thinMagic = "!<thin>\n";
 
 struct ArchiveReader {
   StaticLibraries& libraries;
@@ -75,8 +77,15 @@ bool readMembers(ArchiveReader& reader) {
     } else if (trimBlanks(name) == longNamesName) {
       reader.longNames = contents;
     } else {
+      std::string_view shownName = memberName(reader, name);
+      if (name.starts_with(nameInContents)) {
+        std::optional<size_t> length = readDecimal(name.substr(nameInContents.size()));
+        if (!length || *length > contents.size()) return false;
+        shownName = cStringAt(contents.substr(0, *length), 0);
+        contents.remove_prefix(*length);
+      }
       reader.libraries.members.add({.archive = reader.archive,
-                                    .name = memberName(reader, name),
+                                    .name = shownName,
                                     .bytes = bytesOf(contents),
                                     .header = int64_t(position),
                                     .isObject = reader.libraries.format.isObject(
@@ -88,7 +97,8 @@ bool readMembers(ArchiveReader& reader) {
 }
 
 void provideName(ArchiveReader& reader, std::string_view text, Id<LibraryMember> member) {
-  LibraryName& name = reader.libraries.names[nameOf(reader.libraries, text)];
+  Id<LibraryName> id = nameOf(reader.libraries, plainName(reader.libraries, text));
+  LibraryName& name = reader.libraries.names[id];
   if (!name.provider) name.provider = member;
 }
 
@@ -145,7 +155,7 @@ Id<LibraryMember> memberWithValue(StaticLibraries& libraries, std::string_view v
   if (!std::exchange(libraries.hasReadValues, true)) {
     for (Id<LibraryMember> member : libraries.members.ids()) {
       for (std::string_view name : namesIn(libraries, member, true)) {
-        libraries.memberOfValue.add(name, member);
+        libraries.memberOfValue.add(plainName(libraries, name), member);
       }
     }
   }
@@ -161,6 +171,10 @@ void readArchive(ArchiveReader& reader, Text path) {
   reader.firstMember = libraries.members.size();
   if (code == platform::FileCode::NotFound) return reader.report(": there is no such library");
   if (code != platform::FileCode::Ok) return reader.report(": cannot read this library");
+  if (reader.text.starts_with(thinMagic)) {
+    return reader.report(
+        " only names its objects (a thin archive); make it without the T of 'ar rcT'");
+  }
   if (!reader.text.starts_with(archiveMagic)) return reader.report(" is no static library");
   if (!readMembers(reader)) return reader.report(" is damaged");
   bool hasObjects =
@@ -168,7 +182,7 @@ void readArchive(ArchiveReader& reader, Text path) {
                   [](const LibraryMember& member) { return member.isObject; });
   if (!hasObjects && libraries.members.size() > reader.firstMember) {
     return reader.report(joinTexts(" has no objects for ", architectureWord(libraries.architecture),
-                                   missingCodeHint(libraries)));
+                                   " and ", libraries.format.system, missingCodeHint(libraries)));
   }
   if (reader.indexWord != 0 && readIndex(reader)) return;
   for (Id<LibraryMember> member : libraries.members.idsFrom(reader.firstMember)) {
@@ -218,6 +232,11 @@ Id<LibraryMember> takeMember(StaticLibraries& libraries) {
     if (take(member)) return member;
   }
   return {};
+}
+
+std::string_view plainName(const StaticLibraries& libraries, std::string_view text) {
+  std::string_view mark = libraries.format.versionMark;
+  return mark.empty() ? text : text.substr(0, text.find(mark));
 }
 
 Id<LibraryName> nameOf(StaticLibraries& libraries, std::string_view text) {

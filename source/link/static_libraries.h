@@ -82,6 +82,10 @@ struct ObjectFormat {
   /// those of variables with a value.
   std::vector<std::string_view> (*definedNames)(std::span<const uint8_t> member,
                                                 bool onlyValues) = nullptr;
+  std::string_view system;  // whose objects these are
+  /// What follows the name of a definition that also counts without a version; empty: there are
+  /// none.
+  std::string_view versionMark{};
 };
 
 struct StaticLibraries {
@@ -108,6 +112,8 @@ void openStaticLibraries(StaticLibraries& libraries, const LowIrModule& lir,
 /// variable its value.
 Id<LibraryMember> takeMember(StaticLibraries& libraries);
 
+/// The name as others refer to it, without the version that they get by default.
+std::string_view plainName(const StaticLibraries& libraries, std::string_view text);
 /// The text has to live as long as the tables, like one in the bytes of a member.
 Id<LibraryName> nameOf(StaticLibraries& libraries, std::string_view text);
 /// A member refers to the name. When it can do without (`isWeak`), no other one is loaded for that.

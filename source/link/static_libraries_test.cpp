@@ -10,6 +10,8 @@
 namespace rung {
 namespace {
 
+using std::string_literals::operator""s;
+
 /// Objects of these tests are texts like "+one -two": they define one and need two.
 std::vector<std::string_view> wordsAfter(std::span<const uint8_t> member, char mark) {
   std::vector<std::string_view> words;
@@ -121,10 +123,29 @@ TEST(StaticLibraries, LoadsWhatIsNeededAndNoMore) {
   }
 }
 
+TEST(StaticLibraries, FindsNamesBeforeTheContents) {
+  const struct {
+    const char* length;
+    std::string contents;
+    std::string start;
+  } cases[] = {{"#1/13", "long name.o\0\0+one "s, "long name.o "},
+               {"#1/11", "long name.o+one ", "long name.o "},
+               {"#1/99", "long name.o+one ", "0.a is damaged; "},
+               {"#1/x", "long name.o+one ", "0.a is damaged; "}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.length);
+    Bytes archive(archiveMagic.begin(), archiveMagic.end());
+    appendArMember(archive, c.length, bytesOf(c.contents));
+    EXPECT_TRUE(link({std::string(textOf(archive))}, "one").starts_with(c.start));
+  }
+}
+
 TEST(StaticLibraries, SaysWhatIsWrongWithAFile) {
   std::string whole = newArchive({{"one.o", "+one "}, {"two.o", "+two "}}, true);
   EXPECT_TRUE(link({""}, "one").starts_with("0.a: there is no such library; "));
-  EXPECT_TRUE(link({"!<thin>\n"}, "one").starts_with("0.a is no static library; "));
+  EXPECT_TRUE(link({"!<text>\n"}, "one").starts_with("0.a is no static library; "));
+  EXPECT_TRUE(
+      link({"!<thin>\n"}, "one").starts_with("0.a only names its objects (a thin archive)"));
   for (size_t length = archiveMagic.size() + 1; length + 1 < whole.size(); length++) {
     size_t second = whole.find("two.o/");  // behind a byte that fills up to an even place
     bool isWhole = length == whole.find("one.o/") || length == second || length + 1 == second;

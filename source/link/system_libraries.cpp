@@ -180,6 +180,11 @@ bool knowsLibraries(SystemLibraries& system) {
 
 }  // namespace
 
+bool isCompilerLibrary(std::string_view name) {
+  return std::ranges::find(linuxLibraries, name) != std::end(linuxLibraries) ||
+         std::ranges::find(androidLibraries, name) != std::end(androidLibraries);
+}
+
 const SystemLibrary& openSystemLibrary(SystemLibraries& system, std::string_view name) {
   for (const SystemLibrary& library : system.libraries) {
     if (library.name == name) return library;

@@ -34,6 +34,9 @@ struct SystemLibraries {
   Table<SystemLibrary> libraries;
 };
 
+/// Whether C compilers add the library to every program by themselves.
+bool isCompilerLibrary(std::string_view name);
+
 /// Looks for the library where the loader of the target would.
 const SystemLibrary& openSystemLibrary(SystemLibraries& system, std::string_view name);
 

@@ -46,8 +46,8 @@ struct MapLayout {
   static constexpr int64_t key = 16;    // `TypeDescriptor`
   static constexpr int64_t value = 24;  // `TypeDescriptor`
   static constexpr int64_t count = 32;
-  static constexpr int64_t entryBound = 40;
-  static constexpr int64_t size = 80;
+  static constexpr int64_t shift = 80;
+  static constexpr int64_t size = 96;
 };
 
 struct ChannelLayout {

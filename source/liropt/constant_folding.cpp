@@ -445,13 +445,36 @@ bool foldConditionalBranch(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
   return true;
 }
 
+/// "x < 0 ? 1 : 0" is the sign bit of x.
+bool foldSignBit(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  const LirNode& compare = state.at(node.a);
+  auto isNumber = [&state](Id<LirNode> value, int64_t number) {
+    return isConstant(state.optimizer, state.resolved(value), number);
+  };
+  if (compare.kind != LirOpKind::IntCompare || bitsOf(node.type) != 64 ||
+      state.at(state.resolved(compare.a)).type != node.type || !isNumber(compare.b, 0)) {
+    return false;
+  }
+  bool isLess = compareCode(compare) == LirCompareCode::SignedLess;
+  if (!isLess && compareCode(compare) != LirCompareCode::SignedGreaterOrEqual) return false;
+  if (!isNumber(isLess ? node.b : node.c, 1) || !isNumber(isLess ? node.c : node.b, 0)) {
+    return false;
+  }
+  node.kind = LirOpKind::LogicalShiftRight;
+  node.a = state.resolved(compare.a);
+  node.b = makeIntConstant(state.optimizer, node.type, 63);
+  node.c = {};
+  return true;
+}
+
 bool foldSelect(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
   if (isIntConstant(state.optimizer, node.a)) {
     replaceBy(state, id, isConstant(state.optimizer, node.a, 0) ? node.c : node.b);
     return true;
   }
-  if (node.b != node.c) return foldFlooredRemainder(state, id);
+  if (node.b != node.c) return foldFlooredRemainder(state, id) || foldSignBit(state, id);
   replaceBy(state, id, node.b);
   return true;
 }

@@ -1,5 +1,3 @@
-#include <ranges>
-
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -201,7 +199,8 @@ void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>
   const LowIrModule& module = optimizer.module;
   ParameterState state{optimizer, {module.functions.size(), {}}};
   std::vector<Id<LirFunction>> work;  // the last one comes next
-  for (Id<LirFunction> id : std::views::reverse(bottomUp)) {
+  for (size_t i = bottomUp.size(); i-- > 0;) {
+    Id<LirFunction> id = bottomUp[i];
     const LirFunction& function = module.functions[id];
     if (function.blocks.empty()) continue;
     // As good as can be, until something speaks against it.

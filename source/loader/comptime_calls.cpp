@@ -3,6 +3,7 @@
 
 #include "loader/comptime_state.h"
 #include "support/arithmetic.h"
+#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -95,7 +96,7 @@ bool setLiteralFromDefine(ComptimeState& state, Id<SyntaxNode> id, Text text, Te
       }
       expected = "true or false";
       break;
-    case NodeKind::StringExpr: literal.text = text; return true;
+    case NodeKind::StringExpr: literal.text = Text(repairText(text)); return true;
     default: failCheck("a literal");
   }
   comptimeError(state, id, joinTexts("the define '", name, "=", text, "' must be ", expected));
@@ -147,7 +148,12 @@ void reportUserError(ComptimeState& state, Id<SyntaxNode> call) {
 void readFile(ComptimeState& state, Id<SyntaxNode> call, std::string_view path) {
   std::optional<std::string> contents = readComptimeFile(state, call, path);
   if (!contents) return;
-  if (path == readTextCall) return replaceWithLiteral(state, call, comptimeString(*contents));
+  if (path == readTextCall) {
+    if (isUtf8(*contents)) return replaceWithLiteral(state, call, comptimeString(*contents));
+    comptimeError(state, call, "the file holds no text in UTF-8",
+                  "comptime.read_bytes reads any file");
+    return;
+  }
   SourceLocation location = state.tree.nodes[call].location;
   Id<SyntaxNode> literal = addTreeNode(state.tree, NodeKind::StringExpr, location);
   state.tree.nodes[literal].text = Text(*contents);

@@ -72,15 +72,14 @@ CaseChoice selectComptimeCase(ComptimeState& state, Id<SyntaxNode> conditional) 
   return choice;
 }
 
-/// Marks what stands in a body that was not chosen and remembers the names that it mentions: they
-/// count as used.
+/// Marks what stands in a body that was not chosen and remembers the names that it mentions.
 void discardBody(ComptimeState& state, Id<SyntaxNode> body) {
   auto end = int32_t(state.tree.nodes[body].intValue);
   for (int32_t i = std::max(body.index, state.firstNode); i < end; i++) {
     const SyntaxNode& node = state.tree.nodes[Id<SyntaxNode>{i}];
     state.discarded[size_t(i - state.firstNode)] = 1;
     if (node.kind == NodeKind::NameExpr || node.kind == NodeKind::MemberExpr) {
-      state.context.discardedCodeNames.add(node.text);
+      state.context.discardedCodeNames[node.text].push_back({i});
     } else if (node.kind == NodeKind::ImportDecl) {
       std::string_view path = node.text;
       state.context.discardedCodeImports.add(Text(path.substr(0, path.find('.'))));

@@ -2,6 +2,7 @@
 
 #include "frontend/file_reads.h"
 #include "loader/comptime_state.h"
+#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -64,7 +65,7 @@ Id<SyntaxNode> newFilePair(ComptimeState& state, SourceLocation location, std::s
   for (Id<SyntaxNode>& literal : literals) {
     literal = addTreeNode(state.tree, NodeKind::StringExpr, location);
   }
-  state.tree.nodes[literals[0]].text = Text(path);
+  state.tree.nodes[literals[0]].text = Text(repairText(path));
   state.tree.nodes[literals[1]].text = Text(contents);
   Id<SyntaxNode> pair = addTreeNode(state.tree, NodeKind::TupleExpr, location);
   setChildList(state.tree, pair, literals);

@@ -20,6 +20,7 @@ struct LoadedFile {
     define("name", "Ada");
     define("flag", {});
     define("number", " +1_0.5e1 ");
+    define("latin", "caf\xe9");
   }
   void define(std::string_view name, std::optional<std::string_view> value) {
     context.target.defineValues[Text(name)] = Text(value.value_or(""));
@@ -91,6 +92,7 @@ TEST(Comptime, PutsValuesIntoTheTree) {
       {"comptime.value(\"number\", 0.5)", "105.0"},
       {"comptime.value(\"other\", -5)", "-5"},
       {"comptime.value(\"name\", \"\")", "\"Ada\""},
+      {"comptime.value(\"latin\", \"\")", "\"caf\ufffd\""},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.expression);
@@ -231,7 +233,7 @@ TEST(Comptime, EmbedsFiles) {
   std::string folder = createPrivateDirectory(temporaryDirectory(), "comptime-test-");
   createDirectories(folder + "/assets/deep/.hidden");
   for (const char* name :
-       {"b.txt", "a.txt", ".c.txt", "deep/d.txt", "deep/.hidden/e.txt", "f.png"}) {
+       {"b.txt", "a.txt", ".c.txt", "deep/d.txt", "deep/.hidden/e.txt", "f.png", "caf\xe9"}) {
     writeWholeFile(joinTexts(folder, "/assets/", name), name, WriteMode::Plain);
   }
   std::string everyByte;
@@ -247,6 +249,8 @@ TEST(Comptime, EmbedsFiles) {
        "[(\"a.txt\" \"a.txt\") (\"b.txt\" \"b.txt\") (\"deep/d.txt\" \"deep/d.txt\")]"},
       {"comptime.embed_directory(\"assets\", \"deep/*\", \"**.png\")",
        "[(\"deep/d.txt\" \"deep/d.txt\") (\"f.png\" \"f.png\")]"},
+      // A name is text for those who read it; the contents stay as they are.
+      {"comptime.embed_directory(\"assets\", \"caf*\")", "[(\"caf\ufffd\" \"caf\xe9\")]"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.expression);
@@ -256,6 +260,9 @@ TEST(Comptime, EmbedsFiles) {
     EXPECT_EQ(file.messages(), "");
     EXPECT_EQ(file.context.target.comptimeFilePaths.size(), 1);
   }
+  LoadedFile file(folder + "/main.rg");
+  file.load("A:\n    x = comptime.read_text(\"bytes\")\n");
+  EXPECT_EQ(file.messages(), "the file holds no text in UTF-8\n");
   deleteTree(folder);
 }
 

@@ -67,6 +67,26 @@ void applyOption(BlockOptions& options, const SyntaxNode& item) {
   }
 }
 
+void setBody(CompilationContext& context, Function& function, Id<SyntaxNode> body) {
+  function.bodyNode = body;
+  function.hasBody = bool(body);
+  if (!body) return;
+  function.usesNoReceiver = true;
+  anyNode(context, body, [&](const SyntaxNode& node) {
+    bool isBlock = node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::OnStmt;
+    bool isAddress = node.kind == NodeKind::UnaryExpr && node.operation == TokenKind::Ampersand;
+    if (isBlock || node.kind == NodeKind::SelfExpr || node.kind == NodeKind::EventTestExpr ||
+        node.kind == NodeKind::EmitStmt) {
+      function.usesNoReceiver = false;
+    }
+    function.hasNestedBody |=
+        isBlock || (isAddress && nodeKind(context, node.childA) == NodeKind::SelfExpr);
+    function.startsTasks |=
+        node.kind == NodeKind::StartBlockStmt || node.kind == NodeKind::StartCallStmt;
+    return false;
+  });
+}
+
 /// A function or event with its parameters; its owner's list is the caller's business.
 Id<Function> addFunctionRow(CompilationContext& context, Id<Declaration> owner, Id<SyntaxNode> id) {
   const SyntaxNode& node = context.tree.nodes[id];
@@ -77,12 +97,11 @@ Id<Function> addFunctionRow(CompilationContext& context, Id<Declaration> owner, 
                              .node = id,
                              .parameters = {},
                              .resultNode = node.childA,
-                             .bodyNode = node.childB,
                              .externalName = node.secondText,
                              .slotIndex = int32_t(node.intValue) - 1,
-                             .hasBody = bool(node.childB),
                              .isEvent = hasNodeFlag(node, NodeFlag::EventFunction),
                              .isResultKnown = hasNodeFlag(node, NodeFlag::HasResult)});
+  setBody(context, context.functions[function], node.childB);
   for (Id<SyntaxNode> child : childList(context.tree, id)) {
     const SyntaxNode& parameter = context.tree.nodes[child];
     context.functions[function].parameters.push_back(
@@ -292,8 +311,7 @@ void mergeFunctionDefinition(TableBuilder& builder, Id<Function> function, Id<Sy
             "parameters and result must be written alike in both places");
     return;
   }
-  row.bodyNode = context.tree.nodes[node].childB;
-  row.hasBody = true;
+  setBody(context, row, context.tree.nodes[node].childB);
   row.extensionPosition = extension.position;
 }
 

@@ -236,6 +236,15 @@ bool importPackage(LoaderState& state, const Import& import, std::string_view na
     addNote(context.diagnostics, error, joinTexts("the root file is missing: ", rootFile));
     return false;
   }
+  if (first != name &&
+      first == context.searchRoots[context.modules[import.module].searchRoot].name) {
+    Id<Diagnostic> error =
+        reportError(context.diagnostics, import.location,
+                    joinTexts("the package '", first, "' does not import itself"));
+    addNote(context.diagnostics, error,
+            joinTexts("in the package itself write '", name.substr(first.size() + 1), '\''));
+    return false;
+  }
   if (first != name) {
     Id<Diagnostic> error = reportError(context.diagnostics, import.location,
                                        joinTexts('\'', name, "' is inside the package '", first,

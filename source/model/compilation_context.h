@@ -89,8 +89,8 @@ struct CompilationContext {
   Set<Id<SyntaxNode>> parallelObjectCalls;    // calls on parallel objects
   std::vector<Id<SyntaxNode>> parallelLoops;  // parallel loops
 
-  // What stands in compile-time branches that were left out: those names count as used.
-  Set<Text> discardedCodeNames;
+  // What stands in compile-time branches that were left out: the code around them uses it.
+  Map<Text, std::vector<Id<SyntaxNode>>> discardedCodeNames;
   Set<Text> discardedCodeImports;  // first parts of module paths
 
   VirtualFileSystem vfs = newVirtualFileSystem();

@@ -209,20 +209,4 @@ bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter
   return !row.isOutput || row.takesArgument;
 }
 
-bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node) {
-  return anyNode(context, node, [&](const SyntaxNode& next) {
-    return next.kind == NodeKind::StartBlockStmt || next.kind == NodeKind::OnStmt ||
-           (next.kind == NodeKind::UnaryExpr && next.operation == TokenKind::Ampersand &&
-            nodeKind(context, next.childA) == NodeKind::SelfExpr);
-  });
-}
-
-bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node) {
-  return anyNode(context, node, [](const SyntaxNode& next) {
-    return next.kind == NodeKind::SelfExpr || next.kind == NodeKind::EventTestExpr ||
-           next.kind == NodeKind::StartBlockStmt || next.kind == NodeKind::EmitStmt ||
-           next.kind == NodeKind::OnStmt;
-  });
-}
-
 }  // namespace rung

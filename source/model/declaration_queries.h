@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -59,11 +60,6 @@ Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parame
 /// Whether callers give an argument for the parameter: not for out(T).
 bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter);
 
-/// Whether the code holds a "start:" or "on" block, or "&self".
-bool containsNestedBody(const CompilationContext& context, Id<SyntaxNode> node);
-/// Whether the code holds "self", a nested body, "emit" or the test of an event.
-bool usesReceiver(const CompilationContext& context, Id<SyntaxNode> node);
-
 template <typename Visit>
 void forEachChild(const SyntaxTree& tree, const SyntaxNode& node, Visit visit) {
   for (Id<SyntaxNode> child : {node.childA, node.childB, node.childC}) {
@@ -80,6 +76,16 @@ void forEachChild(const SyntaxTree& tree, const SyntaxNode& node, Visit visit) {
 inline void addChildren(const SyntaxTree& tree, const SyntaxNode& node,
                         std::vector<Id<SyntaxNode>>& work) {
   forEachChild(tree, node, [&](Id<SyntaxNode> child) { work.push_back(child); });
+}
+
+/// Whether a compile-time branch that was left out has the name in a node for which `matches`
+/// holds.
+template <typename Matches>
+bool isNamedInDiscardedCode(const CompilationContext& context, Text name, Matches matches) {
+  const std::vector<Id<SyntaxNode>>* nodes = context.discardedCodeNames.find(name);
+  return nodes != nullptr && std::any_of(nodes->begin(), nodes->end(), [&](Id<SyntaxNode> node) {
+           return matches(context.tree.nodes[node]);
+         });
 }
 
 /// Whether `matches` holds for any node below and including the given one.

@@ -35,9 +35,10 @@ struct Function {
   bool isEvent = false;
   bool isAddedByExtension = false;  // written in an extension block of `module`
   bool mayLackBody = false;         // its body is in a cached unit
-  // Functions whose body is left out because a cached unit has the code:
+  // What the body holds, also when a cached unit has the code:
   bool usesNoReceiver = false;     // the body does without "self"
-  bool hasNestedBody = false;      // the body holds a "start:" or "on" block, or "&self"
+  bool hasNestedBody = false;      // a "start:" or "on" block, or "&self"
+  bool startsTasks = false;        // a "start"
   Id<Module> module{};             // the module of the extension that wrote or completed it
   int32_t extensionPosition = -1;  // that block's index among its module's items
 
@@ -48,7 +49,7 @@ struct Function {
                                 // when a result is written
   bool keepsCallbacks = false;  // foreign functions: the result is a registration
   CheckState bodyState{};
-  std::vector<Id<SyntaxNode>> returnValues;  // for an inferred result; none for a bare return
+  std::vector<Id<SyntaxNode>> returnValues;  // none for a bare return
   Id<Member> firstEventMember{};             // events: the first of their four hidden members
   std::vector<Id<NestedBody>> handlers;      // events: the "on" blocks attached to it
   bool isStartedAsTask = false;              // called by a "start" statement on the receiver
@@ -62,7 +63,6 @@ struct Function {
   bool leaksReceiverDirectly = false;
   bool maySuspend = false;   // reaches a construct that lets other tasks run
   bool runsTasks = false;    // the same as `checkIr` sees it; only for units that are kept
-  bool startsTasks = false;  // of a function whose body is in a cached unit
 };
 
 struct Parameter {

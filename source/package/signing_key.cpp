@@ -10,7 +10,7 @@ constexpr std::string_view keyLabel = "PRIVATE KEY";  // PKCS#8
 constexpr std::string_view ecKeyLabel = "EC PRIVATE KEY", rsaKeyLabel = "RSA PRIVATE KEY";
 constexpr std::string_view trialMessage = "rung signing key";
 
-constexpr std::string_view badEcKey = "the EC private key is damaged";
+constexpr std::string_view badEcKey = "the EC private key is damaged, or not on the curve P-256";
 constexpr std::string_view badRsaKey = "the RSA private key is damaged";
 
 std::optional<RsaParts> parseRsaPrivateKey(std::span<const uint8_t> bytes) {
@@ -127,6 +127,12 @@ std::string writeSigningKey(const SigningKey& key) {
 
 LoadedSigningKey loadSigningKey(std::string_view text) {
   auto fail = [](std::string_view error) { return LoadedSigningKey{{}, std::string(error)}; };
+  if (text.find("-----BEGIN ") == std::string_view::npos) {
+    return fail("it is no PEM file; 'openssl pkcs12 -nodes' makes one of a .p12 or .pfx file");
+  }
+  if (text.find("ENCRYPTED") != std::string_view::npos) {
+    return fail("the private key has a password; 'openssl pkey' writes it without one");
+  }
   KeyFile file;
   for (const PemBlock& block : parsePem(text)) {
     std::string_view error = readBlock(file, block);

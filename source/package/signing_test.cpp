@@ -117,16 +117,25 @@ TEST(SigningKey, ReadsKeysOfOtherTools) {
       "($q -newkey rsa:2048 -keyout k && cat k c >rsa && openssl rsa -traditional -in k >t &&"
       " cat c t >rsa1 && $q -newkey ec $e -keyout k && cat k c >ec && openssl ec -in k >t &&"
       " cat t c >ec1 && cat rsa c >other && $q -newkey ec -pkeyopt ec_paramgen_curve:P-384"
-      " -keyout k && cat k c >curve && cat ec rsa | sed /CERT/,/CERT/d >bare) 2>log"));
+      " -keyout k && cat k c >curve && cat ec rsa | sed /CERT/,/CERT/d >bare &&"
+      " openssl ec -in k >t && cat t c >curve1 && openssl pkcs12 -export -passout pass:x -in rsa "
+      "-out p12 &&"
+      " openssl pkey -aes256 -passout pass:x -in rsa >t && cat t c >locked &&"
+      " openssl rsa -traditional -aes256 -passout pass:x -in rsa >t && cat t c >locked1) 2>log"));
   const struct {
     std::string_view file, error;
-  } cases[] = {{"rsa", ""},
-               {"rsa1", ""},
-               {"ec", ""},
-               {"ec1", ""},
-               {"c", "there is no private key in it"},
-               {"curve", "the private key is neither RSA nor EC on the curve P-256"},
-               {"bare", "there is no certificate in it"}};
+  } cases[] = {
+      {"rsa", ""},
+      {"rsa1", ""},
+      {"ec", ""},
+      {"ec1", ""},
+      {"c", "there is no private key in it"},
+      {"curve", "the private key is neither RSA nor EC on the curve P-256"},
+      {"curve1", "the EC private key is damaged, or not on the curve P-256"},
+      {"p12", "it is no PEM file; 'openssl pkcs12 -nodes' makes one of a .p12 or .pfx file"},
+      {"locked", "the private key has a password; 'openssl pkey' writes it without one"},
+      {"locked1", "the private key has a password; 'openssl pkey' writes it without one"},
+      {"bare", "there is no certificate in it"}};
   for (const auto& c : cases) {
     std::string text = platform::readWholeFile(joinTexts(folder.path, "/", c.file)).value_or("");
     EXPECT_EQ(loadSigningKey(text).error, c.error) << c.file;

@@ -177,11 +177,14 @@ void handleFaults() {
 /// comes before we know the program waits here.
 std::atomic<pid_t> runningChild = 0;
 std::atomic<int> requestToEnd = 0;
+std::atomic<int> keyboardSignal = 0;
 
 void forwardSignal(int signal) {
   requestToEnd = signal;
   if (pid_t child = runningChild; child > 0) kill(child, signal);
 }
+
+void noteSignal(int signal) { keyboardSignal = signal; }
 
 /// Starts a program that ends with this process, also when that is killed. Signals of the set get
 /// their usual effect in it. When it cannot be started, the opposite number of a `FileCode`.
@@ -228,13 +231,15 @@ sockaddr_in socketAddress(uint32_t address, uint16_t port) {
 
 bool wouldWait(int error) { return error == EAGAIN || error == EWOULDBLOCK || error == EINTR; }
 
-int64_t connectionFailure(int error) {
+int64_t socketFailure(int error) {
   switch (error) {
     case EINPROGRESS:
     case EALREADY: return wouldBlock;
     case ECONNREFUSED: return refused;
     case ENETUNREACH:
     case EHOSTUNREACH: return unreachable;
+    case EMFILE:
+    case ENFILE: return tooMany;
     default: return wouldWait(error) ? wouldBlock : failed;
   }
 }
@@ -295,7 +300,7 @@ void endProcess(int64_t code) {
   _exit(int(code & 0xff));
 }
 
-int64_t runProcess(const Words& words) {
+int64_t runProcess(const Words& words, int* signal) {
   if (words.empty() || words[0].empty()) return -int64_t(FileCode::NotFound);
   std::vector<char*> arguments;
   for (const std::string& word : words) {
@@ -306,21 +311,23 @@ int64_t runProcess(const Words& words) {
   flushOutput();
 
   // An interrupt from the keyboard is for the program that runs, not for us.
-  struct sigaction ignore {};
-  struct sigaction forward {};
-  struct sigaction oldInterrupt, oldQuit, oldTerminate, oldHangUp;
-  ignore.sa_handler = SIG_IGN;
-  forward.sa_handler = forwardSignal;
-  requestToEnd = 0;
-  sigaction(SIGINT, &ignore, &oldInterrupt);
-  sigaction(SIGQUIT, &ignore, &oldQuit);
-  sigaction(SIGTERM, &forward, &oldTerminate);
-  sigaction(SIGHUP, nullptr, &oldHangUp);
-  if (oldHangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &forward, nullptr);
+  struct {
+    int signal;
+    void (*handler)(int);
+    struct sigaction old {};
+  } handlers[] = {{SIGINT, noteSignal},
+                  {SIGQUIT, noteSignal},
+                  {SIGTERM, forwardSignal},
+                  {SIGHUP, forwardSignal}};
+  requestToEnd = keyboardSignal = 0;
+  for (auto& row : handlers) {
+    struct sigaction action {};
+    action.sa_handler = row.handler;
+    sigaction(row.signal, nullptr, &row.old);
+    if (row.old.sa_handler != SIG_IGN) sigaction(row.signal, &action, nullptr);
+  }
   sigset_t defaults;
   sigemptyset(&defaults);
-  if (oldInterrupt.sa_handler != SIG_IGN) sigaddset(&defaults, SIGINT);
-  if (oldQuit.sa_handler != SIG_IGN) sigaddset(&defaults, SIGQUIT);
   if (!brokenPipeWasIgnored) sigaddset(&defaults, SIGPIPE);
 
   int status = 0;
@@ -328,7 +335,7 @@ int64_t runProcess(const Words& words) {
   int64_t result = child;
   if (child > 0) {
     runningChild = child;
-    if (int signal = requestToEnd; signal != 0) kill(child, signal);
+    if (int request = requestToEnd; request != 0) kill(child, request);
     pid_t ended;
     do ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
@@ -339,10 +346,12 @@ int64_t runProcess(const Words& words) {
       result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
   }
-  sigaction(SIGINT, &oldInterrupt, nullptr);
-  sigaction(SIGQUIT, &oldQuit, nullptr);
-  sigaction(SIGTERM, &oldTerminate, nullptr);
-  sigaction(SIGHUP, &oldHangUp, nullptr);
+  for (auto& row : handlers) sigaction(row.signal, &row.old, nullptr);
+  if (signal != nullptr) {
+    *signal = requestToEnd;
+    bool isOpen = result < 0 || result == 128 + keyboardSignal;
+    if (keyboardSignal != 0 && isOpen) *signal = keyboardSignal;
+  }
   return result;
 }
 
@@ -611,6 +620,26 @@ std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
   return names;
 }
 
+namespace {
+
+/// Gives a copied tree the times of the last writes, a directory behind its entries, which change
+/// it.
+void copyTimes(const std::string& from, const std::string& to) {
+  struct stat information {};
+  if (lstat(from.c_str(), &information) != 0) return;
+  if (S_ISDIR(information.st_mode)) {
+    for (std::string name : listDirectory(from).value_or(Words())) {
+      if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
+      name.insert(0, "/");
+      copyTimes(from + name, to + name);
+    }
+  }
+  timespec times[2] = {information.st_atim, information.st_mtim};
+  utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+}  // namespace
+
 FileCode movePath(const std::string& from, const std::string& to, bool replace) {
   if (!isPathText(from) || !isPathText(to)) return FileCode::InvalidName;
   int result = replace ? rename(from.c_str(), to.c_str())
@@ -634,6 +663,7 @@ FileCode movePath(const std::string& from, const std::string& to, bool replace) 
       from, copy,
       std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
       error);
+  if (!error) copyTimes(from, copy);
   FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
   if (code != FileCode::Ok) {
     deleteTree(copy);
@@ -710,7 +740,17 @@ bool writeHandle(int handle, const void* from, size_t length) {
 }
 
 FileCode writeFile(int handle, const void* from, size_t length) {
-  return writeHandle(handle, from, length) ? FileCode::Ok : fileCodeOf(errno);
+  sigset_t brokenPipe, before;
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+  int error = writeHandle(handle, from, length) ? 0 : errno;
+  if (error == EPIPE && sigismember(&before, SIGPIPE) == 0) {
+    timespec none{};
+    sigtimedwait(&brokenPipe, nullptr, &none);
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return fileCodeOf(error);
 }
 
 // Clocks, random bytes
@@ -749,7 +789,10 @@ bool randomBytes(void* to, size_t length) {
 
 // Sockets
 
-int newTcpSocket() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0); }
+int newTcpSocket() {
+  int made = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  return made >= 0 ? made : int(socketFailure(errno));
+}
 
 int listenTcp(uint32_t address, uint16_t port) {
   int listener = newTcpSocket();
@@ -768,7 +811,7 @@ int listenTcp(uint32_t address, uint16_t port) {
 int64_t connectTcp(int socket, uint32_t address, uint16_t port) {
   sockaddr_in remote = socketAddress(address, port);
   bool isDone = connect(socket, reinterpret_cast<sockaddr*>(&remote), sizeof remote) == 0;
-  return isDone ? 0 : connectionFailure(errno);
+  return isDone ? 0 : socketFailure(errno);
 }
 
 int64_t connectionState(int socket) {
@@ -777,14 +820,14 @@ int64_t connectionState(int socket) {
   sockaddr_in remote{};
   socklen_t remoteSize = sizeof remote;
   if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0) return failed;
-  if (error != 0) return connectionFailure(error);
+  if (error != 0) return socketFailure(error);
   return getpeername(socket, reinterpret_cast<sockaddr*>(&remote), &remoteSize) == 0 ? 0 : failed;
 }
 
 int64_t acceptTcp(int socket) {
   int connection = accept4(socket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
   if (connection >= 0) return connection;
-  return wouldWait(errno) || errno == ECONNABORTED ? wouldBlock : failed;
+  return errno == ECONNABORTED ? wouldBlock : socketFailure(errno);
 }
 
 int64_t receiveBytes(int socket, void* to, size_t length) {

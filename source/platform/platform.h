@@ -58,8 +58,10 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body);
 [[noreturn]] void endProcess(int64_t code);
 /// Starts the program `words[0]` with the other words as its arguments, without a shell, and waits
 /// for it. Its exit code; 128 plus the number of the signal that ended it; less 0 when it cannot
-/// start: then the opposite number of a `FileCode`.
-int64_t runProcess(const Words& words);
+/// start: then the opposite number of a `FileCode`. `signal`: one that came meanwhile and should
+/// end this process as well, or 0. From the keyboard that is one which the program did not deal
+/// with.
+int64_t runProcess(const Words& words, int* signal = nullptr);
 std::string executablePath();    // of this program; empty when unknown
 std::string hostArchitecture();  // x64, x86 or arm64
 
@@ -131,6 +133,7 @@ bool closeFile(int handle);
 int64_t fileSize(int handle);                                   // -1 on failure
 int64_t readHandle(int handle, void* to, size_t length);        // 0 at the end, -1 on failure
 bool writeHandle(int handle, const void* from, size_t length);  // all or false
+/// A pipe without a reader is a failure, also after `endOnBrokenPipe`.
 FileCode writeFile(int handle, const void* from, size_t length);
 
 // Clocks, random bytes
@@ -146,6 +149,7 @@ constexpr int64_t failed = -1;
 constexpr int64_t wouldBlock = -2;
 constexpr int64_t refused = -3;      // nobody listens there
 constexpr int64_t unreachable = -4;  // no way leads there
+constexpr int64_t tooMany = -5;      // open files
 
 struct SocketWait {
   int socket = -1;
@@ -155,12 +159,12 @@ struct SocketWait {
 
 int listenTcp(uint32_t address,
               uint16_t port);  // -1 on failure; the address as a.b.c.d = 0xaabbccdd
-int newTcpSocket();            // -1 on failure
-/// 0 or one of the four numbers above.
+int newTcpSocket();            // or failed, tooMany
+/// 0 or one of the five numbers above.
 int64_t connectTcp(int socket, uint32_t address, uint16_t port);
 /// What has become of a connection that would block: 0 when it stands.
 int64_t connectionState(int socket);
-int64_t acceptTcp(int socket);                                   // a socket, wouldBlock, failed
+int64_t acceptTcp(int socket);                                   // or one of the numbers above
 int64_t receiveBytes(int socket, void* to, size_t length);       // 0: closed by the peer
 int64_t sendBytes(int socket, const void* from, size_t length);  // how many were taken
 void finishSending(int socket);                                  // end of our data; reading goes on

@@ -45,6 +45,16 @@ bool isUtf8(std::string_view text) {
   return true;
 }
 
+std::string repairText(std::string_view text) {
+  std::string result;
+  for (size_t at = 0; at < text.size();) {
+    DecodedCharacter next = decodeCharacter(text, at);
+    appendCharacter(result, next.character);
+    at += size_t(next.length);
+  }
+  return result;
+}
+
 int64_t countCharacters(std::string_view text) {
   return std::count_if(text.begin(), text.end(), [](char c) { return (c & 0xc0) != 0x80; });
 }

@@ -133,9 +133,17 @@ int64_t fileSize(HostCall& call) {
   return file < 0 ? -1 : std::max<int64_t>(0, platform::fileSize(file));
 }
 
+void requestExit(VmContext& context, int64_t code) {
+  context.exitRequested = true;
+  context.exitCode = uint32_t(code);
+}
+
 int64_t runCommand(HostCall& call) {
   std::vector<std::string> words = splitCommandLine(readGuestString(call, 0));
-  return platform::runProcess(words);
+  int signal = 0;
+  int64_t result = platform::runProcess(words, &signal);
+  if (signal != 0) requestExit(call.context, 128 + signal);
+  return result;
 }
 
 /// Names with a line feed between them. One inside a name becomes "//", which no name holds.
@@ -345,10 +353,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
     case HostFunction::Write: return writeFile(call);
     case HostFunction::Read: return readFile(call);
     case HostFunction::OutputIsTerminal: return platform::outputIsTerminal();
-    case HostFunction::Exit:
-      context.exitRequested = true;
-      context.exitCode = uint32_t(arguments[0]);
-      return 0;
+    case HostFunction::Exit: requestExit(context, arguments[0]); return 0;
     case HostFunction::Allocate: return int64_t(allocateGuestMemory(context, arguments[0]));
     case HostFunction::Free: freeGuestMemory(context, GuestAddress(arguments[0])); return 0;
     case HostFunction::Resize:

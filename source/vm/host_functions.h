@@ -48,10 +48,10 @@ enum class HostFunction : uint8_t {
   Argument,               // index: text
   TakeText,               // address
   Listen,                 // address, port: socket or -1
-  NewSocket,              // : socket or -1
+  NewSocket,              // : socket, -1, -5 too many open files
   Connect,                // socket, address, port: 0, -2 in progress, -1 and below: why not
   ConnectionEstablished,  // socket: 1, or why not
-  Accept,                 // socket: socket, -2 none waits, -1
+  Accept,                 // socket: socket, -2 none waits, -1, -5 too many open files
   Receive,                // socket, address, length: bytes, -2 none yet, -1
   Send,                   // socket, address, length: bytes, -2 none yet, -1
   CloseSocket,            // socket

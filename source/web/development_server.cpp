@@ -52,6 +52,7 @@ constexpr ContentType contentTypes[] = {
     {"wasm", "application/wasm"},
     {"css", "text/css; charset=utf-8"},
     {"json", "application/json"},
+    {"map", "application/json"},
     {"txt", textType},
     {"md", textType},
     {"csv", "text/csv; charset=utf-8"},
@@ -67,6 +68,7 @@ constexpr ContentType contentTypes[] = {
     {"wav", "audio/wav"},
     {"ogg", "audio/ogg"},
     {"mp4", "video/mp4"},
+    {"ttf", "font/ttf"},
     {"woff2", "font/woff2"},
 };
 

@@ -49,6 +49,26 @@ std::string escapeScript(std::string_view text) {
   return result;
 }
 
+/// A mistake in the script of one function keeps the whole program away, so the page says it. Of
+/// scripts from the disk, browsers tell a page nothing.
+constexpr std::string_view mistakeScript = R"(<script>
+{
+  const show = ({error, lineno, filename}) => {
+    if (error && !(error instanceof SyntaxError)) return;
+    const place = document.createElement("pre");
+    const reason = error
+      ? `${error.message}, line ${lineno} of ${filename}`
+      : "the script has a mistake, which the console of the browser names";
+    place.textContent = `failure: ${reason}`;
+    document.body.append(place);
+    document.documentElement.dataset.exit = 101;
+  };
+  addEventListener("error", show);
+  addEventListener("DOMContentLoaded", () => removeEventListener("error", show));
+}
+</script>
+)";
+
 }  // namespace
 
 std::string percentEncode(std::string_view text) {
@@ -68,34 +88,36 @@ std::string percentEncode(std::string_view text) {
 
 std::string buildHostPage(std::string_view name) {
   return joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
-                   escapeHtml(name), "</title>\n</head>\n<body>\n<script src=\"",
+                   escapeHtml(name), "</title>\n</head>\n<body>\n", mistakeScript, "<script src=\"",
                    percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
 }
 
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                               std::string_view runtimeText) {
   std::string file = escapeScript(name);
-  std::string script = joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix, '\n',
-                                 runtimeText, "\nconst functions = {};\n");
+  // Nothing in the block becomes a name of the page.
+  std::string script =
+      joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix, "\n\"use strict\";\n{\n",
+                runtimeText, "\nconst host_functions = {};\n");
   for (size_t pair = 0; pair < module.namePairs.size(); pair++) {
     const auto& [block, text] = module.namePairs[pair];
     script += joinTexts("try { // ", escapeScript(block), '\n', text, text.empty() ? "" : "\n");
     for (Id<LirExternal> id : module.externals.ids()) {
       const LirExternal& external = module.externals[id];
       if (external.importIndex != int64_t(pair)) continue;
-      script += joinTexts("// ", escapeScript(external.name), "\nfunctions[\"", id.index,
+      script += joinTexts("// ", escapeScript(external.name), "\nhost_functions[\"", id.index,
                           "\"] = ", external.glue, '\n');
     }
     script += "} catch (error) { give_up_block(error); }\n";
   }
-  script += joinTexts("run_program(\"", file, moduleSuffix, "\", functions, [");
+  script += joinTexts("run_program(\"", file, moduleSuffix, "\", host_functions, [");
   std::string_view separator;
   for (Id<LirExternal> id : module.externals.ids()) {
     if (!module.externals[id].maySuspend) continue;
     script += joinTexts(separator, id.index);
     separator = ", ";
   }
-  return script + "]);\n";
+  return script + "]);\n}\n";
 }
 
 }  // namespace rung

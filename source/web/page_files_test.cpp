@@ -15,8 +15,9 @@ TEST(PageFiles, NamesAreEscapedForTheirPlace) {
   std::string script = buildLoaderScript({}, "a\"b\n\\\u2028", "");
   EXPECT_EQ(script,
             "// a\\\"b\\x0A\\\\\\u2028.js loads a\\\"b\\x0A\\\\\\u2028.wasm\n"
-            "\nconst functions = {};\n"
-            "run_program(\"a\\\"b\\x0A\\\\\\u2028.wasm\", functions, []);\n");
+            "\"use strict\";\n{\n"
+            "\nconst host_functions = {};\n"
+            "run_program(\"a\\\"b\\x0A\\\\\\u2028.wasm\", host_functions, []);\n}\n");
 }
 
 TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
@@ -28,16 +29,17 @@ TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
   lirDeclareImport(module, page, Text("clear.2"), Text("() => { return clear(); }"), true);
   EXPECT_EQ(buildLoaderScript(module, "x", "shared();\n"),
             "// x.js loads x.wasm\n"
+            "\"use strict\";\n{\n"
             "shared();\n"
-            "\nconst functions = {};\n"
+            "\nconst host_functions = {};\n"
             "try { // Page (a)\nlet pen;\n"
-            "// draw.0\nfunctions[\"0\"] = (x) => { return draw(x); }\n"
-            "// clear.2\nfunctions[\"2\"] = () => { return clear(); }\n"
+            "// draw.0\nhost_functions[\"0\"] = (x) => { return draw(x); }\n"
+            "// clear.2\nhost_functions[\"2\"] = () => { return clear(); }\n"
             "} catch (error) { give_up_block(error); }\n"
             "try { // Timer (b)\n"
-            "// rest.1\nfunctions[\"1\"] = async () => { await rest(); }\n"
+            "// rest.1\nhost_functions[\"1\"] = async () => { await rest(); }\n"
             "} catch (error) { give_up_block(error); }\n"
-            "run_program(\"x.wasm\", functions, [1, 2]);\n");
+            "run_program(\"x.wasm\", host_functions, [1, 2]);\n}\n");
 }
 
 }  // namespace rung

@@ -93,8 +93,9 @@ void loadFloat(Generator& generator, int xmm, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   ValueLocation location = generator.locations[value];
   switch (location.kind) {
-    case LocationKind::Register: return emitMovaps(emitter, xmm, location.data);
-    case LocationKind::Result: return emitMovaps(emitter, xmm, 0);
+    case LocationKind::Register:
+      return emitMovaps(emitter, xmm, floatOperandRegister(emitter, location.data));
+    case LocationKind::Result: return emitMovaps(emitter, xmm, floatOperandRegister(emitter, 0));
     case LocationKind::Slot:
       return emitSseLoad(emitter, xmm, frameSlot(location.data), floatSlotBytes(emitter, node));
     case LocationKind::Constant:
@@ -103,6 +104,18 @@ void loadFloat(Generator& generator, int xmm, Id<LirNode> value) {
                          sizeOf(node.type));
     default: failCheck("the float has a place");
   }
+}
+
+/// The register that holds the float; `scratch`, after it was loaded there, when it has none.
+template <typename Generator>
+int floatIn(Generator& generator, Id<LirNode> value, int scratch) {
+  ValueLocation location = generator.locations[value];
+  if (location.kind == LocationKind::Register) {
+    return floatOperandRegister(generator.emitter, location.data);
+  }
+  if (location.kind == LocationKind::Result) return floatOperandRegister(generator.emitter, 0);
+  loadFloat(generator, scratch, value);
+  return scratch;
 }
 
 template <typename Generator>
@@ -258,6 +271,31 @@ constexpr int64_t loopAlignment = 32;
 void emitOverflowingFunction(X86Emitter& emitter, const LowIrModule& module,
                              const LirFunction& function);
 
+/// Whether the operation takes care of what lives in the registers: it keeps that elsewhere, or
+/// ends the block.
+inline bool managesRegisters(const LirNode& node) {
+  if (node.kind != LirOpKind::Intrinsic) {
+    return isCall(node.kind) || node.kind == LirOpKind::Branch || node.kind == LirOpKind::Return;
+  }
+  LirIntrinsicKind kind = intrinsicKind(node);
+  return kind == LirIntrinsicKind::SystemCall || kind == LirIntrinsicKind::SetContext ||
+         kind == LirIntrinsicKind::EnterContext || kind == LirIntrinsicKind::LeaveContext;
+}
+
+/// Makes sure that the instructions of the operation changed no register in which a value may live.
+template <typename Generator>
+void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
+  const X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  if (emitter.changed == 0 || managesRegisters(node)) return;
+  uint32_t allowed = changeableRegisters(generator, id);
+  ValueLocation own = generator.locations[id];
+  if (own.kind == LocationKind::Register) {
+    allowed |= isFloatNode(node) ? floatBit(own.data) : integerBit(own.data);
+  }
+  check((emitter.changed & ~allowed) == 0, "the operation leaves the values of others alone");
+}
+
 template <typename Generator>
 void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
@@ -267,8 +305,13 @@ void emitAllBlocks(Generator& generator) {
   };
   emitBlocks(
       generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
-      [&](Id<LirNode> node) { selectInstruction(generator, node); },
+      [&](Id<LirNode> node) {
+        emitter.changed = 0;
+        selectInstruction(generator, node);
+        checkChangedRegisters(generator, node);
+      },
       [&emitter] { emitTrap(emitter); });
+  emitter.changed = 0;  // an early return may follow
 }
 
 }  // namespace rung

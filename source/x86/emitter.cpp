@@ -99,6 +99,13 @@ void emitRelocatedField(X86Emitter& emitter, Id<LirSymbol> symbol) {
   emitWord32(emitter, 0);
 }
 
+/// A product or quotient comes in two registers.
+void noteGroup3(X86Emitter& emitter, X86Group3 operation) {
+  if (operation < X86Group3::Multiply) return;
+  noteChange(emitter, rax);
+  noteChange(emitter, rdx);
+}
+
 int64_t emitJumpField(X86Emitter& emitter) {
   int64_t field = emitter.position();
   emitter.jumpFixups.push_back(field);
@@ -143,10 +150,12 @@ void emitAlignment(X86Emitter& emitter, int64_t alignment) {
 }
 
 void emitAluRegReg(X86Emitter& emitter, X86Alu operation, int to, int from, bool wide) {
+  if (operation != X86Alu::Compare) noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 1}}, from, to);
 }
 
 void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bool wide) {
+  if (operation != X86Alu::Compare) noteChange(emitter, to);
   bool isByte = value == int8_t(value);
   emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
@@ -154,6 +163,7 @@ void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bo
 
 void emitAluRegMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from,
                    bool wide) {
+  if (operation != X86Alu::Compare) noteChange(emitter, to);
   emitMemOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 3}}, to, from);
 }
 
@@ -202,6 +212,8 @@ void emitTestImm(X86Emitter& emitter, int reg, int32_t value, bool wide) {
 }
 
 void emitGroup3(X86Emitter& emitter, X86Group3 operation, int reg, bool wide) {
+  if (operation < X86Group3::Multiply) noteChange(emitter, reg);
+  noteGroup3(emitter, operation);
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xf7}}, int(operation), reg);
 }
 
@@ -211,52 +223,67 @@ void emitTestMemImm(X86Emitter& emitter, const X86Memory& memory, int32_t value,
 }
 
 void emitGroup3Mem(X86Emitter& emitter, X86Group3 operation, const X86Memory& memory) {
+  noteGroup3(emitter, operation);
   emitMemOperand(emitter, {.wide = true, .bytes = {0xf7}}, int(operation), memory);
 }
 
 void emitBsr(X86Emitter& emitter, int to, int from) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0xbd}}, to, from);
 }
 
-void emitCqo(X86Emitter& emitter) { emitRex(emitter, {.wide = true, .bytes = {0x99}}, 0, -1, 0); }
+void emitCqo(X86Emitter& emitter) {
+  noteChange(emitter, rdx);
+  emitRex(emitter, {.wide = true, .bytes = {0x99}}, 0, -1, 0);
+}
 
 void emitShiftImm(X86Emitter& emitter, X86Shift operation, int reg, int count, bool wide) {
+  noteChange(emitter, reg);
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xc1}}, int(operation), reg);
   emitByte(emitter, count);
 }
 
 void emitShiftCl(X86Emitter& emitter, X86Shift operation, int reg, bool wide) {
+  noteChange(emitter, reg);
   emitRegOperand(emitter, {.wide = wide, .bytes = {0xd3}}, int(operation), reg);
 }
 
 void emitShiftPairImm(X86Emitter& emitter, bool isLeft, int to, int from, int count) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, isLeft ? 0xa4 : 0xac}}, from, to);
   emitByte(emitter, count);
 }
 
 void emitShiftPairCl(X86Emitter& emitter, bool isLeft, int to, int from) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, isLeft ? 0xa5 : 0xad}}, from, to);
 }
 
 void emitImulRegReg(X86Emitter& emitter, int to, int from) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
 }
 
 void emitImulRegMem(X86Emitter& emitter, int to, const X86Memory& from) {
+  noteChange(emitter, to);
   emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0xaf}}, to, from);
 }
 
 void emitImulImm(X86Emitter& emitter, int to, int from, int32_t value) {
+  noteChange(emitter, to);
   bool isByte = value == int8_t(value);
   emitRegOperand(emitter, {.wide = true, .bytes = {isByte ? 0x6b : 0x69}}, to, from);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
 
 void emitMovRegReg(X86Emitter& emitter, int to, int from) {
-  if (to != from) emitRegOperand(emitter, {.wide = true, .bytes = {0x89}}, from, to);
+  if (to == from) return;
+  noteChange(emitter, to);
+  emitRegOperand(emitter, {.wide = true, .bytes = {0x89}}, from, to);
 }
 
 void emitMovImm(X86Emitter& emitter, int to, int64_t value) {
+  noteChange(emitter, to);
   if (!emitter.is64) value = int64_t(uint32_t(value));
   if (value == 0) {
     emitRegOperand(emitter, {.bytes = {0x31}}, to, to);
@@ -273,17 +300,20 @@ void emitMovImm(X86Emitter& emitter, int to, int64_t value) {
 }
 
 void emitMovImm32(X86Emitter& emitter, int to, int32_t value) {
+  noteChange(emitter, to);
   emitRex(emitter, {.bytes = {0xb8 + (to & 7)}}, 0, -1, to);
   emitWord32(emitter, value);
 }
 
 void emitMovSymbol(X86Emitter& emitter, int to, Id<LirSymbol> symbol) {
+  noteChange(emitter, to);
   emitByte(emitter, 0xb8 + to);
   emitAbsoluteField(emitter, symbol);
 }
 
 void emitExtendReg(X86Emitter& emitter, int to, int from, int size, bool isSigned) {
-  if (!emitter.is64 && size >= 4) return emitMovRegReg(emitter, to, from);
+  if (size == 8 || (!emitter.is64 && size == 4)) return emitMovRegReg(emitter, to, from);
+  noteChange(emitter, to);
   switch (size) {
     case 1:
       return emitRegOperand(
@@ -293,26 +323,29 @@ void emitExtendReg(X86Emitter& emitter, int to, int from, int size, bool isSigne
     case 2:
       return emitRegOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbf : 0xb7}},
                             to, from);
-    case 4:
+    default:
       if (isSigned) return emitRegOperand(emitter, {.wide = true, .bytes = {0x63}}, to, from);
       return emitRegOperand(emitter, {.bytes = {0x89}}, from, to);
-    default: return emitMovRegReg(emitter, to, from);
   }
 }
 
 void emitCmovcc(X86Emitter& emitter, X86Condition condition, int to, int from) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
 }
 
 void emitCmovccMem(X86Emitter& emitter, X86Condition condition, int to, const X86Memory& from) {
+  noteChange(emitter, to);
   emitMemOperand(emitter, {.wide = true, .bytes = {0x0f, 0x40 + int(condition)}}, to, from);
 }
 
 void emitSetcc(X86Emitter& emitter, X86Condition condition, int reg) {
+  noteChange(emitter, reg);
   emitRegOperand(emitter, {.bytes = {0x0f, 0x90 + int(condition)}, .byteRegister = reg}, 0, reg);
 }
 
 void emitLoad(X86Emitter& emitter, int to, const X86Memory& from, int size, bool isSigned) {
+  noteChange(emitter, to);
   switch (size) {
     case 1:
       return emitMemOperand(emitter, {.wide = isSigned, .bytes = {0x0f, isSigned ? 0xbe : 0xb6}},
@@ -344,6 +377,7 @@ void emitStoreImm(X86Emitter& emitter, const X86Memory& to, int size, int32_t va
 }
 
 void emitLea(X86Emitter& emitter, int to, const X86Memory& address) {
+  noteChange(emitter, to);
   emitMemOperand(emitter, {.wide = true, .bytes = {0x8d}}, to, address);
 }
 
@@ -352,6 +386,7 @@ void emitPush(X86Emitter& emitter, int reg) {
 }
 
 void emitPop(X86Emitter& emitter, int reg) {
+  noteChange(emitter, reg);
   emitRex(emitter, {.bytes = {0x58 + (reg & 7)}}, 0, -1, reg);
 }
 
@@ -375,6 +410,7 @@ void emitPopMem(X86Emitter& emitter, const X86Memory& to) {
 }
 
 void emitSegmentLoad(X86Emitter& emitter, int to, X86Segment segment, int32_t displacement) {
+  noteChange(emitter, to);
   emitSegmentOperand(emitter, segment, 0x8b, to, displacement);
 }
 
@@ -386,17 +422,25 @@ void emitRepMovsb(X86Emitter& emitter) { emitBytes(emitter, {0xf3, 0xa4}); }
 void emitRepStosb(X86Emitter& emitter) { emitBytes(emitter, {0xf3, 0xaa}); }
 
 void emitLockXadd(X86Emitter& emitter, const X86Memory& to, int reg) {
+  noteChange(emitter, reg);
   emitMemOperand(emitter, {0xf0, true, {0x0f, 0xc1}}, reg, to);
 }
 
 void emitLockCmpxchg(X86Emitter& emitter, const X86Memory& to, int reg) {
+  noteChange(emitter, rax);
   emitMemOperand(emitter, {0xf0, true, {0x0f, 0xb1}}, reg, to);
 }
 
 void emitMfence(X86Emitter& emitter) { emitBytes(emitter, {0x0f, 0xae, 0xf0}); }
 void emitPause(X86Emitter& emitter) { emitBytes(emitter, {0xf3, 0x90}); }
-void emitSyscall(X86Emitter& emitter) { emitBytes(emitter, {0x0f, 0x05}); }
-void emitInt80(X86Emitter& emitter) { emitBytes(emitter, {0xcd, 0x80}); }
+void emitSyscall(X86Emitter& emitter) {
+  for (int reg : {rax, rcx, r11}) noteChange(emitter, reg);
+  emitBytes(emitter, {0x0f, 0x05});
+}
+void emitInt80(X86Emitter& emitter) {
+  noteChange(emitter, eax);
+  emitBytes(emitter, {0xcd, 0x80});
+}
 
 void emitCallRel32(X86Emitter& emitter, Id<LirSymbol> symbol) {
   emitByte(emitter, 0xe8);
@@ -430,6 +474,7 @@ void emitRet(X86Emitter& emitter, int argumentBytes) {
 }
 
 int64_t emitLeaRel32(X86Emitter& emitter, int to) {
+  noteChange(emitter, to);
   emitRex(emitter, {.wide = true, .bytes = {0x8d}}, to, -1, 0);
   emitByte(emitter, (to & 7) << 3 | 5);
   int64_t field = emitter.position();
@@ -450,6 +495,7 @@ int64_t emitJccRel32(X86Emitter& emitter, X86Condition condition) {
 void emitTrap(X86Emitter& emitter) { emitBytes(emitter, {0x0f, 0x0b}); }
 
 void emitSseLoad(X86Emitter& emitter, int to, const X86Memory& from, int size) {
+  noteFloatChange(emitter, to);
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, 0x10}}, to, from);
 }
 
@@ -458,11 +504,13 @@ void emitSseStore(X86Emitter& emitter, int from, const X86Memory& to, int size) 
 }
 
 void emitSseArith(X86Emitter& emitter, X86Sse operation, int to, int from, int size) {
+  noteFloatChange(emitter, to);
   emitRegOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
 }
 
 void emitSseArithMem(X86Emitter& emitter, X86Sse operation, int to, const X86Memory& from,
                      int size) {
+  noteFloatChange(emitter, to);
   emitMemOperand(emitter, {floatPrefix(size), false, {0x0f, int(operation)}}, to, from);
 }
 
@@ -471,39 +519,49 @@ void emitUcomis(X86Emitter& emitter, int a, int b, int size) {
 }
 
 void emitCvtIntToFloat(X86Emitter& emitter, int to, int from, int size) {
+  noteFloatChange(emitter, to);
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2a}}, to, from);
 }
 
 void emitCvttFloatToInt(X86Emitter& emitter, int to, int from, int size) {
+  noteChange(emitter, to);
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2c}}, to, from);
 }
 
 void emitMovaps(X86Emitter& emitter, int to, int from) {
-  if (to != from) emitRegOperand(emitter, {.bytes = {0x0f, 0x28}}, to, from);
+  if (to == from) return;
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {.bytes = {0x0f, 0x28}}, to, from);
 }
 
 void emitXorps(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
   emitRegOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
 }
 
 void emitPcmpeqd(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
   emitRegOperand(emitter, {0x66, false, {0x0f, 0x76}}, to, from);
 }
 
 void emitShiftXmm(X86Emitter& emitter, int xmm, int count, int size) {
+  noteFloatChange(emitter, xmm);
   emitRegOperand(emitter, {0x66, false, {0x0f, size == 4 ? 0x72 : 0x73}}, 6, xmm);
   emitByte(emitter, count);
 }
 
 void emitMovGprToXmm(X86Emitter& emitter, int xmm, int reg, int size) {
+  noteFloatChange(emitter, xmm);
   emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x6e}}, xmm, reg);
 }
 
 void emitMovXmmToGpr(X86Emitter& emitter, int reg, int xmm, int size) {
+  noteChange(emitter, reg);
   emitRegOperand(emitter, {0x66, size == 8, {0x0f, 0x7e}}, xmm, reg);
 }
 
 void emitRound(X86Emitter& emitter, int to, int from, int size, int mode) {
+  noteFloatChange(emitter, to);
   emitRegOperand(emitter, {0x66, false, {0x0f, 0x3a, size == 4 ? 0x0a : 0x0b}}, to, from);
   emitByte(emitter, mode);
 }
@@ -513,6 +571,7 @@ void emitX87(X86Emitter& emitter, X87 operation, const X86Memory& memory) {
 }
 
 void emitMovupsLoad(X86Emitter& emitter, int to, const X86Memory& from) {
+  noteFloatChange(emitter, to);
   emitMemOperand(emitter, {.bytes = {0x0f, 0x10}}, to, from);
 }
 

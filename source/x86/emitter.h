@@ -121,9 +121,27 @@ struct X86Emitter {
   bool is64 = true;                   // else nothing is wide
   std::vector<int64_t> jumpFixups{};  // fields of jumps that may become shorter
   std::vector<AlignmentPoint> alignmentPoints{};
+  uint32_t changed = 0;  // registers since this was cleared; see `integerBit` and `floatBit`
 
   int64_t position() const { return int64_t(object.code.size()); }
 };
+
+// --- Changed registers ---
+
+constexpr uint32_t integerBit(int reg) { return uint32_t(1) << reg; }
+constexpr uint32_t floatBit(int xmm) { return integerBit(16 + xmm); }
+inline void noteChange(X86Emitter& emitter, int reg) { emitter.changed |= integerBit(reg); }
+inline void noteFloatChange(X86Emitter& emitter, int xmm) { emitter.changed |= floatBit(xmm); }
+
+/// The register of an operand, which the operation must not have changed before.
+inline int operandRegister(const X86Emitter& emitter, int reg) {
+  check((emitter.changed & integerBit(reg)) == 0, "the operand is still in its register");
+  return reg;
+}
+inline int floatOperandRegister(const X86Emitter& emitter, int xmm) {
+  check((emitter.changed & floatBit(xmm)) == 0, "the operand is still in its register");
+  return xmm;
+}
 
 // --- Bytes ---
 

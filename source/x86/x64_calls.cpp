@@ -73,9 +73,10 @@ X86Memory areaSlot(const X64Generator& generator, int32_t offset) {
 }
 
 /// Moves the stack, but not the frame.
-void enterSystemStack(X64Generator& generator) {
+void enterSystemStack(X64Generator& generator, const LirNode& call) {
   emitRoutineCall(generator, generator.module.toSystemStackRoutine);
   emitStore(generator.emitter, r11, areaSlot(generator, stackToken), 8);
+  emitFrameAllocation(generator.emitter, extraStackBytes(generator, call), r11);
 }
 
 /// The call itself, and the way back from the system stack. r10 holds the address of a function
@@ -92,6 +93,10 @@ void emitCall(X64Generator& generator, Id<LirNode> id, bool leavesSystemStack) {
   }
   recordCallSite(generator, id);
   if (!leavesSystemStack) return;
+  // The way back may be none, when the program was on the system stack already.
+  if (int32_t bytes = extraStackBytes(generator, node)) {
+    emitAluImm(emitter, X86Alu::Add, rsp, bytes, true);
+  }
   emitLoad(emitter, r11, areaSlot(generator, stackToken), 8);
   emitRoutineCall(generator, generator.module.fromSystemStackRoutine);
 }
@@ -153,7 +158,7 @@ void selectPlatformCall(X64Generator& generator, Id<LirNode> id) {
       generator, [&](int reg, const X86Memory& slot) { emitStore(emitter, reg, slot, 8); },
       [&](int xmm, const X86Memory& slot) { emitMovupsStore(emitter, xmm, slot); });
   bool switchesStack = changesStackForCalls(generator);
-  if (switchesStack) enterSystemStack(generator);
+  if (switchesStack) enterSystemStack(generator, node);
 
   std::vector<LirValueType> types;
   auto argumentCount = size_t(lirCallArgumentCount(module, node));
@@ -197,7 +202,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
   // On Windows foreign functions take their arguments the same way, but need a large stack.
   bool switchesStack =
       changesStackForCalls(generator) && LirCallConvention(node.code) != LirCallConvention::Own;
-  if (switchesStack) enterSystemStack(generator);
+  if (switchesStack) enterSystemStack(generator, node);
   bool isJump = canReturnByJump(generator, id);
   if (!isJump) {
     enterCallFrame(generator);

@@ -3,14 +3,14 @@
 namespace rung {
 namespace {
 
-constexpr uint32_t bit(int reg) { return uint32_t(1) << reg; }
-constexpr uint32_t allGuarded = bit(rcx) | bit(rdx) | bit(r10) | bit(r11);
+constexpr uint32_t allGuarded =
+    integerBit(rcx) | integerBit(rdx) | integerBit(r10) | integerBit(r11);
 
 /// The guarded registers among the next `count` that `scratch` hands out.
 uint32_t takenBits(int count, int taken = 0) {
   OperandScratch scratch{taken};
   uint32_t bits = 0;
-  for (int i = 0; i < count; i++) bits |= bit(scratch.take());
+  for (int i = 0; i < count; i++) bits |= integerBit(scratch.take());
   return bits & allGuarded;
 }
 
@@ -61,12 +61,12 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
   switch (kind) {
     case LirIntrinsicKind::CopyMemory:
     case LirIntrinsicKind::MoveMemory:
-    case LirIntrinsicKind::FillMemory: return bit(r10) | bit(r11) | bit(rcx);
+    case LirIntrinsicKind::FillMemory: return integerBit(r10) | integerBit(r11) | integerBit(rcx);
     case LirIntrinsicKind::SetContext:
     case LirIntrinsicKind::EnterContext:
     case LirIntrinsicKind::LeaveContext: return allGuarded;
-    case LirIntrinsicKind::AtomicAdd: return bit(r10);
-    case LirIntrinsicKind::AtomicCompareAndSwap: return bit(r10) | bit(r11);
+    case LirIntrinsicKind::AtomicAdd: return integerBit(r10);
+    case LirIntrinsicKind::AtomicCompareAndSwap: return integerBit(r10) | integerBit(r11);
     // No value lives in these registers across a system call.
     case LirIntrinsicKind::SystemCall:
     case LirIntrinsicKind::SquareRoot:
@@ -95,10 +95,12 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       return {takenBits(countForAddress(plan, node.b) + forValue)};
     }
     case LirOpKind::Copy:
-      if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
+      if (node.immediate > unrolledBytes)
+        return {integerBit(r10) | integerBit(r11) | integerBit(rcx)};
       return {takenBits(countForAddress(plan, node.a) + countForAddress(plan, node.b), 1)};
     case LirOpKind::Fill:
-      if (node.immediate > unrolledBytes) return {bit(r10) | bit(r11) | bit(rcx)};
+      if (node.immediate > unrolledBytes)
+        return {integerBit(r10) | integerBit(r11) | integerBit(rcx)};
       return {takenBits(countForAddress(plan, node.a), 1)};
     case LirOpKind::Offset:
     case LirOpKind::Add:
@@ -118,21 +120,22 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::SignedDivide:
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return {bit(rcx) | bit(rdx)};
+    case LirOpKind::UnsignedRemainder: return {integerBit(rcx) | integerBit(rdx)};
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
     case LirOpKind::ArithmeticShiftRight:
       if (plan.at(node.b).kind == LirOpKind::IntConstant) return {};
-      return {bit(rcx), true};
+      return {integerBit(rcx), true};
     case LirOpKind::IntCompare:
       if (where == LocationKind::Flags) return {};
       return {compareClobbers(plan, node)};
-    case LirOpKind::FloatCompare: return {where == LocationKind::Flags ? 0 : bit(rcx)};
-    case LirOpKind::FloatToUnsigned: return {bit(rcx) | bit(r11)};
-    case LirOpKind::UnsignedToFloat: return {bit(rcx)};
-    case LirOpKind::Select: return {bit(rdx) | bit(r11) | conditionClobbers(plan, node.a), true};
+    case LirOpKind::FloatCompare: return {where == LocationKind::Flags ? 0 : integerBit(rcx)};
+    case LirOpKind::FloatToUnsigned: return {integerBit(rcx) | integerBit(r11)};
+    case LirOpKind::UnsignedToFloat: return {integerBit(rcx)};
+    case LirOpKind::Select:
+      return {integerBit(rdx) | integerBit(r11) | conditionClobbers(plan, node.a), true};
     case LirOpKind::ConditionalBranch: return {conditionClobbers(plan, node.a)};
-    case LirOpKind::Switch: return {bit(r11)};
+    case LirOpKind::Switch: return {integerBit(r11)};
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: {
       // On Windows the arguments wait in their places while the stack changes.
@@ -165,6 +168,11 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
 }
 
 }  // namespace
+
+uint32_t changeableRegisters(const FunctionPlan& plan, Id<LirNode> node) {
+  return clobbersOf(plan, node).registers | integerBit(rax) | integerBit(rsp) | floatBit(0) |
+         floatBit(1) | floatBit(2) | floatBit(3);
+}
 
 void planClobbers(FunctionPlan& plan) {
   forEachNode(plan,

@@ -68,6 +68,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   generator.returnsByJump = false;
   emitter.jumpFixups.clear();
   emitter.alignmentPoints.clear();
+  emitter.changed = 0;
 
   bool hasStub = needsStackCheck(generator);
   generator.functionAlignment = hasLoops ? loopAlignment : 16;

@@ -81,6 +81,8 @@ bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(FunctionPlan& plan);
+/// These and the others that the operation may change, besides the register of its result.
+uint32_t changeableRegisters(const FunctionPlan& plan, Id<LirNode> node);
 bool needsStackCheck(const X64Generator& generator);
 void emitPrologue(X64Generator& generator);
 /// Around a call when `framesCalls`.

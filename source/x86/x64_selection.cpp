@@ -402,6 +402,7 @@ void selectSwitch(X64Generator& generator, const LirNode& node) {
 }
 
 void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine) {
+  for (int reg : {rcx, r10, r11}) noteChange(generator.emitter, reg);
   Id<LirFunction> function = generator.blockRoutines.find(generator.module, routine);
   emitCallRel32(generator.emitter, generator.module.functions[function].symbol);
 }

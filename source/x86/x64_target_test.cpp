@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "lir/low_ir_builder.h"
+#include "x86/x64_generator.h"
 
 namespace rung {
 
@@ -85,6 +86,31 @@ TEST(X64Target, KeepsTheBlockToWhichBothWaysLead) {
   lirReturn(module);
   target->compileFunction(function);
   EXPECT_EQ(object.code.back(), 0xc3);
+}
+
+TEST(X64Target, NoticesInstructionsThatSpoilValues) {
+  LowIrModule module;
+  ObjectModule object;
+  X64Generator generator{{module, object, x64Rules, Platform::Linux}, {object}};
+  Id<LirFunction> function = lirNewFunction(
+      module, Text("divide"), {LirValueType::Int64, LirValueType::Int64}, LirValueType::Int64);
+  lirSetFunction(module, function);
+  Id<LirNode> dividend = lirParam(module, 0, LirValueType::Int64);
+  Id<LirNode> quotient = lirNewNode(module, LirOpKind::SignedDivide, LirValueType::Int64, dividend,
+                                    lirParam(module, 1, LirValueType::Int64));
+  lirReturn(module, quotient);
+  generateFunction(generator, function);
+
+  generator.emitter.changed = integerBit(rcx) | integerBit(rdx);
+  checkChangedRegisters(generator, quotient);
+  for (uint32_t changed : {integerBit(r10), integerBit(rbx), floatBit(4)}) {
+    generator.emitter.changed = changed;
+    EXPECT_DEATH(checkChangedRegisters(generator, quotient), "leaves the values of others alone");
+  }
+  // The divisor goes to rcx first.
+  generator.emitter.changed = 0;
+  generator.locations[dividend] = {LocationKind::Register, rcx};
+  EXPECT_DEATH(selectDivision(generator, quotient), "still in its register");
 }
 
 }  // namespace rung

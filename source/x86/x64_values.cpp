@@ -7,8 +7,9 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
   const LirNode& node = generator.at(value);
   ValueLocation location = generator.locations[value];
   switch (location.kind) {
-    case LocationKind::Register: return emitMovRegReg(emitter, reg, location.data);
-    case LocationKind::Result: return emitMovRegReg(emitter, reg, rax);
+    case LocationKind::Register:
+      return emitMovRegReg(emitter, reg, operandRegister(emitter, location.data));
+    case LocationKind::Result: return emitMovRegReg(emitter, reg, operandRegister(emitter, rax));
     case LocationKind::Slot: return emitLoad(emitter, reg, frameSlot(location.data), 8);
     case LocationKind::StackObject: return emitLea(emitter, reg, frameSlot(location.data));
     case LocationKind::Constant:
@@ -24,8 +25,10 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
 
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch) {
   ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
-  if (location.kind == LocationKind::Result) return rax;
+  if (location.kind == LocationKind::Register) {
+    return operandRegister(generator.emitter, location.data);
+  }
+  if (location.kind == LocationKind::Result) return operandRegister(generator.emitter, rax);
   loadInteger(generator, scratch, value);
   return scratch;
 }
@@ -33,7 +36,9 @@ int integerIn(X64Generator& generator, Id<LirNode> value, int scratch) {
 /// A value in rax has to be the first that the operation asks for.
 int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch) {
   ValueLocation location = generator.locations[value];
-  if (location.kind == LocationKind::Register) return location.data;
+  if (location.kind == LocationKind::Register) {
+    return operandRegister(generator.emitter, location.data);
+  }
   return integerIn(generator, value, scratch.take());
 }
 

@@ -69,6 +69,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   generator.epilogue = -1;
   emitter.jumpFixups.clear();
   emitter.alignmentPoints.clear();
+  emitter.changed = 0;
 
   generator.functionAlignment = hasLoops ? loopAlignment : 1;
   while (emitter.position() % generator.functionAlignment != 0) emitPadding(emitter);

@@ -88,6 +88,11 @@ inline bool isWide(const LirNode& node) { return node.type == LirValueType::Int6
 /// Whether the operation can take the value from edx:eax. Has to know what the functions that
 /// select instructions do.
 bool readsResult(const FunctionPlan& plan, const LirNode& user, Id<LirNode> value);
+/// What operations may change besides the register of their result: no value lives there.
+inline uint32_t changeableRegisters(const X86Generator&, Id<LirNode>) {
+  return integerBit(eax) | integerBit(ecx) | integerBit(edx) | integerBit(esp) | floatBit(0) |
+         floatBit(1);
+}
 /// An address that no register holds is made in ecx.
 X86Half lowerHalf(X86Generator& generator, Id<LirNode> value);
 X86Half upperHalf(const X86Generator& generator, Id<LirNode> value);

@@ -431,6 +431,7 @@ Id<LirFunction> routineFunction(X86Generator& generator, X86Routine routine) {
 }
 
 void emitRoutineCall(X86Generator& generator, X86Routine routine) {
+  for (int reg : {eax, ecx, edx}) noteChange(generator.emitter, reg);
   Id<LirFunction> function = routineFunction(generator, routine);
   emitCallRel32(generator.emitter, generator.module.functions[function].symbol);
 }

@@ -28,8 +28,9 @@ bool isAddress(const X86Generator& generator, Id<LirNode> value) {
 X86Half lowerHalf(X86Generator& generator, Id<LirNode> value) {
   ValueLocation location = generator.locations[value];
   switch (location.kind) {
-    case LocationKind::Register: return registerHalf(location.data);
-    case LocationKind::Result: return registerHalf(eax);
+    case LocationKind::Register:
+      return registerHalf(operandRegister(generator.emitter, location.data));
+    case LocationKind::Result: return registerHalf(operandRegister(generator.emitter, eax));
     case LocationKind::Slot: return memoryHalf(location.data, false);
     case LocationKind::Constant:
     case LocationKind::StackObject:
@@ -46,7 +47,9 @@ X86Half lowerHalf(X86Generator& generator, Id<LirNode> value) {
 X86Half upperHalf(const X86Generator& generator, Id<LirNode> value) {
   ValueLocation location = generator.locations[value];
   if (!isWide(generator.at(value)) || isAddress(generator, value)) return constantHalf(0);
-  if (location.kind == LocationKind::Result) return registerHalf(edx);
+  if (location.kind == LocationKind::Result) {
+    return registerHalf(operandRegister(generator.emitter, edx));
+  }
   if (location.kind == LocationKind::Slot) return memoryHalf(location.data, true);
   check(location.kind == LocationKind::Constant, "the value has an upper half");
   return constantHalf(generator.at(value).immediate >> 32);

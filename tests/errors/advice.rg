@@ -1,5 +1,8 @@
 # What is often written by people who come from elsewhere, and what they are told.
 
+import time
+from time import Date
+
 enum Color:
     red
     green
@@ -21,8 +24,32 @@ Tools:
     place(items=[string], thing=string):  # error: the required parameter 'thing' stands behind an optional one # note: 'items' may be left out: [string] is empty then
         print(items, thing)
 
+Door:
+    destroy():
+        pass
+
+foreign C("libc.so.6"):
+    Pair:
+        a = i32
+
+Work:
+    lines = [string]
+    names() -> outcome([string]):
+        return failure("no")
+    count(start=int, end=int) -> int:
+        self.lines = []  # error: an empty list needs the type of its elements # note: write the type in the brackets: [string]
+        return end - start
+
+enum Flag:
+    high = 1 << 31  # error: the value of 'high' must be a constant whole number # note: it must fit into i32, also while it is worked out
+    low = 2 ** 3  # error: the value of 'low' must be a constant whole number # note: '**' is worked out when the program runs
+
 Main:
+    clean(text=string) -> string:
+        return text.replace("a", "b")  # error: this call returns nothing # note: 'replace' changes the value itself; call it on a line of its own
+
     init(args=[string]):
+        self.library(Date(0), shared(3), args)
         ages = ["Ann": 31]
         list = [1, 2]
         print(ages.entries())  # error: [string: int] has no function 'entries' # note: it stands only behind 'in': 'for key, value in map.entries():'
@@ -30,7 +57,7 @@ Main:
         print(list.chunks(2))  # error: [int] has no function 'chunks' # note: it stands only in parallel loops: [x.work(part) for part in list.chunks(10)]
         nodes = [&Node()]
         nodes.sort()  # error: &Node has no order to sort by # note: references cannot be sorted; sort a list of records that hold them, with a function 'less_than(other) -> bool'
-        print(Tools.make(1).name)  # error: outcome(Node) has no field 'name' # note: value() gives what is inside, or null after a failure
+        print(Tools.make(1).name)  # error: outcome(Node) has no field 'name' # note: an outcome may be a failure; 'if name := outcome.value():' gives its value a name when it is not
         word = "abc"
         print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text
         print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
@@ -62,3 +89,28 @@ Main:
         for value in list:
             print(value)
         print(values)  # error: undeclared name 'values'
+
+    library(date=Date, counter=shared(int), words=[string]):
+        date.year = 1  # error: only functions of Date may write the field 'year' # note: Date belongs to the library; make a new one
+        pair = C.Pair(1)
+        pair.a = 2  # error: only functions of Pair may write the field 'a' # note: mark the field: public a
+        doors = [Door, Door]  # error: 'Door' is a type, not a value # note: '&Door(...)' makes an object of it # error: 'Door' is a type, not a value # note: '&Door(...)' makes an object of it
+        print(doors, time.Clock.now())  # error: the functions of Clock cannot be called through the name of its module # note: write: from time import Clock
+        print(Calendar(2020))  # error: undeclared name 'Calendar'
+        words.remove("a")  # error: [string] has no function 'remove' # note: remove_at(position) takes an element out by its position; 'in' and a loop find it
+        print(words[0].rfind("/"), words.count("a"))  # error: string has no function 'rfind' # note: find(...) gives the first place; a loop that goes down finds the last # error: [string] has no function 'count' # note: length(value) counts all; a loop counts those that you look for
+        print(["#"] * length(words))  # error: the operator '*' does not take [string] and int # note: [0; 10] is an array of 10 zeros; a loop with push(...) makes a list of any length
+        word = "a"
+        word = word.replace("a", "b")  # error: this call returns nothing # note: 'replace' changes the value itself; call it on a line of its own
+        for x in words.sort():  # error: this call returns nothing # note: 'sort' changes the value itself; call it on a line of its own
+            print(x)
+        word.replace("a", "b").replace("c", "d")  # error: this call returns nothing
+        print(parallel [Work.count(start, min(10, 95 - start)) for start in range(0, 95, 10)])  # error: an argument of a parallel loop must be simple, without a call # note: the called function can work it out
+        if text := word.to_int().or_fail("no"):  # error: ':=' needs a value that may be missing, not int
+            print(text)
+        for name in Work.names():  # error: 'for' cannot go over outcome([string]) # note: an outcome may be a failure; 'if name := outcome.value():' gives its value a name when it is not
+            print(name)
+        if names := Work.names():  # error: ':=' needs a value that may be missing, not outcome([string]) # note: write value() behind it, which gives null after a failure
+            print(names)
+        print(counter + 1)  # error: the operator '+' does not take shared(int) and int # note: '*' in front of a shared value gives a copy of it
+        print("%.2f" % 1.5)  # error: the operator '%' does not take string and float # note: 'from texts import Texts' gives Texts.fixed(value, 2), with decimals

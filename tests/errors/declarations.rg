@@ -20,7 +20,7 @@ main():  # error: 'main(...)' cannot stand alone: functions and statements belon
 x = 5  # error: 'x = ...' cannot stand alone: values belong in a record, such as 'Main:'
 if x:  # error: expected a declaration, but found 'if'; statements belong in the functions of a record
     pass
-extend Foo  # error: expected a declaration, but found name 'extend'; statements belong in the functions of a record
+extend Foo  # error: expected ':', but found end of line  # error: 'Foo' is declared in this module and cannot be extended here
     pass
 package a "1"  # error: the 'package' line must be the first line of its file
 requires a "1"  # error: a 'requires' line must stand directly below the 'package' line

@@ -1,4 +1,5 @@
 interface Shape:
+    destroy()
     area() -> float
     scale(by=Shape)
     names() -> [string]
@@ -19,6 +20,7 @@ foreign C("libc.so.6", prefix="c_", case="camel"):
     callback Done(code=i32, text=string)
     callback Bad(count=out(i32), place=pointer(Pair), values=[int])  # error: the parameter 'count' of a callback cannot be an output parameter  # error: the parameter 'place' of a callback cannot be a pointer  # error: the parameter 'values' of a callback cannot be [int]
     callback Area = Shape.area
+    callback End = Shape.destroy  # error: 'destroy' is called by itself, never by the program
     callback Missing = Shape.size  # error: the interface Shape has no function 'size'
     callback Scale = Shape.scale  # error: the parameter 'by' of a callback cannot be Shape
     callback Label(code=i32) -> string  # error: the callback Label cannot return string
@@ -47,6 +49,16 @@ foreign Page("host"):
     show(size=Size, count=out(i32))  # error: host functions do not take the struct Page.Size  # error: host functions have no output parameters
     measure() -> Size  # error: host functions do not return the struct Page.Size
     slotted(count=i32) = slot(1)  # error: a block "host" has no function tables
+    fetch(path=string) -> outcome(string)  # error: foreign functions do not return outcome(string)
+    callback Clicked()
+    on_click(clicked=Clicked) -> registration
+
+Clicks(Page.Clicked):
+    call():
+        pass
+
+Window:
+    clicks = [registration]
 
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
@@ -54,3 +66,7 @@ foreign Machine("vm"):
 Main:
     init(args=[string]):
         print(args)
+        Page.on_click(&Clicks())  # warning: the registration of 'on_click' is not kept, so its callbacks end at once
+        _ = Page.on_click(&Clicks())
+        clicks = Page.on_click(&Clicks())  # error: the local 'clicks' is never used  # note: call it _clicks; its callbacks end when it does
+        window = &Window()  # error: the local 'window' is never used  # note: call it _window; its callbacks end when it does

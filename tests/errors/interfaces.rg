@@ -5,6 +5,13 @@ interface Shape(Named):
     area(scale=float, exact=true) -> float
     grow(by=int)
 
+interface Resource:
+    destroy()
+
+File(Resource):
+    destroy():
+        print("closed")
+
 interface Loop(Loop):  # error: the interface Loop cannot build on itself
     turn()
     turn(by=int)  # error: the name 'turn' is already taken
@@ -43,4 +50,8 @@ Good(Shape):
 
 Main:
     init(args=[string]):
+        resource = Resource
+        resource = &File()
+        resource.destroy()  # error: 'destroy' is called by itself, never by the program
+        start resource.destroy()  # error: 'destroy' is called by itself, never by the program
         print(args)

@@ -15,6 +15,17 @@ Circle(Shape):
     area() -> float:
         return self.radius
 
+interface Sized:
+    size(by=Strin) -> int  # error: undeclared name 'Strin'
+
+Box(Sized):
+    size(by=string) -> int:
+        return length(by)
+
+Door:
+    destroy():
+        pass
+
 Tools:
     square(x=int) -> int:
         return x * x
@@ -61,3 +72,8 @@ Main:
         numbers = List[int]  # error: undeclared name 'List'
         if 5 in range(10):  # error: 'in range(...)' stands behind 'for' only; write first <= x and x < end
             print(numbers)
+        print([String: int], [int: Strin], chanel(int))  # error: undeclared name 'String'  # error: undeclared name 'Strin'  # error: undeclared name 'chanel'
+        print(blend(1, 2, "a"), [@Squar])  # error: the argument of blend must be float, not string  # error: undeclared name 'Squar' # note: did you mean 'Square'?
+        door = Door  # error: Door is used through references, because it has a 'destroy' # note: write &Door(...), which makes an object
+        print(tools.square(1, 2, 3, 4))  # error: too many arguments: Tools.square has 1 parameter
+        print(door.size)

@@ -24,6 +24,15 @@ Money:
     multiply(factor=int) -> int:
         return self.cents * factor
 
+Total:
+    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 95
+        print(note)
+        return other
+    negate(factor=int) -> int:  # error: the operator function 'negate' must have no parameters
+        return factor
+    divide() -> Total:
+        return Total()
+
 Channels:
     values = channel(int)
 
@@ -82,6 +91,10 @@ Main:
         _weak = @count  # error: '@' needs the name of a record
         _strong = @int  # error: '@' needs a record, not int
         _record = @Main
+        total = Total()
+        total += Total()
+        print(-total, -total)
+        total = total.divide()
         money += Money()
         money *= 3  # error: 'multiply' returns int, not Money
         money /= 3  # error: '/=' does not take Money

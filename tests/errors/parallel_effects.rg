@@ -28,6 +28,130 @@ Source:
         start self.make(n)
         return n
 
+# Their functions run by themselves: when an object ends, and when records are compared or printed.
+interface Kept:
+    keep()
+
+Entry(Kept):
+    log = [int]
+
+    init(log=[int]):
+        self.log = log
+
+    keep():
+        self.log.push(0)
+
+    destroy():
+        self.log.push(1)
+
+Noise:
+    n = 0
+
+    work(i=int) -> int:
+        return i + self.n
+
+    destroy():
+        self.n = int(C.abs(1))
+
+Word:
+    public text = ""
+    public seen = [int]
+
+    equals(other=Word) -> bool:
+        self.seen.push(1)
+        return self.text == other.text
+
+    less_than(other=Word) -> bool:
+        self.seen.push(1)
+        return self.text < other.text
+
+    to_text() -> string:
+        self.seen.push(1)
+        return self.text
+
+Key:
+    public name = ""
+    tries = 0
+
+    equals(other=Key) -> bool:
+        self.tries += 1
+        return self.name == other.name
+
+Book:
+    public pages = 1
+
+    destroy():
+        self.pages = 0
+
+Shelf:
+    public entry = null(&Entry)
+    public books = [&Book]
+
+    add(book=&Book):
+        self.books.push(book)
+
+Endings:
+    list(n=int, log=[int]) -> int:
+        entries = [&Entry(log), &Entry(log)]
+        return n + length(entries)
+
+    field(n=int, log=[int]) -> int:
+        shelf = Shelf()
+        shelf.entry = &Entry(log)
+        return n
+
+    map(n=int, log=[int]) -> int:
+        entries = [1: &Entry(log)]
+        entries[1] = &Entry([int])
+        return n
+
+    tuple(n=int, log=[int]) -> int:
+        pair = (n, &Entry(log))
+        return pair[0]
+
+    behind_interface(n=int, log=[int]) -> int:
+        kept = [Kept]
+        kept.push(&Entry(log))
+        return n + length(kept)
+
+    pool(n=int, items=pool(Item)) -> int:
+        items.get().add(n)
+        return n
+
+Readings:
+    find(n=int, words=[Word]) -> int:
+        return n if words[0] in words else 0
+
+    compare(n=int, words=[Word]) -> int:
+        return n if (n, words[0]) == (n, words[1]) else 0
+
+    sort(n=int, words=[Word]) -> int:
+        words.copy().sort()
+        return n
+
+    show(n=int, words=[Word]) -> string:
+        return f"{n} {words}"
+
+    look_up(n=int, map=[Key: int]) -> int:
+        return n + map[Key()]
+
+# What fills values of its own changes nothing that others have.
+Own:
+    first(i=int, rows=[[int]]) -> int:
+        row = rows.get(i).or_default([0, 0])
+        return row[0]
+
+    pages(i=int, books=[&Book]) -> int:
+        all = [books[i], books[0]]
+        return all[0].pages
+
+    collect(i=int, books=[&Book]) -> int:
+        shelf = Shelf()
+        shelf.add(books[i])
+        shelf.add(books[0])
+        shelf.books.clear()
+        return length(shelf.books)
+
 Tools:
     push(n=int, list=[int]) -> int:
         list.push(n)
@@ -68,6 +192,37 @@ Worker:
     root(n=int) -> int:
         return Tools.root(n)
 
+# Who could change the value in a shared cell later.
+List:
+    public numbers = [int]
+
+Cells:
+    lists = [&List]
+
+    new_list() -> &List:
+        list = &List()
+        self.lists.push(list)
+        return list
+
+    keep(source=&Source):
+        cell = shared([[1, 2]])
+        part = cell[0]
+        on source.made(n=int):  # error: this keeps a part of the value in a shared cell
+            part.push(n)
+        on source.made():
+            print(cell[0])
+        start:
+            cell = shared([[3]])
+        self.new_list().numbers = cell[0]  # error: this keeps a part of the value in a shared cell
+        lists = pool(List)
+        list = lists.get()
+        list.numbers = cell[0]
+        for other in lists:
+            other.numbers.push(9)  # error: this changes the value in a shared cell
+        cells = [[shared([1, 2])]]
+        cells[0].push(shared([3]))
+        print(length(cells[0][1]))
+
 Main:
     kept = [[int]]
 
@@ -89,8 +244,30 @@ Main:
         parallel [Tools.change(&item, 1) for item in items]  # error: '&item' cannot be passed to Tools.change, which does more than read 'item'
         print(parallel [Tools.make(i) for i in range(3)])  # error: Tools.make emits an event in a parallel loop
         print(parallel [Tools.begin(i) for i in range(3)])  # error: Tools.begin starts a task in a parallel loop
+        print(parallel [Noise().work(i) for i in range(3)])  # error: Noise.destroy calls foreign code in a parallel loop
+        log = [int]
+        print(parallel [Endings.list(i, log) for i in range(3)])  # error: Endings.list changes parameter 'log'
+        print(parallel [Endings.field(i, log) for i in range(3)])  # error: Endings.field changes parameter 'log'
+        print(parallel [Endings.map(i, log) for i in range(3)])  # error: Endings.map changes parameter 'log'
+        print(parallel [Endings.tuple(i, log) for i in range(3)])  # error: Endings.tuple changes parameter 'log'
+        print(parallel [Endings.behind_interface(i, log) for i in range(3)])  # error: Endings.behind_interface changes parameter 'log'
+        items_kept = pool(Item)
+        print(parallel [Endings.pool(i, items_kept) for i in range(3)])  # error: Endings.pool changes parameter 'items'
+        words = [Word(), Word()]
+        print(parallel [Readings.find(i, words) for i in range(3)])  # error: Readings.find changes parameter 'words'
+        print(parallel [Readings.compare(i, words) for i in range(3)])  # error: Readings.compare changes parameter 'words'
+        print(parallel [Readings.sort(i, words) for i in range(3)])  # error: Readings.sort changes parameter 'words'
+        print(parallel [Readings.show(i, words) for i in range(3)])  # error: Readings.show changes parameter 'words'
+        keys = [Key(): 1]
+        print(parallel [Readings.look_up(i, keys) for i in range(3)])  # error: Readings.look_up changes parameter 'map'
+        rows = [numbers]
+        print(parallel [Own.first(i, rows) for i in range(3)])
+        books = [&Book(), &Book()]
+        print(parallel [Own.pages(i, books) for i in range(2)])
+        print(parallel [Own.collect(i, books) for i in range(2)])
+        (&Cells()).keep(&Source())
         table = shared([[1], [2]])
         row = table[0]
         row.push(2)  # error: this changes the value in a shared cell
-        self.kept.push(table[1])  # error: this changes the value in a shared cell or keeps a part of it
+        self.kept.push(table[1])  # error: this keeps a part of the value in a shared cell
         print(*table, length(table[0]))

@@ -103,7 +103,7 @@ Frame:
         first = pairs.found(Early())
         self.pair = (first[0], first[1])
         second = pairs.made(Early())
-        self.pair = (second[0], second[1])  # error: this value cannot go into a field of Frame
+        self.pair = (second[0], second[1])
 
 Late(Shape, Tag):
     area() -> int:
@@ -150,7 +150,7 @@ Main:
         holder.pair = (1, Late())  # error: this value cannot go into a field of Holder
         holder.pass_on(Early(), 1)
         holder.pass_on(Late(), 1)  # error: this value cannot go into a field of Holder
-        holder.shape = holder.first()  # error: this value cannot go into a field of Holder
+        holder.shape = holder.first()
         holder.shape = holder.chosen(Early(), true)
         holder.shape = holder.chosen(Late(), true)  # error: this value cannot go into a field of Holder
         wrapped = holder.wrapped(Late())
@@ -197,6 +197,6 @@ Main:
         # What a block keeps for later is held by the object that runs it.
         watcher = &Watcher()
         watcher.watch(Early())
-        watcher.watch(Late())  # error: this value cannot go into a field of Watcher
+        watcher.watch(Late())  # error: this value cannot get into a 'start:' block of Watcher
         Frame().fill(Pairs())
         Keeper().fill(Early())

@@ -47,6 +47,7 @@ Bell:
         off plain.rang  # error: Plain has no events
         other = parallel Plain()
         off other.rang  # error: parallel Plain has no events
+        start other.run()  # error: 'start' cannot call a parallel object
         start:
             print(bell is any)  # error: a 'start:' block of Bell cannot use 'bell', which holds a Bell # error: a 'start:' block cannot use 'any', which holds &Any
         runner = Runner

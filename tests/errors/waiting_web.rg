@@ -23,7 +23,7 @@ Clock:
         self.ticks += 1
 
 Slow(Page.Clicked):
-    call(x=i32):  # error: Slow.call is called by the host page and must not wait
+    call(x=i32):  # error: Slow.call is called by the host page and must not wait  # note: put what waits into a 'start:' block, which runs as a task of its own
         clock = Clock()
         clock.tick()
 

@@ -82,6 +82,11 @@ Others:
             case 23:
                 print(ages.get("Bob").or_fail("who?"))  # failure: who?
 
+Session:
+    begin():
+        start:
+            sleep(600.0)
+
 Waits:
     run(number=int, zero=int):
         numbers = channel(int)
@@ -96,6 +101,12 @@ Waits:
                 print(length(channel(int, (1 << 50) + zero)))  # failure: out of memory
             case 28:
                 print(Random(1).below(zero))  # failure: the limit of a random number must be at least 1
+            case 29:
+                if zero == 0:
+                    session = &Session()
+                    session.begin()
+                    pause
+                print(numbers.receive())  # failure: every task is waiting
 
 Main:
     init(args=[string]):

@@ -118,6 +118,17 @@ int64_t call_pick(Small (*pick)(int64_t, int64_t, int64_t, int64_t, int64_t, Pai
   Small s = pick(1, 2, 3, 4, 5, (Pair){6, 7}, 8);
   return s.a * 10000 + s.b * 100 + s.c;
 }
+typedef struct {
+  double x, y, width, height;
+} Box;
+double call_tip(Box (*tip)(Box box, double by)) {
+  Box b = tip((Box){1, 2, 3, 4}, 0.5);
+  return b.x * 1000 + b.y * 100 + b.width * 10 + b.height;
+}
+typedef struct {
+  int64_t cells[80];
+} Block;
+int64_t last(int32_t first, Block block) { return first + block.cells[79]; }
 typedef void (*Notify)(int32_t code);
 static Notify kept;
 void keep(Notify notify) { kept = notify; }

@@ -30,10 +30,18 @@ foreign Native("./libnative.so"):
     Pair:
         a = int
         b = int
+    Box:
+        x = float
+        y = float
+        width = float
+        height = float
+    Block:
+        cells = [int; 80]
     handle Counter
     callback Turn(vector=Vector, by=f32) -> Vector
     callback Widen(value=Large, pair=Pair) -> Large
     callback Pick(a=int, b=int, c=int, d=int, e=int, pair=Pair, last=int) -> Small
+    callback Tip(box=Box, by=float) -> Box
     callback Fold(so_far=float, item=i32, text=string) -> float
     callback Sign(value=i16) -> i8
     callback Notify(code=i32)
@@ -64,6 +72,8 @@ foreign Native("./libnative.so"):
     call_turn(turn=Turn) -> float
     call_widen(widen=Widen) -> float
     call_pick(pick=Pick) -> int
+    call_tip(tip=Tip) -> float
+    last(first=i32, block=Block) -> int
     keep(notify=Notify) -> registration
     fire(code=i32)
 
@@ -113,6 +123,10 @@ Picker(Native.Pick):
     call(a=int, b=int, c=int, d=int, e=int, pair=Native.Pair, last=int) -> Native.Small:
         return Native.Small(i8(a + b + c + d + e), i8(pair.a * 10 + pair.b), i8(last))
 
+Tipper(Native.Tip):
+    call(box=Native.Box, by=float) -> Native.Box:
+        return Native.Box(box.y + by, box.x, box.height, box.width)
+
 Logger(Native.Notify):
     log = [int]
     init(log=[int]):
@@ -128,6 +142,10 @@ Keeper:
         return 1
 
 Main:
+    # Where the stack of a task has little room.
+    pass_block(done=channel(int)):
+        done.send(Native.last(1, Native.Block([7; 80])))
+
     init(args=[string]):
         print(Native.many_integers(1, -2, 3, -4, 5, 6, 0xffffffff, -8, 9))
         print(Native.many_floats(1.0, 2.5, 3.0, 4.5, 5.0, 6.5, 7.0, 8.5, 9.0, 10.5))
@@ -168,6 +186,10 @@ Main:
         print(Native.fold([i32(1), 2, 3], 3, summer), summer.texts)
         print(Native.apply(Negator(), 5), Native.apply(Negator(), -6))
         print(Native.call_turn(Turner()), Native.call_widen(Widener()), Native.call_pick(Picker()))
+        print(Native.call_tip(Tipper()))
+        blocks = channel(int)
+        start self.pass_block(blocks)
+        print(blocks.receive(), Native.last(2, Native.Block([7; 80])))
         log = [int]
         if length(args) == 0:
             keeper = Keeper(log)

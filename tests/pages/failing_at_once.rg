@@ -1,6 +1,7 @@
 # The page calls back while the program calls the page, and the callback fails: the program ends there.
 # shows: clicked
-# shows: console: pages/failing_at_once.rg:17:15: failure: division by zero
+# shows: pages/failing_at_once.rg:18:15: failure: division by zero
+# shows: console: pages/failing_at_once.rg:18:15: failure: division by zero
 # shows: exit code 101
 
 foreign Page("host"):

@@ -1,7 +1,8 @@
 # A failure ends the program, not only the click.
 # shows: one
 # shows: two
-# shows: console: pages/failing_click.rg:16:15: failure: index 2 is out of range, length 2
+# shows: pages/failing_click.rg:17:15: failure: index 2 is out of range, length 2
+# shows: console: pages/failing_click.rg:17:15: failure: index 2 is out of range, length 2
 # shows: exit code 101
 
 foreign Page("host"):

@@ -1,5 +1,6 @@
 #include "lir/lower/builtin_operations.h"
 
+#include "ir/foreign_libraries.h"
 #include "lir/lower/branching.h"
 #include "lir/lower/library_loading.h"
 #include "lir/lower/math_operations.h"
@@ -124,22 +125,66 @@ void storePresent(CodegenState& state, const IrNode& node, Id<LirNode> value, Id
   retainValueAt(state, type, slot);
 }
 
-void lowerArrayGet(CodegenState& state, const IrNode& node) {
-  LowIrModule& module = state.module;
-  const Type& array = arrayOf(state, node);
-  Id<Type> type = destinationType(state, node);
-  Id<LirNode> first = operandValue(state, node, 0);
+/// Makes the element with the index in operand 1 the destination of the node, or null when `count`
+/// elements do not reach that far.
+void storeElement(CodegenState& state, const IrNode& node, Id<LirNode> first, Id<LirNode> count,
+                  Id<Type> type) {
   Id<LirNode> index = operandAsInt(state, node, 1);
-  Id<LirNode> isInside =
-      lirIntCompare(module, LirCompareCode::UnsignedLess, index, constInt64(state, array.count));
   branchOn(
-      module, isInside,
+      state.module, lirIntCompare(state.module, LirCompareCode::UnsignedLess, index, count),
       [&] {
-        storePresent(state, node,
-                     elementAddress(state, first, index, typeSizeOf(state, array.first)),
-                     array.first);
+        storePresent(state, node, elementAddress(state, first, index, typeSizeOf(state, type)),
+                     type);
       },
-      [&] { storeZero(state, destinationSlot(state, node), type); });
+      [&] { storeZero(state, destinationSlot(state, node), destinationType(state, node)); });
+}
+
+void lowerArrayGet(CodegenState& state, const IrNode& node) {
+  const Type& array = arrayOf(state, node);
+  storeElement(state, node, operandValue(state, node, 0), constInt64(state, array.count),
+               array.first);
+}
+
+void lowerListGet(CodegenState& state, const IrNode& node) {
+  Id<LirNode> list = operandValue(state, node, 0);
+  Id<Type> element = typeElementOf(state.context, operandType(state, node, 0));
+  if (node.destination && !needsRefCounting(state, element)) {
+    return storeElement(state, node, loadListData(state, list), loadListCount(state, list),
+                        element);
+  }
+  callRuntimeIntoNullable(
+      state, node, node.integer == 1 ? RuntimeFunction::ListGetBorrowed : RuntimeFunction::ListGet,
+      {list, operandAsInt(state, node, 1)});
+}
+
+void lowerListPop(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> list = operandValue(state, node, 0);
+  Id<LirNode> slot = destinationSlot(state, node);
+  Id<LirNode> count = loadListCount(state, list);
+  Id<LirBlock> taking = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  lirCondBranch(module, isNotZero(state, count), taking, failing);
+  module.currentBlock = failing;
+  callRuntimeFunction(state, RuntimeFunction::ListPop,
+                      {list, slot, locationValue(state, node.location)}, node.location);
+  lirUnreachable(module);
+  module.currentBlock = taking;
+  Id<LirNode> last = arithmetic(state, LirOpKind::Subtract, count, constInt64(state, 1));
+  lirMarkedStore(module, Int64, last, lirAddOffset(module, list, ListLayout::count));
+  Id<Type> type = destinationType(state, node);
+  copyValue(state, slot,
+            elementAddress(state, loadListData(state, list), last, typeSizeOf(state, type)), type);
+}
+
+void lowerListSort(CodegenState& state, const IrNode& node) {
+  auto function = RuntimeFunction::ListSort;
+  switch (typeKindOf(state.context, typeElementOf(state.context, operandType(state, node, 0)))) {
+    case TypeKind::F64: function = RuntimeFunction::ListSortFloats; break;
+    case TypeKind::String: function = RuntimeFunction::ListSortTexts; break;
+    default: break;
+  }
+  callRuntimeFunction(state, function, {operandValue(state, node, 0)}, node.location);
 }
 
 void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
@@ -222,6 +267,7 @@ void lowerNullableOrFail(CodegenState& state, const IrNode& node) {
 Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   Id<ForeignLibrary> library{node.target};
   ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
+  if (!canHaveLibrary(state.context.target, libraryClass)) return boolConst(state, false);
   if (isPlatformLibrary(state, library) || libraryClass == ForeignLibraryClass::StaticFile ||
       libraryClass == ForeignLibraryClass::Host) {
     return boolConst(state, true);
@@ -229,6 +275,14 @@ Id<LirNode> lowerLibraryAvailable(CodegenState& state, const IrNode& node) {
   state.loadedLibraries.add(library);
   Id<LirNode> handle = loadPointer(state, importSlotAddress(state, library.index));
   return isNotNull(state, handle);
+}
+
+Id<LirNode> lowerLibraryResolve(CodegenState& state, const IrNode& node) {
+  Id<ForeignLibrary> library{node.target};
+  ForeignLibraryClass libraryClass = state.program.libraries[library].libraryClass;
+  if (!canHaveLibrary(state.context.target, libraryClass)) return boolConst(state, false);
+  return loadLibrarySymbols(state, library,
+                            node.operands.empty() ? Id<LirNode>{} : operandValue(state, node, 0));
 }
 
 void lowerListInitInline(CodegenState& state, const IrNode& node) {
@@ -317,15 +371,13 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     }
     case Op::ListLength: return loadHeaderWord(state, node, ListLayout::count);
     case Op::ListPush: lowerListPush(state, node); return {};
-    case Op::ListPop: return run(Run::ListPop, {value(0), result(), location()});
+    case Op::ListPop: lowerListPop(state, node); return {};
     case Op::ListInsert: return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
     case Op::ListRemoveAt:
       return run(Run::ListRemoveAt, {value(0), integer(1), result(), location()});
-    case Op::ListGet:
-      return intoNullable(node.integer == 1 ? Run::ListGetBorrowed : Run::ListGet,
-                          {value(0), integer(1)});
+    case Op::ListGet: lowerListGet(state, node); return {};
     case Op::ListClear: return run(Run::ListClear, {value(0)});
-    case Op::ListSort: return run(Run::ListSort, {value(0)});
+    case Op::ListSort: lowerListSort(state, node); return {};
     case Op::ListReverse: return run(Run::ListReverse, {value(0)});
     case Op::ListContains: return call(Run::ListContains, {value(0), slot(1)});
     case Op::ListMin:
@@ -346,10 +398,13 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
-    case Op::MapEntryBound: return loadHeaderWord(state, node, MapLayout::entryBound);
+    case Op::MapShift: return loadHeaderWord(state, node, MapLayout::shift);
     case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
     case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
     case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
+    case Op::MapEnd: return call(Run::MapEnd, {value(0)});
+    case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
+    case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
     case Op::MapEntry:
       return call(Run::MapEntry,
                   {value(0), slot(1), slot(2), constInt64(state, node.integer == 1 ? 1 : 0)});
@@ -372,9 +427,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       lirUnreachable(module);
       return {};
     case Op::LibraryAvailable: return lowerLibraryAvailable(state, node);
-    case Op::LibraryResolve:
-      return loadLibrarySymbols(state, Id<ForeignLibrary>{node.target},
-                                node.operands.empty() ? Id<LirNode>{} : value(0));
+    case Op::LibraryResolve: return lowerLibraryResolve(state, node);
 
     case Op::StringAppendInt: {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));

@@ -121,9 +121,11 @@ void clearResult(CodegenState& state, const CallbackFunction& function, Id<LirNo
 /// trampoline keeps the closure while it runs.
 Id<LirNode> findClosure(CodegenState& state, const CallbackFunction& function) {
   LowIrModule& module = state.module;
+  Id<LirNode> registry = isWeb(state)
+                             ? nullPointer(state)
+                             : lirGlobalAddress(module, callbackRegistry(state, function.id));
   return callRuntimeFunction(state, RuntimeFunction::CallbackFind,
-                             {lirGlobalAddress(module, callbackRegistry(state, function.id)),
-                              lirIntConst(module, Int64, function.slot)});
+                             {registry, lirIntConst(module, Int64, function.slot)});
 }
 
 /// The closure and the arguments in the frame.
@@ -314,17 +316,29 @@ Id<LirSymbol> callbackSlotTable(CodegenState& state, Id<IrCallback> callback) {
   return module.globals[table].symbol;
 }
 
+/// A page needs no slots: its script passes on which closure it calls. One function does for all.
+Id<LirSymbol> pageTrampoline(CodegenState& state, Id<IrCallback> callback) {
+  Text name(joinTexts(callbackSlotsPrefix, interfaceTypeText(state, callback)));
+  if (const Id<LirSymbol>* known = state.namedSymbols.find(name)) return *known;
+  Id<LirFunction> trampoline = callbackTrampoline(state, callback, 0);
+  Id<LirSymbol> symbol = state.module.functions[trampoline].symbol;
+  state.namedSymbols.add(name, symbol);
+  return symbol;
+}
+
 }  // namespace
 
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
                             Id<LirNode> holder, SourceLocation location) {
   LowIrModule& module = state.module;
   Id<IrCallback> callback = callbackOf(state, type);
-  Id<LirNode> registry = lirGlobalAddress(module, callbackRegistry(state, callback));
+  Id<LirNode> registry = lirGlobalAddress(
+      module, isWeb(state) ? pageTrampoline(state, callback) : callbackRegistry(state, callback));
   InterfaceValue value = loadInterfaceValue(state, address);
   Id<LirNode> slot = callRuntimeFunction(
       state, RuntimeFunction::CallbackRegister,
       {registry, value.object, value.table, holder, locationValue(state, location)}, location);
+  if (isWeb(state)) return slot;
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));
   Id<LirNode> functions = lirGlobalAddress(module, callbackSlotTable(state, callback));

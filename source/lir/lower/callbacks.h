@@ -4,8 +4,8 @@
 
 namespace rung {
 
-/// The C function pointer for an interface value that foreign code may call. `holder` is the
-/// address of the variable for the registration.
+/// The C function pointer for an interface value that foreign code may call; for the script of a
+/// page, the closure. `holder` is the address of the variable for the registration.
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
                             Id<LirNode> holder, SourceLocation location);
 

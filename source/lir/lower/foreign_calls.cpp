@@ -226,10 +226,7 @@ Id<LirNode> loadImportedFunction(ForeignCall& call) {
         lirLoad(module, Pointer, importSlotAddress(state, call.function.library.index));
     branchOn(
         module, isNull(state, handle),
-        [&] {
-          callRuntimeFunction(state, RuntimeFunction::FailLibrary,
-                              {cStringGlobal(state, call.library.library)}, call.node.location);
-        },
+        [&] { failWithoutLibrary(state, call.library, call.node.location); },
         [&] { failWithoutFunction(call); });
     lirUnreachable(module);
   });
@@ -263,6 +260,27 @@ Id<LirNode> loadTableFunction(ForeignCall& call, Id<LirNode> object) {
       lirAddOffset(module, table, call.function.tableSlot * pointerSize(call.state)));
 }
 
+/// Whether the package also calls a function of this name in another library: the loader of Linux
+/// would take one for both.
+bool hasNamesake(const ForeignCall& call) {
+  CodegenState& state = call.state;
+  Platform platform = state.context.target.platform;
+  if (call.calledByLibrary || (platform != Platform::Linux && platform != Platform::Android)) {
+    return false;
+  }
+  auto packageOf = [&state](const DeclaredFunction& function) {
+    Id<Declaration> block = state.context.functions[function.function].owner;
+    return state.context.modules[state.context.declarations[block].module].searchRoot;
+  };
+  return std::ranges::any_of(
+      state.program.declaredFunctions, [&](const DeclaredFunction& function) {
+        return function.externalName == call.function.externalName &&
+               state.program.libraries[function.library].library != call.library.library &&
+               isPlatformLibrary(state, function.library) &&
+               packageOf(function) == packageOf(call.function);
+      });
+}
+
 /// The file name under which the image imports a library of the platform.
 Text importedLibraryName(const ForeignCall& call) {
   if (call.state.context.target.platform != Platform::Windows) return call.library.library;
@@ -294,7 +312,7 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
     return lirCallIndirect(module, callee, resultType, arguments, location);
   }
   std::string name = decoratedName(state, call.function.externalName, arguments, convention);
-  if (isPlatformLibrary(state, call.function.library)) {
+  if (isPlatformLibrary(state, call.function.library) && !hasNamesake(call)) {
     bool isMarked = call.library.library.view().starts_with(libraryMarker);
     if (!isMarked) state.linkedLibraryUsed = true;
     Id<LirSymbol> symbol =
@@ -488,6 +506,13 @@ ForeignCall newForeignCall(CodegenState& state, const IrNode& node) {
 }
 
 }  // namespace
+
+void failWithoutLibrary(CodegenState& state, const ForeignLibrary& library,
+                        SourceLocation location) {
+  callRuntimeFunction(state, RuntimeFunction::FailLibrary,
+                      {cStringGlobal(state, library.library), libraryFileText(state, library)},
+                      location);
+}
 
 std::string decoratedName(const CodegenState& state, std::string_view name, LirValues arguments,
                           LirCallConvention convention) {

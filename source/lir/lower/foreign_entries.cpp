@@ -175,7 +175,8 @@ ForeignResult prepareResult(CodegenState& state, const ForeignEntry& entry,
   if (hasResultPointer(entry)) {
     result.place = parameters[0];
   } else if (isConverted || !entry.signature.pieceTypes.empty()) {
-    result.place = lirNewStackSlot(module, 16, 16);
+    // Up to four floats come back in registers, and take up to 32 bytes.
+    result.place = lirNewStackSlot(module, alignUp(foreignSizeOf(state, entry.result), 16), 16);
   }
   if (valueClass(state, entry.result) == ValueClass::Address) {
     result.buffer = isConverted ? newValueSlot(state, entry.result) : result.place;

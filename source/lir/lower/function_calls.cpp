@@ -1,5 +1,6 @@
 #include "lir/lower/function_calls.h"
 
+#include "ir/foreign_libraries.h"
 #include "lir/lower/foreign_calls.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/host_imports.h"
@@ -77,7 +78,11 @@ void lowerCall(CodegenState& state, const IrNode& node) {
 void lowerForeignFunctionCall(CodegenState& state, const IrNode& node) {
   const DeclaredFunction& function =
       state.program.declaredFunctions[Id<DeclaredFunction>{node.target}];
-  switch (state.program.libraries[function.library].libraryClass) {
+  const ForeignLibrary& library = state.program.libraries[function.library];
+  if (!canHaveLibrary(state.context.target, library.libraryClass)) {
+    return failWithoutLibrary(state, library, node.location);
+  }
+  switch (library.libraryClass) {
     case ForeignLibraryClass::Runtime: return lowerServiceCall(state, node, function.externalName);
     case ForeignLibraryClass::System:
     case ForeignLibraryClass::File:

@@ -10,6 +10,7 @@
 #include "lir/lower/web_values.h"
 #include "model/declaration_queries.h"
 #include "model/language_words.h"
+#include "model/script_text.h"
 
 // Calls of functions of the web page. Each import carries its glue: the text of a script function
 // that turns the arguments into values of the script, runs the host code and turns its result back.
@@ -19,8 +20,6 @@ namespace {
 
 using enum LirValueType;
 
-constexpr std::string_view awaitMarker = "await";
-constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
 constexpr std::string_view importKeyPrefix = "$import";
 
 /// What the script cannot call a parameter.
@@ -33,8 +32,9 @@ constexpr std::string_view scriptWords[] = {
     "static",    "super",      "switch",  "this",    "throw",      "true",      "try",
     "typeof",    "var",        "void",    "while",   "with",       "yield"};
 /// What the glue itself refers to.
-constexpr std::string_view glueNames[] = {"memory",        "read_text", "read_list",  "read_handle",
-                                          "read_callback", "make_text", "make_handle"};
+constexpr std::string_view glueNames[] = {"read_text",   "read_list",     "read_array",
+                                          "read_handle", "read_callback", "make_text",
+                                          "make_handle", "make_later"};
 
 /// The script's view of an array with elements of this type.
 std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) {
@@ -67,8 +67,9 @@ std::string callbackSignature(const CodegenState& state, Id<IrCallback> callback
 
 /// The statement that gives a parameter its value in the script, if it needs one. Lists and arrays
 /// are views of the memory, which end when it grows: a function that waits gets copies.
+/// Callbacks that end with the call know the function, for a warning when they come later.
 std::string parameterConversion(const CodegenState& state, std::string_view name, Id<Type> type,
-                                bool waits) {
+                                const DeclaredFunction& function, bool waits) {
   std::string_view end = waits ? ").slice(); " : "); ";
   const Type& row = state.context.types[type];
   if (row.kind == TypeKind::Bool) return joinTexts(name, " = ", name, " !== 0; ");
@@ -78,23 +79,29 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
     return joinTexts(name, " = read_list(", name, ", ", hostArrayViewName(state, row.first), end);
   }
   if (row.kind == TypeKind::Array) {
-    return joinTexts(name, " = new ", hostArrayViewName(state, row.first), "(memory.buffer, ", name,
-                     " >>> 0, ", row.count, end);
+    return joinTexts(name, " = read_array(", name, ", ", hostArrayViewName(state, row.first), ", ",
+                     row.count, end);
   }
   if (Id<IrCallback> callback = callbackOf(state, type)) {
+    std::string borrower =
+        function.keepsCallbacks ? std::string() : joinTexts(", \"", function.name, '"');
     return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
-                     "\"); ");
+                     '"', borrower, "); ");
   }
   if (lirTypeOf(state, type) == Pointer) return joinTexts(name, " = read_handle(", name, "); ");
   return {};
 }
 
-std::string resultWrapper(const CodegenState& state, Id<Type> type) {
+/// What stands before a result that the script must convert. The results of a function that waits
+/// are made when its caller takes them.
+std::string resultConversion(const CodegenState& state, Id<Type> type, bool waits) {
   if (isNoValue(state, type)) return {};
-  if (isStringLikeType(state, type)) return "make_text";
-  bool isHandle = typeKindOf(state.context, type) != TypeKind::Registration &&
-                  lirTypeOf(state, type) == Pointer;
-  return isHandle ? "make_handle" : "";
+  if (typeKindOf(state.context, type) == TypeKind::Bool) return "!!(";
+  std::string_view maker = isStringLikeType(state, type)       ? "make_text"
+                           : lirTypeOf(state, type) == Pointer ? "make_handle"
+                                                               : "";
+  if (maker.empty()) return {};
+  return waits ? joinTexts("make_later(", maker, ", ") : joinTexts(maker, '(');
 }
 
 bool isOneOf(std::string_view name, std::span<const std::string_view> names) {
@@ -112,8 +119,7 @@ std::string otherName(const CodegenState& state, const Function& function, std::
 std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunction& row) {
   const CompilationContext& context = state.context;
   const Function& function = context.functions[row.function];
-  std::string_view code = row.externalName;
-  bool waits = code.find(awaitMarker) != std::string_view::npos;
+  auto [code, isExpression, waits] = readScriptText(row.externalName);
   // A bound text is code; without one, the host has a function of this name.
   bool isInline = function.node && !context.tree.nodes[function.node].secondText.empty();
   Text object = context.declarations[function.owner].options.object;
@@ -138,26 +144,21 @@ std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunctio
     }
     if (!names.empty()) names += ", ";
     names += name;
-    conversions += parameterConversion(state, name, parameter.type, waits);
+    conversions += parameterConversion(state, name, parameter.type, row, waits);
   }
-  std::string wrapper = resultWrapper(state, row.resultType);
+  std::string conversion = resultConversion(state, row.foreignResultType, waits);
   std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
   auto returned = [&](std::string_view value) {
-    return wrapper.empty() ? joinTexts(head, "return ", value, "; }")
-                           : joinTexts(head, "return ", wrapper, '(', value, "); }");
+    return joinTexts(head, "return ", conversion, value, conversion.empty() ? "; }" : "); }");
   };
 
   if (!isInline) return returned(joinTexts(callee, '(', names, ')'));
-  bool hasStatements = false;
-  for (std::string_view marker : statementMarkers) {
-    hasStatements |= code.find(marker) != std::string_view::npos;
-  }
+  std::string body = isExpression ? joinTexts('(', code, ')') : joinTexts("{\n", code, "\n}");
   if (hiddenNames.empty()) {
-    if (!hasStatements) return returned(wrapper.empty() ? joinTexts('(', code, ')') : code);
-    if (wrapper.empty()) return joinTexts(head, '\n', code, "\n}");
+    if (isExpression) return returned(body);
+    if (conversion.empty()) return joinTexts(head, '\n', code, "\n}");
   }
   // The statements return their value, so they stand in a function of their own.
-  std::string body = hasStatements ? joinTexts("{\n", code, "\n}") : joinTexts('(', code, ')');
   return returned(joinTexts(waits ? "await (async " : "(", '(', hiddenNames, ") => ", body, ")(",
                             hiddenValues, ')'));
 }
@@ -171,7 +172,7 @@ Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
   std::string moduleText = joinTexts(block.name, " (", modulePath(context, block.module), ')');
   int32_t pair = lirInternNamePair(state.module, Text(moduleText), block.options.module);
   std::string glue = buildHostImportGlue(state, row);
-  bool waits = row.externalName.view().find(awaitMarker) != std::string_view::npos;
+  bool waits = readScriptText(row.externalName).waits;
   Id<LirSymbol> symbol = lirDeclareImport(
       state.module, pair, Text(joinTexts(row.name, '.', id.index)), Text(glue), waits);
   state.namedSymbols.add(key, symbol);
@@ -192,8 +193,9 @@ void storeResultRecord(CodegenState& state, const IrNode& node, const DeclaredFu
     Id<LirNode> place = fieldAddress(state, type, slot, i++);
     if (member.name == registrationMemberName) {
       lirStore(module, Pointer, lirLoad(module, Pointer, holder), place);
-    } else if (member.name == resultMemberName && !isNoValue(state, row.resultType)) {
-      storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), place);
+    } else if (member.name == resultMemberName && !isNoValue(state, row.foreignResultType)) {
+      storeTypedValue(state, row.foreignResultType,
+                      fromHostValue(state, call, row.foreignResultType), place);
     }
   }
 }
@@ -223,8 +225,8 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     }
   }
   Id<LirNode> call =
-      lirCallSymbol(module, importSymbol(state, id), hostResultLirType(state, row.resultType),
-                    arguments, node.location);
+      lirCallSymbol(module, importSymbol(state, id),
+                    hostResultLirType(state, row.foreignResultType), arguments, node.location);
   bool keepsHolder = row.keepsCallbacks && node.destination;
   if (usesHolder && !keepsHolder) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});
@@ -235,8 +237,9 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     storeResultRecord(state, node, row, call, holder);
   } else if (row.keepsCallbacks) {
     lirStore(module, Pointer, lirLoad(module, Pointer, holder), slot);
-  } else if (!isNoValue(state, row.resultType)) {
-    storeTypedValue(state, row.resultType, fromHostValue(state, call, row.resultType), slot);
+  } else if (!isNoValue(state, row.foreignResultType)) {
+    storeTypedValue(state, row.foreignResultType, fromHostValue(state, call, row.foreignResultType),
+                    slot);
   }
 }
 

@@ -66,21 +66,19 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
   auto flag = [&](bool value) { return lirIntConst(module, Int8, value); };
   Id<LirNode> name = cStringGlobal(state, library.name);
   Id<LirNode> libraryName = cStringGlobal(state, library.library);
-  Id<LirNode> file = library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file);
-  Id<LirNode> handle = callRuntimeFunction(state, RuntimeFunction::LibraryOpen,
-                                           {name, libraryName, file, flag(library.isOptional)});
+  Id<LirNode> handle = callRuntimeFunction(
+      state, RuntimeFunction::LibraryOpen,
+      {name, libraryName, libraryFileText(state, library), flag(library.isOptional)});
   lirStore(module, Pointer, handle, importSlotAddress(state, id.index));
 
-  // With a resolver, whatever is missing now may be found later.
-  bool mayMiss = library.isOptional || !library.resolver.empty();
   for (Id<DeclaredFunction> functionId : state.program.declaredFunctions.ids()) {
     const DeclaredFunction& function = state.program.declaredFunctions[functionId];
     if (function.library != id || function.tableSlot >= 0) continue;
     Id<LirNode> externalName = cStringGlobal(state, function.externalName);
     Id<LirNode> decorated = decoratedNameAddress(state, function);
-    Id<LirNode> address = callRuntimeFunction(
-        state, RuntimeFunction::LibrarySymbol,
-        {handle, cStringGlobal(state, library.name), externalName, decorated, flag(mayMiss)});
+    Id<LirNode> address = callRuntimeFunction(state, RuntimeFunction::LibrarySymbol,
+                                              {handle, cStringGlobal(state, library.name),
+                                               externalName, decorated, flag(library.mayMiss())});
     lirStore(module, Pointer, address, importSlotAddress(state, functionSlot(state, functionId)));
   }
 }
@@ -91,6 +89,10 @@ int64_t functionSlot(const CodegenState& state, Id<DeclaredFunction> function) {
   return state.program.libraries.size() + function.index;
 }
 
+Id<LirNode> libraryFileText(CodegenState& state, const ForeignLibrary& library) {
+  return library.file.empty() ? nullPointer(state) : cStringGlobal(state, library.file);
+}
+
 std::string lowerCaseName(const ForeignLibrary& library) {
   return toLowerCase(library.library.view());
 }
@@ -99,8 +101,7 @@ bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> id) {
   const ForeignLibrary& library = state.program.libraries[id];
   std::string name = lowerCaseName(library);
   // Other libraries of the system are opened when the program starts.
-  bool isRequired = library.libraryClass == ForeignLibraryClass::System && !library.isOptional &&
-                    library.resolver.empty();
+  bool isRequired = library.libraryClass == ForeignLibraryClass::System && !library.mayMiss();
   switch (state.context.target.platform) {
     case Platform::Windows: return name == "kernel32" || name == "kernel32.dll";
     case Platform::MacOs:

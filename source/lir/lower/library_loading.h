@@ -9,6 +9,8 @@ namespace rung {
 
 /// The name of the library in small letters. Systems differ in whether case counts.
 std::string lowerCaseName(const ForeignLibrary& library);
+/// The path of its file as text for the run-time library; null when it has none.
+Id<LirNode> libraryFileText(CodegenState& state, const ForeignLibrary& library);
 /// Whether the system's own loader links the functions of the library by name.
 bool isPlatformLibrary(const CodegenState& state, Id<ForeignLibrary> library);
 /// Import slots hold the handles of libraries, by row, and behind them the addresses of declared

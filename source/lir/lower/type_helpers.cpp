@@ -42,23 +42,26 @@ Id<IrFunction> ownFunction(const CodegenState& state, Id<Type> type,
 }
 
 bool leadsToObject(const CompilationContext& context, Id<Type> type) {
-  switch (typeKindOf(context, type)) {
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Weak: return true;
-    default:
-      return anyPart(context, type, [&](Id<Type> part) { return leadsToObject(context, part); });
-  }
+  return anyInside(context, type, [&](Id<Type> part) {
+    switch (typeKindOf(context, part)) {
+      case TypeKind::Reference:
+      case TypeKind::Interface:
+      case TypeKind::Registration:
+      case TypeKind::Weak: return true;
+      default: return false;
+    }
+  });
 }
 
 /// Whether the function that a record in the type has for the purpose could change the container
 /// of the value: it gets there through an object.
-bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRecord::*purpose) {
+bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRecord::*purpose,
+                        Set<Id<Type>>& met) {
+  if (!met.add(type)) return false;
   Id<Type> record = isBoxedRecordType(state, type) ? structTypeOf(state.context, type) : type;
   if (ownFunction(state, record, purpose)) return leadsToObject(state.context, type);
   return anyPart(state.context, record,
-                 [&](Id<Type> part) { return mayChangeContainer(state, part, purpose); });
+                 [&](Id<Type> part) { return mayChangeContainer(state, part, purpose, met); });
 }
 
 /// A copy of the value at the address, to be ended with `releaseValueAt`.
@@ -480,7 +483,8 @@ Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
 
 Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type) {
   Id<LirFunction> equals = getEqualityHelper(state, type);
-  if (!mayChangeContainer(state, type, &IrRecord::equals)) return equals;
+  Set<Id<Type>> met;
+  if (!mayChangeContainer(state, type, &IrRecord::equals, met)) return equals;
   return getTypeHelper(state, elementEqualsPrefix, type, {Pointer, Pointer}, Int64, [&] {
     Id<LirNode> a = holdValue(state, type, lirParam(state.module, 0, Pointer));
     Id<LirNode> b = holdValue(state, type, lirParam(state.module, 1, Pointer));
@@ -493,7 +497,8 @@ Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type) {
 
 Id<LirFunction> getElementTextHelper(CodegenState& state, Id<Type> type) {
   Id<LirFunction> text = getTextHelper(state, type);
-  if (!mayChangeContainer(state, type, &IrRecord::toText)) return text;
+  Set<Id<Type>> met;
+  if (!mayChangeContainer(state, type, &IrRecord::toText, met)) return text;
   return getTypeHelper(state, elementTextPrefix, type, {Pointer, Pointer}, None, [&] {
     Id<LirNode> value = holdValue(state, type, lirParam(state.module, 1, Pointer));
     lirCallFunction(state.module, text, {lirParam(state.module, 0, Pointer), value});

@@ -15,6 +15,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -321,15 +322,11 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
     case TypeKind::String: return true;
     case TypeKind::List:
     case TypeKind::Array:
-    case TypeKind::Nullable: return isTransferable(state, row.first, visited);
+    case TypeKind::Nullable:
     case TypeKind::Map:
-      return isTransferable(state, row.first, visited) &&
-             isTransferable(state, row.second, visited);
     case TypeKind::Struct:
-      for (Id<Member> member : context.declarations[row.declaration].members) {
-        if (!isTransferable(state, context.members[member].type, visited)) return false;
-      }
-      return true;
+      return !anyPart(context, type,
+                      [&](Id<Type> part) { return !isTransferable(state, part, visited); });
     case TypeKind::Reference:
       return isParallelObjectType(context, type) || isSharedCellType(context, type);
     default: return false;

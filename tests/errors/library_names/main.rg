@@ -15,6 +15,12 @@ public Geometry("geometry"):
     free_text(count=int):
         print(count)
 
+    write(text=string):  # warning: programs that link the library would call this function in place of 'write' of the C library
+        print(text)
+
+    main():  # error: 'main' is where the C program begins that uses the library
+        print("start")
+
     int(flag=bool) -> &Point:  # error: the function int would be 'int' in the C header, but C or C++ keeps that for itself
         print(flag)
         return &Point()

@@ -37,6 +37,18 @@ Vector:
         self.y = y
         self.z = z
 
+Box:
+    x = 0.0
+    y = 0.0
+    width = 0.0
+    height = 0.0
+
+    init(x=float, y=float, width=float, height=float):
+        self.x = x
+        self.y = y
+        self.width = width
+        self.height = height
+
 Mixed:
     part = f32(0.0)
     whole = 0.0
@@ -78,6 +90,9 @@ public Shapes("shapes", prefix="shapes_"):
 
     turn(vector=Vector) -> Vector:
         return Vector(vector.y, vector.z, vector.x)
+
+    tip(box=Box) -> Box:
+        return Box(box.y, box.x, box.height, box.width)
 
     swap(_mark=Mark, mixed=Mixed) -> Mixed:
         return Mixed(f32(mixed.whole), float(mixed.part))

@@ -49,6 +49,8 @@ int main(int argc, char** argv) {
   printf("%ld %g %ld\n", (long)big.a, big.b, (long)big.c);
   shapes_Vector vector = shapes_turn((shapes_Vector){1, 2, 3});
   printf("%g %g %g\n", vector.x, vector.y, vector.z);
+  shapes_Box box = shapes_tip((shapes_Box){1, 2, 3, 4});
+  printf("%g %g %g %g\n", box.x, box.y, box.width, box.height);
   fflush(stdout);
   shapes_Mark mark = {{0}};
   shapes_Mixed mixed = shapes_swap(mark, (shapes_Mixed){1.5, 2.5});

@@ -56,3 +56,8 @@ Main:
         print(u8(one) << (one + 1), one << u8(3), i16(-300) >> (one + 17), u8(200) >> u32(9))
         half = f32(5.5)
         print(half % 0.1, half / 0.3, f32(0.1) == 0.1, abs(1.5 + 2.5), min(1.5 + 2.5, 2.0 * 3.0))
+
+        # Results that lie next to the middle between two floats, then ordinary ones.
+        print(sin(7.977912), cos(6.311303), tan(7.960657), exp(1.352346), log(2.503953), atan2(9.883545, 3.0), 3.483789 ** 2.3)
+        for x in [0.001, 0.7, 2.5, 700.25, 123456789.0]:
+            print(sin(x), cos(x), tan(x), exp(x - 3.0), log(x), atan2(x, -2.0), atan2(-1.0, x), x ** 0.3, x ** -7.1)

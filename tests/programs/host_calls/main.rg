@@ -11,6 +11,16 @@ foreign Host("host"):
     each(limit=int, each=Each) -> registration = "for (let i = 0; i < limit; i++) each(i, `item ${i}`)"
     sum(values=[float]) -> float = "values.reduce((a, b) => a + b, 0)"
     fill(values=[u8]) = "values.fill(7)"
+    parts(text=string) -> int = "text.split(';').length; // not \"text\""
+    doubled() -> int = "[1, 2].map((x) => { return x * 2; })[1]"
+    last() -> string = "1 + 1, 'last'"
+    has_digit(text=string) -> bool = "text.match(/[0-9']/)"
+    named(each=Each) -> registration(string) = "each(7, 'named'), 'its name'"
+    hide() = "if (globalThis.document) document.body.hidden = true"
+    slow(failing=bool) -> string = "await new Promise((resolve) => setTimeout(resolve, 30)); if (failing) throw new Error('nobody asked'); return 'slow'"
+
+foreign Net("host", thread_safe=true):
+    twice(number=int) -> int = "await new Promise((resolve) => setTimeout(resolve, 5)); return number * 2"
 
 Point:
     public x = 0
@@ -34,6 +44,17 @@ Collector(Host.Each):
 
     call(number=int, text=string):
         self.lines.send(f"{text} {Host.later(number)}")
+
+# Its tasks end with it, while they wait.
+Loader:
+    load():
+        for failing in [false, true]:
+            start:
+                print("never printed", Host.slow(failing))
+
+Work:
+    run(number=int) -> int:
+        return Net.twice(number)
 
 Main:
     # Values, records and the place in both loops outlive each wait.
@@ -81,3 +102,14 @@ Main:
         _calls = Host.each(3, collector)
         for _ in range(3):
             print(collector.lines.receive())
+
+        print(Host.parts("a;b"), Host.doubled(), Host.last(), Host.has_digit("a0"), Host.has_digit("a"))
+        Host.hide()
+        print(Host.named(collector).result, collector.lines.receive())
+        print(parallel Work.run(5))
+
+        loader = &Loader()
+        loader.load()
+        pause
+        loader = &Loader()
+        print(Host.later(10), Host.slow(false))

@@ -59,6 +59,23 @@ Maps:
         words[Word("RED")] += 5
         print(length(words), words[Word("red")], Word("blue") in words)
 
+    # A loop visits what was there when it began and still is.
+    changing():
+        stock = ["apple": 1, "pear": 2, "plum": 3, "fig": 4, "kiwi": 5, "lime": 6]
+        for name in stock:
+            if not name.starts_with("old "):
+                count = stock[name]
+                stock.remove(name)
+                stock[f"old {name}"] = count
+        print(stock)
+        numbers = [1: 1, 2: 2, 3: 3, 4: 4]
+        for key in numbers:
+            print(key)
+            if key == 1:
+                numbers.clear()
+                for i in range(10, 14):
+                    numbers[i] = i
+
     counts(text=string) -> [char: int]:
         result = [char: int]
         for letter in text:
@@ -70,6 +87,7 @@ Main:
         Maps.words()
         Maps.texts()
         Maps.records()
+        Maps.changing()
         print(Maps.counts("hello"))
         many = [string: int]
         for i in range(5000):

@@ -1,5 +1,10 @@
 # Things that programs do every day with collections of collections.
 
+foreign Forest("libforest-nowhere.so.1", optional=true):
+    Tree:
+        height = int
+        branches = [Tree]
+
 Item:
     public name = ""
     public tags = [string]
@@ -58,4 +63,6 @@ Main:
         order.reverse()
         order.remove_at(2)
         print(order, min(order), max([2.5, -1.0]), max(["b", "a"]), min(3, 1, 2))
+        trees = [Forest.Tree(3, [Forest.Tree(1, [Forest.Tree])])]
+        print(trees == trees.copy(), trees == [Forest.Tree(3, [Forest.Tree])])
         print([u8(200), 100][0] + 100, [1, 2] == [1, 2], [[1, 2], [3]] != [[1, 2], [3]])

@@ -63,7 +63,24 @@ Loops:
         items.discard(kept)
         return seen + kept.name + f"{length(items)}"
 
+    endless(n=int):
+        held = [n]
+        if n > 0:
+            while true:
+                n += 1
+        elif n < -1:
+            names = [f"{n}"]
+            while true:
+                for name in names:
+                    n += length(name)
+                    if n == 0:
+                        continue
+                if n < -100:
+                    fail("too small")
+        print(held)
+
     run():
+        self.endless(0)
         print(self.search(0), self.search(5), self.search(9))
         print(self.all_sources())
         self.steps()

@@ -41,7 +41,35 @@ Source:
         for i in range(end):
             to.send(self.prefix + to_text(i))
 
+Taker:
+    texts = channel(string)
+    taken = [string]
+    init(texts=channel(string), taken=[string]):
+        self.texts = texts
+        self.taken = taken
+
+    work():
+        start:
+            while true:
+                self.taken.push(self.texts.receive())
+
 Tasks:
+    # What was handed to a task that ends before its turn keeps its place in the channel.
+    shifts(room=int) -> [string]:
+        texts = channel(string, room)
+        taken = [string]
+        start Source.count(9, texts)
+        for i in range(8):
+            taker = &Taker(texts, taken)
+            taker.work()
+            if i % 3 != 0:
+                pause
+        last = &Taker(texts, taken)
+        last.work()
+        for _ in range(20):
+            pause
+        return taken
+
     channels():
         texts = channel(string, 2)
         source = Source()
@@ -58,6 +86,8 @@ Tasks:
         worker = &Worker()
         worker.work()
         self.channels()
+        for room in range(4):
+            print(self.shifts(room))
         for _ in range(1):
             left = &Worker()
             left.log.push("!")

@@ -113,3 +113,11 @@ Main:
         for _ in range(5000):
             letters += length(parallel [Work.square(n) for n in numbers])
         print(letters)
+
+        # Parallel calls are waits: another task gets its turn.
+        done = channel(int, 1)
+        start:
+            done.send(1)
+        while length(done) == 0:
+            letters += parallel Work.square(1)
+        print("a task ran beside the calls")

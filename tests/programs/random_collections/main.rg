@@ -71,6 +71,34 @@ Trial:
             copy[word] = words[word]
         return " ".join(texts) == plain.to_text() and " ".join(others) == plain.to_text() and copy == words
 
+    # A loop visits each entry that was there when it began and still is, once, whatever changes meanwhile.
+    loops(limit=int) -> bool:
+        map = [string: int]  # when each entry was added
+        time = 0
+        for _ in range(200):
+            keys = map.keys()
+            births = map.values()
+            place = 0
+            for key in map:
+                while place < length(keys) and map.get(keys[place]).or_default(-1) != births[place]:
+                    place += 1
+                if place == length(keys) or keys[place] != key:
+                    return false
+                place += 1
+                for _ in range(self.random.below(3)):
+                    map.remove(f"{self.random.below(limit)}")
+                for _ in range(self.random.below(3)):
+                    time += 1
+                    name = f"{self.random.below(limit)}"
+                    map[name] = map.get(name).or_default(time)
+            for i in range(place, length(keys)):
+                if map.get(keys[i]).or_default(-1) == births[i]:
+                    return false
+            for i in range(self.random.below(limit)):
+                time += 1
+                map[f"{i}"] = map.get(f"{i}").or_default(time)
+        return true
+
     sorts(count=int, limit=int) -> bool:
         entries = [(int, int)]
         for i in range(count):
@@ -102,6 +130,6 @@ Main:
     init(args=[string]):
         trial = Trial()
         for size in [1, 3, 10, 50, 300, 2000]:
-            print(size, trial.maps(size))
+            print(size, trial.maps(size), trial.loops(size))
         for count in [0, 1, 2, 7, 8, 9, 15, 16, 17, 100, 1000, 4097]:
             print(count, trial.sorts(count, 3), trial.sorts(count, 1000000))

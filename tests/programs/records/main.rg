@@ -1,5 +1,7 @@
 # Records as values, as objects, and with functions that the compiler calls.
 
+import levels
+
 Inner:
     public text = ""
     public list = [int]
@@ -60,8 +62,32 @@ House:
     add(room=string):
         self.doors.push(&Door(room))
 
+Grid:
+    width = 3
+    height = 4
+
+Point:
+    public is = 1.0
+    public handle = null(int)
+    public when = [0.5, 1.5]
+    public null = ["a": 0.5]
+    reset():
+        self.is, self.handle = 3, null
+        self.when[0], self.null["b"] = 4, 5
+
 Main:
+    systems():
+        point = Point()
+        point.reset()
+        windows_only = [0; (Grid.width + 1) * Grid.height + 1]
+        when comptime.is_windows:
+            print(windows_only)
+        for level in levels.Level:
+            point.is, point.when[1] = 2, 7
+            print(level, point.is, point.handle, point.when, point.null)
+
     init(args=[string]):
+        self.systems()
         first = Outer()
         second = first
         second.rename("second")

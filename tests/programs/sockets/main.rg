@@ -53,6 +53,7 @@ Main:
             self.refused(port)
             self.closing(port)
             self.full_queue(port)
+            self.restless(port)
 
     refused(port=int):
         message = Sockets.connect("localhost", port).error()
@@ -91,3 +92,24 @@ Main:
                 if connected.receive() and accepted.receive():
                     count += 1
             print(count)
+
+    # Calls that never wait keep nobody else from running: not at the end of what comes, not once the
+    # connection is closed.
+    restless(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            client = Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens")
+            if server := listener.accept().value():
+                stop = channel(bool, 1)
+                ended = channel(string, 1)
+                start:
+                    calls = 0
+                    while length(stop) == 0:
+                        _ = server.read(10)
+                        calls += 1
+                    ended.send("many calls" if calls > 10 else f"{calls} calls")
+                client.close()
+                sleep(0.02)
+                server.close()
+                sleep(0.02)
+                stop.send(true)
+                print(ended.receive())

@@ -89,3 +89,10 @@ Main:
         if grown >= 512:        # the system may have put a large page in place of small ones
             grown -= 512
         print(grown < 100, self.total)
+
+        # A small file is a small list.
+        names = [[u8]]
+        before = self.memory()
+        for _ in range(4000):
+            names.push(Files.read_bytes("/proc/self/comm").value().or_default([u8]))
+        print(length(names[0]) > 0, self.memory() - before < 1000)

@@ -59,3 +59,19 @@ Main:
 
         print(Meddler(true).sort())
         print(Meddler(false).sort())
+
+        # What is no number stands at the end, and equal zeros keep their order.
+        zero = 0.0
+        for floats in [[2.5, zero / zero, -1.0, 1e300, -1.0 / zero, 0.5], [0.0, -zero, -1.0, 0.0]]:
+            floats.sort()
+            print(floats)
+
+        # Many texts: some equal, some longer by a character that counts for nothing elsewhere.
+        texts = [string]
+        for i in range(3000):
+            texts.push(f"number {i * 7919 % 1000}" + ("\0" if i % 3 == 0 else ""))
+        texts.sort()
+        falling = 0
+        for i in range(1, length(texts)):
+            falling += 1 if texts[i] < texts[i - 1] else 0
+        print(falling, texts[0].bytes(), length(texts[2]), texts[3].bytes(), texts[2999].bytes())

@@ -1,7 +1,42 @@
 # Strings with characters of every size through every function, and numbers in every spelling.
 
+from random import Random
+
+Parts:
+    # The letters from `start` up to `end`, one by one.
+    join(letters=[char], start=0, end=0) -> string:
+        text = ""
+        for i in range(start, end):
+            text += to_text(letters[i])
+        return text
+
+    # Parts of long texts, here and there in them, against a list of characters.
+    random() -> bool:
+        numbers = Random(5)
+        for limit in [0x80, 0x300, 0x3000, 0x10400]:
+            letters = [char]
+            for _ in range(2000):
+                code = numbers.below(limit - 33) + 33
+                letters.push(char("ü") if code >= 0xd800 and code < 0xe000 else char(code))
+            text = self.join(letters, 0, length(letters))
+            for i in range(400):
+                start = numbers.below(2000)
+                end = min(start + numbers.below(30), 2000)
+                part = self.join(letters, start, end)
+                spaced = "\t " + part + "\n"
+                cut = text
+                cut.truncate(end)
+                if text.slice(start, end) != part or text[start] != letters[start] or spaced.trim() != part or cut.slice(start, 2000) != part:
+                    return false
+                if length(text.slice(start, end)) != end - start or length(spaced.trim()) != end - start or length(part.upper()) != end - start:
+                    return false
+                if i % 100 == 0 and text.slice(end, 2000) != self.join(letters, end, 2000):
+                    return false
+        return true
+
 Main:
     init(args=[string]):
+        print(Parts.random())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
             print(length(text), length(text.bytes()), length(text.utf16()), [text])

@@ -1,0 +1,175 @@
+#include "model/script_text.h"
+
+#include <algorithm>
+#include <span>
+#include <string>
+
+namespace rung {
+namespace {
+
+constexpr std::string_view awaitWord = "await";
+constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
+constexpr std::string_view statementWords[] = {"const",  "do",    "for", "if",  "let",  "return",
+                                               "switch", "throw", "try", "var", "while"};
+/// Behind these a slash begins a regular expression; behind other words it divides.
+constexpr std::string_view operatorWords[] = {"await",  "case",   "delete", "do",
+                                              "else",   "in",     "of",     "instanceof",
+                                              "return", "typeof", "throw",  "void"};
+constexpr std::string_view blanks = " \t\r\n";
+
+bool isOneOf(std::string_view word, std::span<const std::string_view> words) {
+  return std::ranges::find(words, word) != words.end();
+}
+
+bool isWordLetter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
+         c == '$' || uint8_t(c) >= 0x80;
+}
+
+std::string_view firstWord(std::string_view text) {
+  return text.substr(0, size_t(std::ranges::find_if_not(text, isWordLetter) - text.begin()));
+}
+
+std::string_view trim(std::string_view text, std::string_view atEnd) {
+  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+  return text.substr(0, text.find_last_not_of(atEnd) + 1);
+}
+
+/// The code without comments, with a quotation mark in place of each text and regular expression.
+struct Outline {
+  std::string_view code;
+  size_t place = 0;
+  size_t end = 0;           // behind all but blanks, semicolons and comments
+  std::string open{};       // the brackets around the place; ` stands for code in a template
+  std::string text{};       // of all code
+  std::string outerText{};  // of what stands outside of brackets
+};
+
+void append(Outline& outline, char c) {
+  outline.text += c;
+  if (outline.open.empty()) outline.outerText += c;
+}
+
+/// Whether a slash would begin a regular expression here.
+bool expectsValue(const Outline& outline) {
+  std::string_view before = trim(outline.text, blanks);
+  if (before.empty()) return true;
+  if (!isWordLetter(before.back())) {
+    return std::string_view(")]}\"").find(before.back()) == std::string_view::npos;
+  }
+  size_t start = before.size();
+  while (start > 0 && isWordLetter(before[start - 1])) start--;
+  return isOneOf(before.substr(start), operatorWords);
+}
+
+/// Passes the rest of a text, of a regular expression, or of a template up to its next code. False
+/// when it has no end.
+bool passText(Outline& outline, char quote) {
+  bool isInClass = false;  // the letters in [] of a regular expression
+  while (outline.place < outline.code.size()) {
+    char c = outline.code[outline.place++];
+    if (c == '\\') {
+      outline.place++;
+    } else if (c == quote && !isInClass) {
+      return true;
+    } else if (quote == '`') {
+      if (c != '$' || !outline.code.substr(outline.place).starts_with('{')) continue;
+      outline.place++;
+      outline.open += quote;
+      return true;
+    } else if (c == '\n') {
+      return false;
+    } else if (quote == '/') {
+      isInClass = c == '[' || (isInClass && c != ']');
+    }
+  }
+  return false;
+}
+
+bool passComment(Outline& outline, std::string_view end) {
+  outline.place = outline.code.find(end, outline.place + 1);
+  if (outline.place != std::string_view::npos) return true;
+  outline.place = outline.code.size();
+  return end == "\n";
+}
+
+bool closeBracket(Outline& outline, char bracket) {
+  if (outline.open.empty()) return false;
+  char opened = outline.open.back();
+  outline.open.pop_back();
+  if (opened == '`') return bracket == '}' && passText(outline, '`');
+  append(outline, bracket);
+  return bracket == (opened == '(' ? ')' : opened == '[' ? ']' : '}');
+}
+
+/// False when quotes or brackets do not close.
+bool readOutline(Outline& outline) {
+  while (outline.place < outline.code.size()) {
+    char c = outline.code[outline.place++];
+    std::string_view rest = outline.code.substr(outline.place);
+    if (c == '/' && rest.starts_with('/')) {
+      if (!passComment(outline, "\n")) return false;
+      continue;
+    }
+    if (c == '/' && rest.starts_with('*')) {
+      if (!passComment(outline, "*/")) return false;
+      outline.place += 2;
+      continue;
+    }
+    if (c == '"' || c == '\'' || c == '`' || (c == '/' && expectsValue(outline))) {
+      append(outline, '"');
+      if (!passText(outline, c)) return false;
+    } else if (c == '(' || c == '[' || c == '{') {
+      append(outline, c);
+      outline.open += c;
+    } else if (c == ')' || c == ']' || c == '}') {
+      if (!closeBracket(outline, c)) return false;
+    } else {
+      append(outline, c);
+    }
+    if (c != ';' && blanks.find(c) == std::string_view::npos) outline.end = outline.place;
+  }
+  return outline.open.empty();
+}
+
+bool hasStatementMarker(std::string_view code) {
+  return std::ranges::any_of(statementMarkers, [&](std::string_view marker) {
+    return code.find(marker) != std::string_view::npos;
+  });
+}
+
+bool isExpression(std::string_view code, std::string_view outerText) {
+  std::string_view text = trim(outerText, " \t\r\n;");
+  if (text.empty() || isOneOf(firstWord(text), statementWords)) return false;
+  if (text.starts_with('{')) return !hasStatementMarker(code);  // a block or an object
+  std::string_view declared = text.starts_with("async ") ? text.substr(6) : text;
+  if (firstWord(declared) == "function" || firstWord(declared) == "class") {
+    return text.find('}') == text.size() - 1;  // else something follows the declaration
+  }
+  return !hasStatementMarker(text);
+}
+
+bool hasWord(std::string_view text, std::string_view word) {
+  for (size_t at = text.find(word); at != std::string_view::npos; at = text.find(word, at + 1)) {
+    bool begins = at == 0 || (!isWordLetter(text[at - 1]) && text[at - 1] != '.');
+    if (begins && firstWord(text.substr(at)) == word) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+ScriptText readScriptText(std::string_view code) {
+  Outline outline{.code = code};
+  if (!readOutline(outline)) {
+    return {.code = code,
+            .isExpression = !hasStatementMarker(code),
+            .waits = code.find(awaitWord) != std::string_view::npos};
+  }
+  bool isValue = isExpression(code, outline.outerText);
+  return {.code = isValue ? code.substr(0, outline.end) : code,
+          .isExpression = isValue,
+          .waits = hasWord(outline.text, awaitWord)};
+}
+
+}  // namespace rung

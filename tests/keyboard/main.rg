@@ -1,0 +1,12 @@
+# Runs programs that deal with Ctrl-C, and then others one after the other until one is ended by it.
+from process import Process
+
+Main:
+    run(script=string):
+        print(Process.run("sh", ["-c", script]).value())
+
+    init(args=[string]):
+        self.run("trap 'caught=1' INT; echo ready; while [ -z \"$caught\" ]; do sleep 0.1; done; echo caught")
+        self.run("trap 'exit 3' INT; echo ready; while true; do sleep 0.1; done")
+        while true:
+            self.run("echo ready; sleep 20")

@@ -1,0 +1,3 @@
+enum Level:
+    low
+    high = 5
