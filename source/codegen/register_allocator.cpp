@@ -204,8 +204,7 @@ struct SharedCandidates {
 
   const AllocationState& state;
   const std::vector<BlockSpan>& spans;
-  BlockEdges predecessors = reversedEdges(state.shape.successors);
-  Liveness live{predecessors, reversePostOrder(state.shape.successors)};
+  Liveness live{reversedEdges(state.shape.successors), reversePostOrder(state.shape.successors)};
   std::vector<Member> batch{};
 
   template <typename Use>
@@ -242,7 +241,7 @@ void addSharedRanges(SharedCandidates& shared) {
   };
   forEachLiveBlock(shared.live, [&](int block) {
     const BlockSpan& span = shared.spans[size_t(block)];
-    const auto [defined, in, out] = shared.live.bits[size_t(block)];
+    const auto [defined, in, out] = liveBitsOf(shared.live, block);
     if (block != last + 1) leave(std::exchange(before, 0));
     uint64_t passing = before & in & out;
     leave(before & ~passing);

@@ -254,7 +254,7 @@ void findExits(LoopMover& state, int number, std::vector<ResultRead>& reads, Liv
     }
     spreadLiveness(live);
     for (LoopExit& exit : loop.exits) {
-      for (uint64_t in = live.bits[size_t(exit.to)].in; in != 0; in &= in - 1) {
+      for (uint64_t in = liveBitsOf(live, exit.to).in; in != 0; in &= in - 1) {
         exit.results.push_back(first + size_t(std::countr_zero(in)));
       }
     }
