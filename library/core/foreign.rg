@@ -116,6 +116,7 @@ extend Runtime:
             while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
                 slot += 1
             if slot == Callback.slots:
+                self.unlock(first + ThreadBlock.callback_lock)  # the end of the program may call back
                 self.rt_fail(f"there are more than {Callback.slots} callbacks of one type", location)
             Memory.store_64(registry + slot * 8, entry)
             Memory.store_64(entry + Callback.slot, slot)

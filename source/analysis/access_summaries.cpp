@@ -8,6 +8,7 @@
 #include "check/method_calls.h"
 #include "check/nested_bodies.h"
 #include "model/declaration_queries.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -51,24 +52,15 @@ void walkHeldTypes(AccessState& state, Id<Declaration> record, Id<Type> type,
                    Set<Id<Type>>& visited) {
   if (!type) return;
   const CompilationContext& context = state.context;
-  const Type& row = context.types[type];
-  switch (row.kind) {
+  switch (typeKindOf(context, type)) {
     case TypeKind::Interface:
     case TypeKind::Registration: state.holders[type].push_back(record); return;
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return walkHeldTypes(state, record, row.first, visited);
-    case TypeKind::Map: return walkHeldTypes(state, record, row.second, visited);
     case TypeKind::Struct:
       if (!isTupleType(context, type) || !visited.add(type)) return;
-      for (Id<Type> element : memberTypesOf(context, type)) {
-        walkHeldTypes(state, record, element, visited);
-      }
-      return;
-    default: return;
+      [[fallthrough]];
+    default:
+      forEachPart(context, type,
+                  [&](Id<Type> part) { walkHeldTypes(state, record, part, visited); });
   }
 }
 

@@ -26,6 +26,14 @@ bool isLibraryRoot(const CompilationContext& context, Id<SearchRoot> root) {
   return context.searchRoots[root].directory.starts_with(builtinPrefix);
 }
 
+/// The name of the package, with its version and those that hold it when there are several.
+std::string_view packageName(const CompilationContext& context, const SearchRoot& root) {
+  auto named = std::ranges::count_if(context.searchRoots, [&](const SearchRoot& other) {
+    return other.name == root.name && !other.directory.starts_with(builtinPrefix);
+  });
+  return named > 1 ? root.fullName : root.name;
+}
+
 /// Whether the declaration is listed for the package, or for any one when `root` is none.
 bool isQueryItem(const CompilationContext& context, Id<Declaration> id, Id<SearchRoot> root) {
   const Declaration& declaration = context.declarations[id];
@@ -126,7 +134,7 @@ std::vector<Id<Declaration>> orderItems(const QueryState& state,
 std::string_view rootDisplayName(const CompilationContext& context, Id<Declaration> declaration) {
   const Module& module = context.modules[context.declarations[declaration].module];
   const SearchRoot& root = context.searchRoots[module.searchRoot];
-  return root.rootModule ? root.name : context.modules[mainModule(context)].name;
+  return root.rootModule ? packageName(context, root) : context.modules[mainModule(context)].name;
 }
 
 std::string referenceDisplayName(const QueryState& state, Id<Declaration> declaration) {
@@ -180,9 +188,9 @@ void appendItem(QueryState& state, Id<Declaration> id, bool showsRoot) {
 std::optional<std::string> queryModule(const CompilationContext& context, std::string_view name) {
   Id<SearchRoot> root;
   for (Id<SearchRoot> id : context.searchRoots.ids()) {
-    if (!name.empty() && context.searchRoots[id].name == name && !isLibraryRoot(context, id)) {
-      root = id;
-    }
+    const SearchRoot& row = context.searchRoots[id];
+    bool isMeant = !name.empty() && (row.name == name || row.fullName == name);
+    if (isMeant && !root && !isLibraryRoot(context, id)) root = id;
   }
   if (!name.empty() && !root) return std::nullopt;
 

@@ -2,6 +2,7 @@
 
 #include "analysis/access_state.h"
 #include "model/builtins.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -230,19 +231,13 @@ bool isTrackedRecord(const CompilationContext& context, Id<Declaration> id) {
 
 bool mayHoldInterface(AccessState& state, Id<Type> type) {
   if (!type) return false;
-  const Type& row = state.context.types[type];
-  switch (row.kind) {
+  switch (typeKindOf(state.context, type)) {
     case TypeKind::Interface:
     case TypeKind::Registration: return true;
     case TypeKind::Struct: return structHoldsInterface(state, type);
-    case TypeKind::List:
-    case TypeKind::Array:
-    case TypeKind::Nullable:
-    case TypeKind::Outcome:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return mayHoldInterface(state, row.first);
-    case TypeKind::Map: return mayHoldInterface(state, row.second);
-    default: return false;
+    default:
+      return anyPart(state.context, type,
+                     [&](Id<Type> part) { return mayHoldInterface(state, part); });
   }
 }
 

@@ -139,7 +139,7 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
 }
 
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
-                         std::initializer_list<Id<Type>> types, std::string_view label) {
+                         const std::vector<Id<Type>>& types, std::string_view label) {
   if (!rejectNamedArguments(state, call, label)) return;
   size_t count = callArguments(state, call).size();
   if (count != types.size()) {
@@ -152,7 +152,7 @@ void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
     addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
     return checkArgumentValues(state, call);
   }
-  const Id<Type>* type = types.begin();
+  auto type = types.begin();
   for (Id<SyntaxNode> argument : callArguments(state, call))
     checkExpressionAs(state, nodeOf(state, argument).childA, *type++,
                       joinTexts("the argument of ", label));

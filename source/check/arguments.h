@@ -1,8 +1,8 @@
 #pragma once
 
-#include <initializer_list>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "support/table.h"
 
@@ -31,6 +31,6 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
                         std::string_view label);
 /// One argument for each type.
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
-                         std::initializer_list<Id<Type>> types, std::string_view label);
+                         const std::vector<Id<Type>>& types, std::string_view label);
 
 }  // namespace rung

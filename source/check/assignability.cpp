@@ -7,6 +7,7 @@
 #include "check/expressions.h"
 #include "check/method_calls.h"
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -113,6 +114,23 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   }
 }
 
+/// Tells two records of one name apart.
+void noteNamesakes(CheckerState& state, Id<Diagnostic> error, Id<Type> first, Id<Type> second) {
+  const CompilationContext& context = state.context;
+  if (typeName(context, first) != typeName(context, second)) return;
+  auto addPlace = [&](std::string_view what, Id<Type> type, Id<Type> other) {
+    Id<Type> own = findInside(context, type, [&](Id<Type> part) {
+      Id<Declaration> declaration = context.types[part].declaration;
+      auto isSame = [&](Id<Type> found) { return context.types[found].declaration == declaration; };
+      return declaration && !isTupleType(context, part) && !findInside(context, other, isSame);
+    });
+    if (!own) return;
+    addPlaceNote(state, error, what, context.declarations[context.types[own].declaration].location);
+  };
+  addPlace("the first", first, second);
+  addPlace("the second", second, first);
+}
+
 /// A variable whose value may be missing was used as if it never were: said once, not at each use.
 void forgetOptionalType(CompilationContext& context, Id<SyntaxNode> node) {
   if (nodeKind(context, node) != NodeKind::NameExpr) return;
@@ -217,6 +235,7 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
                                           joinTexts(label, " must be ", typeName(context, expected),
                                                     ", not ", typeName(context, actual)));
   noteMismatch(state, error, node, expected);
+  noteNamesakes(state, error, expected, actual);
   forgetOptionalType(context, node);
   return false;
 }
@@ -291,6 +310,7 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
       state, syntax.location,
       joinTexts("the operator ", tokenKindText(syntax.operation), " does not take ",
                 typeName(context, left), " and ", typeName(context, right)));
+  noteNamesakes(state, error, left, right);
   for (Id<SyntaxNode> side : {syntax.childA, syntax.childB}) forgetOptionalType(context, side);
   if (left != right && isNumericType(context, left) && isNumericType(context, right) &&
       !isBitOperation(syntax.operation)) {

@@ -14,30 +14,6 @@
 #include "model/language_words.h"
 
 namespace rung {
-
-bool changesReceiver(Builtin method) {
-  switch (method) {
-    case Builtin::StringAppend:
-    case Builtin::StringInsert:
-    case Builtin::StringReplace:
-    case Builtin::StringTruncate:
-    case Builtin::StringClear:
-    case Builtin::ListPush:
-    case Builtin::ListPop:
-    case Builtin::ListInsert:
-    case Builtin::ListRemoveAt:
-    case Builtin::ListClear:
-    case Builtin::ListSort:
-    case Builtin::ListReverse:
-    case Builtin::MapRemove:
-    case Builtin::MapClear:
-    case Builtin::PoolGet:
-    case Builtin::PoolDiscard:
-    case Builtin::ArrayFill: return true;
-    default: return false;
-  }
-}
-
 namespace {
 
 /// Text, arrays and the like are values: a function that changes them needs a place. False after an
@@ -89,10 +65,11 @@ Id<Type> checkDecode(CheckerState& state, Id<SyntaxNode> call, Id<Type> receiver
       addCheckNote(state, error, "write decode(start, end), or decode() for all");
       checkArgumentValues(state, call);
     } else if (count == 2) {
-      checkFixedArguments(state, call, {intType, intType}, name);
+      checkFixedArguments(
+          state, call, methodParameters(state.context.types, Builtin::ListDecode, receiver), name);
     }
   }
-  return typeOver(state, TypeKind::Nullable, stringType);
+  return methodResult(state.context.types, Builtin::ListDecode, receiver);
 }
 
 Id<Type> checkPoolGet(CheckerState& state, Id<SyntaxNode> call, Id<Type> element) {
@@ -107,96 +84,17 @@ Id<Type> checkPoolGet(CheckerState& state, Id<SyntaxNode> call, Id<Type> element
   return element;
 }
 
-Id<Type> checkStringMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
-                           std::string_view name) {
-  const auto takes = [&](std::initializer_list<Id<Type>> types) {
-    checkFixedArguments(state, call, types, name);
-  };
-  const auto listOf = [&](TypeKind kind) {
-    return typeOver(state, TypeKind::List, builtinType(kind));
-  };
-  const auto nullable = [&](Id<Type> type) { return typeOver(state, TypeKind::Nullable, type); };
-  switch (method) {
-    case Builtin::StringCharacters: takes({}); return listOf(TypeKind::Char);
-    case Builtin::StringSplit: takes({stringType}); return listOf(TypeKind::String);
-    case Builtin::StringBytes: takes({}); return listOf(TypeKind::U8);
-    case Builtin::StringUtf16: takes({}); return listOf(TypeKind::U16);
-    case Builtin::StringFind: takes({stringType}); return nullable(intType);
-    case Builtin::StringSlice: takes({intType, intType}); return stringType;
-    case Builtin::StringTrim:
-    case Builtin::StringUpper:
-    case Builtin::StringLower: takes({}); return stringType;
-    case Builtin::StringAppend: takes({stringType}); return nothingType;
-    case Builtin::StringInsert: takes({intType, stringType}); return nothingType;
-    case Builtin::StringReplace: takes({stringType, stringType}); return nothingType;
-    case Builtin::StringTruncate: takes({intType}); return nothingType;
-    case Builtin::StringClear: takes({}); return nothingType;
-    case Builtin::StringStartsWith:
-    case Builtin::StringEndsWith: takes({stringType}); return boolType;
-    case Builtin::StringToInt: takes({}); return nullable(intType);
-    case Builtin::StringToFloat: takes({}); return nullable(floatType);
-    case Builtin::StringJoin: takes({listOf(TypeKind::String)}); return stringType;
-    default: failCheck("no string method");
-  }
-}
-
-Id<Type> checkCollectionMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
-                               std::string_view name, Id<Type> receiver) {
-  Id<Type> first = rowOf(state, receiver).first;
-  Id<Type> second = rowOf(state, receiver).second;
-  const auto takes = [&](std::initializer_list<Id<Type>> types) {
-    checkFixedArguments(state, call, types, name);
-  };
-  switch (method) {
-    case Builtin::ListPush: takes({first}); return nothingType;
-    case Builtin::ListPop: takes({}); return first;
-    case Builtin::ListInsert: takes({intType, first}); return nothingType;
-    case Builtin::ListRemoveAt: takes({intType}); return first;
-    case Builtin::ListGet:
-    case Builtin::ArrayGet: takes({intType}); return optionalResultType(state, call, first);
-    case Builtin::ListClear:
-    case Builtin::ListReverse:
-    case Builtin::MapClear: takes({}); return nothingType;
-    case Builtin::ListSort:
-      takes({});
-      if (!isOrderedType(state.context, first)) {
-        Id<Diagnostic> error =
-            reportCheckError(state, nodeOf(state, call).location,
-                             joinTexts(typeName(state.context, first), " has no order to sort by"));
-        bool isReference =
-            hasKind(state, first, TypeKind::Reference) || hasKind(state, first, TypeKind::Weak);
-        addCheckNote(state, error,
-                     isReference
-                         ? "references cannot be sorted; sort a list of records that hold them, "
-                           "with a function 'less_than(other) -> bool'"
-                         : "a record gets one by a function 'less_than(other) -> bool'");
-      }
-      return nothingType;
-    case Builtin::ListCopy:
-    case Builtin::MapCopy: takes({}); return receiver;
-    case Builtin::ListDecode: return checkDecode(state, call, receiver);
-    case Builtin::MapGet: takes({first}); return optionalResultType(state, call, second);
-    case Builtin::MapRemove: takes({first}); return boolType;
-    case Builtin::MapKeys: takes({}); return typeOver(state, TypeKind::List, first);
-    case Builtin::MapValues: takes({}); return typeOver(state, TypeKind::List, second);
-    case Builtin::PoolGet: return checkPoolGet(state, call, first);
-    case Builtin::PoolDiscard:
-    case Builtin::ArrayFill:
-    case Builtin::ChannelSend: takes({first}); return nothingType;
-    case Builtin::ChannelGet: takes({}); return optionalResultType(state, call, first);
-    case Builtin::ChannelReceive: takes({}); return first;
-    default: failCheck("no collection method");
-  }
-}
-
-Id<Type> checkOutcomeMethod(CheckerState& state, Id<SyntaxNode> call, Builtin method,
-                            std::string_view name, Id<Type> outcome) {
-  checkFixedArguments(state, call, {}, name);
-  Id<SyntaxNode> receiver = nodeOf(state, nodeOf(state, call).childA).childA;
-  if (isInvalid(state, requireStorableType(state, receiver, outcome))) return invalidType;
-  Id<Type> element = rowOf(state, outcome).first;
-  if (method == Builtin::OutcomeValue) return optionalResultType(state, call, element);
-  return method == Builtin::OutcomeError ? stringType : boolType;
+void requireOrder(CheckerState& state, Id<SyntaxNode> call, Id<Type> element) {
+  if (isOrderedType(state.context, element)) return;
+  Id<Diagnostic> error =
+      reportCheckError(state, nodeOf(state, call).location,
+                       joinTexts(typeName(state.context, element), " has no order to sort by"));
+  bool isReference =
+      hasKind(state, element, TypeKind::Reference) || hasKind(state, element, TypeKind::Weak);
+  addCheckNote(state, error,
+               isReference ? "references cannot be sorted; sort a list of records that hold them, "
+                             "with a function 'less_than(other) -> bool'"
+                           : "a record gets one by a function 'less_than(other) -> bool'");
 }
 
 /// What people call functions of built-in types who know another language.
@@ -392,22 +290,20 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
     checkArgumentValues(state, call);
     return invalidType;
   }
+  if (method == Builtin::PoolGet) return checkPoolGet(state, call, receiver.first);
+  if (method == Builtin::ListDecode) return checkDecode(state, call, receiverType);
 
-  switch (receiver.kind) {
-    case TypeKind::F32:
-      checkFixedArguments(state, call, {}, name);
-      return builtinType(TypeKind::U32);
-    case TypeKind::F64:
-      checkFixedArguments(state, call, {}, name);
-      return builtinType(TypeKind::U64);
-    case TypeKind::String: return checkStringMethod(state, call, method, name);
-    case TypeKind::Nullable:
-      checkFixedArguments(
-          state, call, {method == Builtin::NullableOrDefault ? receiver.first : stringType}, name);
-      return receiver.first;
-    case TypeKind::Outcome: return checkOutcomeMethod(state, call, method, name, receiverType);
-    default: return checkCollectionMethod(state, call, method, name, receiverType);
+  checkFixedArguments(state, call, methodParameters(context.types, method, receiverType), name);
+  if (method == Builtin::ListSort) requireOrder(state, call, receiver.first);
+  // The type of failure("...") alone says nothing about the value.
+  if (receiver.kind == TypeKind::Outcome &&
+      isInvalid(state, requireStorableType(state, nodeOf(state, callee).childA, receiverType))) {
+    return invalidType;
   }
+  // A result null(T) is refused where T is nullable itself.
+  Id<Type> result = methodResult(context.types, method, receiverType);
+  if (!hasKind(state, result, TypeKind::Nullable)) return result;
+  return optionalResultType(state, call, rowOf(state, result).first);
 }
 
 }  // namespace rung

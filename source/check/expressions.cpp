@@ -419,6 +419,10 @@ Id<Diagnostic> reportMissingEvent(CheckerState& state, SourceLocation location,
     addCheckNote(
         state, error,
         joinTexts("'", name, "' is a function; an event is declared with 'event ", name, "(...)'"));
+  std::vector<Text> known;
+  for (Id<Function> event : state.context.declarations[declaration].events)
+    known.push_back(state.context.functions[event].name);
+  if (!known.empty()) addCheckHelp(state, error, joinTexts("its events are ", joinNames(known)));
   return error;
 }
 

@@ -232,6 +232,10 @@ void checkEntrySignature(CheckerState& state) {
         reportCheckError(state, start, joinTexts("the program has no record ", entryName));
     addCheckNote(state, error, "it begins with Main: and its function init(args=[string])");
     if (hasPublicBlock) addCheckHelp(state, error, "--library makes a library for C programs");
+    if (!hasPublicBlock && !module.declarations.empty()) {
+      addCheckHelp(state, error,
+                   joinTexts("a module is checked together with the file that has ", entryName));
+    }
     return;
   }
   const Declaration& record = context.declarations[entry];

@@ -30,10 +30,31 @@ Id<Declaration> findModuleDeclaration(const CompilationContext& context, Id<Modu
 bool isFreeName(CheckerState& state, Id<Module> module, SourceLocation location, Text name) {
   if (!isNameVisible(state, module, fileOf(location), name)) return true;
   const CompilationContext& context = state.context;
-  const Id<Declaration>* own = context.modules[module].names.find(name);
-  reportTakenName(state, location, name,
-                  own == nullptr ? SourceLocation{} : context.declarations[*own].location);
+  const Map<Text, Id<Declaration>>& imported = context.fileNames[fileOf(location)].importedNames;
+  Id<Declaration> own = context.modules[module].names.valueOr(name, {});
+  Id<Declaration> first = own ? own : imported.valueOr(name, {});
+  Id<Diagnostic> error = reportTakenName(
+      state, location, name, first ? context.declarations[first].location : SourceLocation{});
+  if (!own) addCheckHelp(state, error, "write 'as' and another name behind the import");
   return false;
+}
+
+/// The declaration that an internal file of another package has under the name.
+Id<Declaration> findInternal(const CompilationContext& context, Id<Module> importer,
+                             Id<Module> target, Text name) {
+  if (isSamePackage(context, importer, target)) return {};
+  for (Id<Module> module : context.modules.ids()) {
+    if (!isSamePackage(context, module, target)) continue;
+    if (Id<Declaration> found = findModuleDeclaration(context, module, name)) return found;
+  }
+  return {};
+}
+
+void addInternalHelp(CheckerState& state, Id<Diagnostic> error, const Declaration& declaration) {
+  const SourceFile& file = state.context.diagnostics.files[fileOf(declaration.location)];
+  addCheckHelp(state, error,
+               joinTexts("it is declared in ", file.name,
+                         "; other packages see the package's root file only"));
 }
 
 void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target, FileNames& names,
@@ -52,9 +73,12 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
                    "'when', too");
     } else if (std::string other = findModuleWith(state, module, import.text); !other.empty()) {
       addCheckNote(state, error, joinTexts("the module ", other, " has it"));
-    } else {
-      addSimilarNameNote(state, error, import.text, row.declarations,
-                         [&](Id<Declaration> known) { return context.declarations[known].name; });
+    } else if (Id<Declaration> found = findInternal(context, module, target, import.text)) {
+      addInternalHelp(state, error, context.declarations[found]);
+    } else if (!addSimilarNameNote(
+                   state, error, import.text, row.declarations,
+                   [&](Id<Declaration> known) { return context.declarations[known].name; })) {
+      addCheckHelp(state, error, contentsOfModule(state, target));
     }
     names.missingNames.add(import.secondText);
     return;
@@ -67,11 +91,7 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
           reportCheckError(state, location,
                            joinTexts("'", import.text, "' is internal to the package ",
                                      context.searchRoots[root].name));
-      addCheckHelp(state, error,
-                   joinTexts("it is declared in ",
-                             context.diagnostics.files[fileOf(declaration.location)].name,
-                             "; other packages see the package's root file only"));
-      return;
+      return addInternalHelp(state, error, declaration);
     }
     if (declaration.kind == DeclarationKind::ForeignBlock ||
         declaration.kind == DeclarationKind::PublicBlock) {

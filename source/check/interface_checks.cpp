@@ -89,8 +89,11 @@ std::string describeSignatureMismatch(CheckerState& state, Id<Function> function
     bool isSameType =
         widenPointerSizedType(context, p.type) == widenPointerSizedType(context, q.type);
     if (p.name == q.name && isSameType && p.isRequired == q.isRequired) continue;
+    std::string_view otherDefault = p.isRequired == q.isRequired ? ""
+                                    : q.isRequired               ? " without a default"
+                                                                 : " with a default";
     return joinTexts("parameter ", i + 1, " must be '", q.name, "' of the type ",
-                     typeName(context, q.type), q.isRequired ? "" : " with a default");
+                     typeName(context, q.type), otherDefault);
   }
   Id<Type> result = functionResultType(state, function, own.location);
   if (isInvalidType(context, result) || isInvalidType(context, wanted.resultType) ||

@@ -47,6 +47,11 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   }
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
+  auto isFunction = [](const SyntaxNode& node) { return node.kind == NodeKind::FunctionDecl; };
+  if (isNamedInDiscardedCode(context, name, isFunction)) {
+    addCheckNote(state, error,
+                 joinTexts("a 'when' leaves out code with '", name, "' for this target"));
+  }
   std::vector<Text> known;
   for (Id<Function> function : context.declarations[record].functions) {
     Text other = context.functions[function].name;

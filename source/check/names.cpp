@@ -14,6 +14,18 @@
 namespace rung {
 namespace {
 
+/// What other modules can name.
+std::vector<Id<Declaration>> offeredDeclarations(const CompilationContext& context,
+                                                 Id<Module> module) {
+  std::vector<Id<Declaration>> offered = context.modules[module].declarations;
+  std::erase_if(offered, [&](Id<Declaration> id) {
+    DeclarationKind kind = context.declarations[id].kind;
+    return kind == DeclarationKind::ForeignBlock || kind == DeclarationKind::PublicBlock ||
+           isInPackageScope(context, id);
+  });
+  return offered;
+}
+
 const FileNames* namesOfFile(const CheckerState& state, Id<SourceFile> file) {
   const Column<SourceFile, FileNames>& files = state.context.fileNames;
   return file && file.index < files.size() ? &files[file] : nullptr;
@@ -279,13 +291,9 @@ bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> 
 
 std::string adviceForModuleMember(const CheckerState& state, Text alias, Text name) {
   const CompilationContext& context = state.context;
-  std::vector<Text> known;
   Id<Module> module = namesOfFile(state, state.position.file)->moduleAliases.valueOr(alias, {});
-  for (Id<Declaration> id : context.modules[module].declarations) {
+  for (Id<Declaration> id : offeredDeclarations(context, module)) {
     const Declaration& declaration = context.declarations[id];
-    bool isBlock = declaration.kind == DeclarationKind::ForeignBlock ||
-                   declaration.kind == DeclarationKind::PublicBlock;
-    if (isBlock || isInPackageScope(context, id)) continue;
     if (findMethodByName(context, id, name)) {
       if (!declaration.constructor) {
         return joinTexts("'", name, "' is a function of its ", declaration.name, ": write 'from ",
@@ -295,7 +303,15 @@ std::string adviceForModuleMember(const CheckerState& state, Text alias, Text na
       return joinTexts("'", name, "' is a function of its ", declaration.name, ": write ", alias,
                        memberSeparator, declaration.name, "(...).", name, "(...)");
     }
-    known.push_back(declaration.name);
+  }
+  return contentsOfModule(state, module);
+}
+
+std::string contentsOfModule(const CheckerState& state, Id<Module> module) {
+  const CompilationContext& context = state.context;
+  std::vector<Text> known;
+  for (Id<Declaration> id : offeredDeclarations(context, module)) {
+    known.push_back(context.declarations[id].name);
   }
   return known.empty() ? "it declares nothing" : joinTexts("it has ", joinNames(known));
 }

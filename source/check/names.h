@@ -49,6 +49,9 @@ bool isNameVisible(const CheckerState& state, Id<Module> module, Id<SourceFile> 
 /// What may have been meant by a name that the module behind `alias` does not have.
 std::string adviceForModuleMember(const CheckerState& state, Text alias, Text name);
 
+/// "it has Amount, Currency": what other modules can import by name.
+std::string contentsOfModule(const CheckerState& state, Id<Module> module);
+
 /// True for a name that is no visible local.
 bool isNonLocalName(const CheckerState& state, Id<SyntaxNode> node);
 /// The declaration that such a name stands for; none for every other node.

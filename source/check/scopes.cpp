@@ -72,15 +72,16 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
                               Id<NestedBody> body) {
   CompilationContext& context = state.context;
   std::span<const Id<SyntaxNode>> arguments = childList(context.tree, call);
-  if (!event) {
-    for (Id<SyntaxNode> id : arguments) {
-      const SyntaxNode& argument = context.tree.nodes[id];
+  // After an error, parameters that the event does not have are no further mistakes.
+  auto declareFrom = [&](size_t first) {
+    for (size_t i = first; i < arguments.size(); i++) {
+      const SyntaxNode& argument = context.tree.nodes[arguments[i]];
       if (argument.text.empty()) continue;
       Id<Local> local = declareLocal(state, argument.text, argument.secondLocation, invalidType);
       context.locals[local].isParameter = true;
     }
-    return;
-  }
+  };
+  if (!event) return declareFrom(0);
   const std::vector<Id<Parameter>>& parameters = context.functions[event].parameters;
   std::string name = qualifiedFunctionName(context, event);
   if (!arguments.empty() && arguments.size() != parameters.size()) {
@@ -127,6 +128,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     context.locals[local].parameterPosition = -2;
     context.nestedBodies[body].parameterLocals.push_back(local);
   }
+  declareFrom(parameters.size());
 }
 
 }  // namespace rung

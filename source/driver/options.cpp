@@ -37,6 +37,7 @@ options
   --times               show phase times
   --no-unit-cache       compile the program as a whole
   --skip-optimizer      with --optimize: leave out the optimiser
+  --                    behind FILE.rg: all that follows goes to the program
 )";
 
 const std::string_view targetsHelpText =
@@ -228,6 +229,10 @@ std::optional<std::string> validateOptions(const Options& options) {
   const std::string& input = options.inputPath;
   bool isRun = options.mode == BuildMode::BuildAndRun;
   if (input.empty()) return "no input file";
+  bool writesOutput = options.mode == BuildMode::BuildToFile ||
+                      options.mode == BuildMode::PrintMidIr ||
+                      options.mode == BuildMode::PrintLowIr;
+  if (!options.outputPath.empty() && !writesOutput) return "-o works only with build, ir and lir";
   if (input.ends_with(imageSuffix)) {
     if (isRun && !options.useVirtualMachine && options.targetText.empty()) return std::nullopt;
     return joinTexts(input, ": a program image can only be run, without --vm and without a target");

@@ -39,7 +39,14 @@ bool writeOutputBytes(TargetBuild& build, std::string_view bytes, const std::str
     if (build.wholeBuild) recordOutputFile(*build.wholeBuild, path, bytes, mode);
     return true;
   }
-  printErrorLine(*build.options.sink, joinTexts("cannot write ", path, "\n"));
+  platform::FileInformation found;
+  platform::informationOf(path, found);
+  bool hidesOutput =
+      build.options.outputPath.empty() && found.kind == platform::PathKind::Directory;
+  printErrorLine(
+      *build.options.sink,
+      joinTexts("cannot write ", path,
+                hidesOutput ? ": it is a directory; -o gives the output another name" : "", "\n"));
   return false;
 }
 

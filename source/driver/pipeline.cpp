@@ -121,7 +121,11 @@ int64_t answerQuery(TargetBuild& build) {
       return 2;
     }
   }
-  printErrorLine(sink, joinTexts("there is no package ", name, "\n"));
+  std::string directory =
+      joinAndNormalize(build.rootDirectory, joinTexts(packageDirectoryName, '/', name));
+  bool isThere = !name.empty() && isVfsDirectory(build.context->vfs, directory);
+  printErrorLine(sink, isThere ? joinTexts("the program does not import the package ", name, "\n")
+                               : joinTexts("there is no package ", name, "\n"));
   return 2;
 }
 

@@ -8,6 +8,8 @@
 namespace rung {
 namespace {
 
+constexpr std::string_view otherDirectory = "; TMPDIR names another directory for it\n";
+
 /// The words as a shell would take them, for reading only.
 std::string quoteWords(const platform::Words& words) {
   std::string line;
@@ -32,7 +34,7 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
   std::string temporary = platform::temporaryDirectory();
   platform::RunDirectory directory(temporary);
   if (directory.path().empty()) {
-    printErrorLine(*build.options.sink, joinTexts("cannot write ", temporary, "\n"));
+    printErrorLine(*build.options.sink, joinTexts("cannot write ", temporary, otherDirectory));
     return 1;
   }
   std::string path = joinTexts(directory.path(), "/", build.baseName);
@@ -43,11 +45,10 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
     if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
     code = platform::runProcess(words);
     if (code < 0) {
-      printErrorLine(*build.options.sink,
-                     build.pair == hostTargetPair()
-                         ? joinTexts("cannot start ", path, "\n")
-                         : joinTexts("this machine cannot run programs for ",
-                                     targetText(build.pair), "\n"));
+      printErrorLine(*build.options.sink, build.pair == hostTargetPair()
+                                              ? joinTexts("cannot start ", path, otherDirectory)
+                                              : joinTexts("this machine cannot run programs for ",
+                                                          targetText(build.pair), "\n"));
       code = -1;
     }
   }

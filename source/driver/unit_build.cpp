@@ -165,6 +165,9 @@ bool takeKeptUnit(UnitCompiler& compiler, int32_t unit, const UnitCacheRecord& r
   }
   compiler.units[size_t(unit)] = std::move(compiler.job.units.back());
   compiler.job.units.pop_back();
+  for (std::string& name : compiler.units[size_t(unit)].fileNames) {
+    name = pathOfStored(compiler.cache.state, name);
+  }
   collectNeededNames(compiler, compiler.units[size_t(unit)]);
   copyUnit(compiler.cache.partition.names[size_t(unit)], record.objectCode);
   completeRecord(compiler.cache, unit);
@@ -209,6 +212,15 @@ void makeUnits(UnitCompiler& compiler) {
   }
 }
 
+/// The bytes to keep. Another build may call the files by other paths.
+Bytes keptBytes(const UnitCompiler& compiler, CompiledUnit& unit) {
+  std::vector<std::string> fileNames = unit.fileNames;
+  for (std::string& name : unit.fileNames) name = storedPath(compiler.cache.state, name);
+  Bytes bytes = serializeCompiledUnit(unit);
+  unit.fileNames = std::move(fileNames);  // it is linked now
+  return bytes;
+}
+
 /// For the next build, also when this one has to begin again.
 void keepCompiledUnits(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
@@ -216,7 +228,7 @@ void keepCompiledUnits(UnitCompiler& compiler) {
   if (compiler.cache.state.compilerKey == 0 && !unitCopyDirectory()) return;
   for (int32_t unit = 0; unit < int32_t(partition.names.size()); unit++) {
     if (unit == partition.mainUnit || !compiler.isCompiled[size_t(unit)]) continue;
-    Bytes bytes = serializeCompiledUnit(compiler.units[size_t(unit)]);
+    Bytes bytes = keptBytes(compiler, compiler.units[size_t(unit)]);
     copyUnit(partition.names[size_t(unit)], bytes);
     storeCompiledUnit(compiler.cache, unit, bytes);
   }

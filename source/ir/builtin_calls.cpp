@@ -16,73 +16,60 @@
 namespace rung {
 namespace {
 
-enum class Receiver : uint8_t {
-  ByValue,
-  ByPlace,      // its address, since it is changed; of lists, maps and pools the value
-  TakingValue,  // the same, and the operation takes the last argument over
-};
-enum class Result : uint8_t { None, Bool, Call };
-enum class Argument : uint8_t { None, Int, String, StringList, Element };
-
 struct MethodRow {
   Builtin method;
-  Receiver receiver;
   BuiltinOperation operation;
-  Result result;
-  Argument arguments[2] = {Argument::None, Argument::None};
 };
 
 // The methods that are one operation on the receiver and the arguments.
 constexpr auto methodRows = [] {
-  using enum Receiver;
-  using Do = BuiltinOperation;
   using On = Builtin;
-  using Gives = Result;
-  using enum Argument;
+  using Do = BuiltinOperation;
   return std::to_array<MethodRow>({
-      {On::StringCharacters, ByValue, Do::StringChars, Gives::Call},
-      {On::StringSplit, ByValue, Do::StringSplit, Gives::Call, {String}},
-      {On::StringBytes, ByValue, Do::StringBytes, Gives::Call},
-      {On::StringFind, ByValue, Do::StringFind, Gives::Call, {String}},
-      {On::StringSlice, ByValue, Do::StringSlice, Gives::Call, {Int, Int}},
-      {On::StringTrim, ByValue, Do::StringTrim, Gives::Call},
-      {On::StringUpper, ByValue, Do::StringToUpper, Gives::Call},
-      {On::StringLower, ByValue, Do::StringToLower, Gives::Call},
-      {On::StringAppend, ByPlace, Do::StringAppend, Gives::None, {String}},
-      {On::StringInsert, ByPlace, Do::StringInsert, Gives::None, {Int, String}},
-      {On::StringReplace, ByPlace, Do::StringReplace, Gives::None, {String, String}},
-      {On::StringTruncate, ByPlace, Do::StringTruncate, Gives::None, {Int}},
-      {On::StringClear, ByPlace, Do::StringClear, Gives::None},
-      {On::StringStartsWith, ByValue, Do::StringStartsWith, Gives::Bool, {String}},
-      {On::StringEndsWith, ByValue, Do::StringEndsWith, Gives::Bool, {String}},
-      {On::StringToInt, ByValue, Do::StringParseInt, Gives::Call},
-      {On::StringToFloat, ByValue, Do::StringParseFloat, Gives::Call},
-      {On::StringJoin, ByValue, Do::StringJoin, Gives::Call, {StringList}},
-      {On::StringUtf16, ByValue, Do::StringUtf16, Gives::Call},
-      {On::ListPush, TakingValue, Do::ListPush, Gives::None, {Element}},
-      {On::ListPop, ByPlace, Do::ListPop, Gives::Call},
-      {On::ListInsert, TakingValue, Do::ListInsert, Gives::None, {Int, Element}},
-      {On::ListRemoveAt, ByPlace, Do::ListRemoveAt, Gives::Call, {Int}},
-      {On::ListGet, ByValue, Do::ListGet, Gives::Call, {Int}},
-      {On::ListClear, ByPlace, Do::ListClear, Gives::None},
-      {On::ListSort, ByPlace, Do::ListSort, Gives::None},
-      {On::ListReverse, ByPlace, Do::ListReverse, Gives::None},
-      {On::ListCopy, ByValue, Do::ListCopy, Gives::Call},
-      {On::MapGet, ByValue, Do::MapGet, Gives::Call, {Element}},
-      {On::MapRemove, ByPlace, Do::MapRemove, Gives::Bool, {Element}},
-      {On::MapKeys, ByValue, Do::MapKeys, Gives::Call},
-      {On::MapValues, ByValue, Do::MapValues, Gives::Call},
-      {On::MapClear, ByPlace, Do::MapClear, Gives::None},
-      {On::MapCopy, ByValue, Do::MapCopy, Gives::Call},
-      {On::PoolDiscard, ByValue, Do::PoolRemove, Gives::None, {Element}},
-      {On::ArrayFill, TakingValue, Do::ArrayFill, Gives::None, {Element}},
-      {On::ArrayGet, ByValue, Do::ArrayGet, Gives::Call, {Int}},
-      {On::NullableOrFail, ByValue, Do::NullableOrFail, Gives::Call, {String}},
-      {On::OutcomeValue, ByValue, Do::OutcomeValue, Gives::Call},
-      {On::OutcomeError, ByValue, Do::OutcomeError, Gives::Call},
-      {On::OutcomeSucceeded, ByValue, Do::OutcomeSucceeded, Gives::Bool},
-      {On::ChannelGet, ByValue, Do::ChannelTryReceive, Gives::Call},
-      {On::FloatBits, ByValue, Do::BitCast, Gives::Call},
+      {On::StringCharacters, Do::StringChars},
+      {On::StringSplit, Do::StringSplit},
+      {On::StringBytes, Do::StringBytes},
+      {On::StringFind, Do::StringFind},
+      {On::StringSlice, Do::StringSlice},
+      {On::StringTrim, Do::StringTrim},
+      {On::StringUpper, Do::StringToUpper},
+      {On::StringLower, Do::StringToLower},
+      {On::StringAppend, Do::StringAppend},
+      {On::StringInsert, Do::StringInsert},
+      {On::StringReplace, Do::StringReplace},
+      {On::StringTruncate, Do::StringTruncate},
+      {On::StringClear, Do::StringClear},
+      {On::StringStartsWith, Do::StringStartsWith},
+      {On::StringEndsWith, Do::StringEndsWith},
+      {On::StringToInt, Do::StringParseInt},
+      {On::StringToFloat, Do::StringParseFloat},
+      {On::StringJoin, Do::StringJoin},
+      {On::StringUtf16, Do::StringUtf16},
+      {On::ListPush, Do::ListPush},
+      {On::ListPop, Do::ListPop},
+      {On::ListInsert, Do::ListInsert},
+      {On::ListRemoveAt, Do::ListRemoveAt},
+      {On::ListGet, Do::ListGet},
+      {On::ListClear, Do::ListClear},
+      {On::ListSort, Do::ListSort},
+      {On::ListReverse, Do::ListReverse},
+      {On::ListCopy, Do::ListCopy},
+      {On::ListDecode, Do::ListDecode},
+      {On::MapGet, Do::MapGet},
+      {On::MapRemove, Do::MapRemove},
+      {On::MapKeys, Do::MapKeys},
+      {On::MapValues, Do::MapValues},
+      {On::MapClear, Do::MapClear},
+      {On::MapCopy, Do::MapCopy},
+      {On::PoolDiscard, Do::PoolRemove},
+      {On::ArrayFill, Do::ArrayFill},
+      {On::ArrayGet, Do::ArrayGet},
+      {On::NullableOrFail, Do::NullableOrFail},
+      {On::OutcomeValue, Do::OutcomeValue},
+      {On::OutcomeError, Do::OutcomeError},
+      {On::OutcomeSucceeded, Do::OutcomeSucceeded},
+      {On::ChannelGet, Do::ChannelTryReceive},
+      {On::FloatBits, Do::BitCast},
   });
 }();
 
@@ -90,50 +77,41 @@ Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call) {
   return syntaxOf(state, syntaxOf(state, call).childA).childA;
 }
 
-Id<Type> argumentType(LoweringState& state, Argument argument, Id<Type> receiverType) {
-  switch (argument) {
-    case Argument::Int: return intType;
-    case Argument::String: return stringType;
-    case Argument::StringList:
-      return internType(state.context.types, {.kind = TypeKind::List, .first = stringType});
-    case Argument::Element: return state.context.types[receiverType].first;
-    case Argument::None: break;
-  }
-  return {};
-}
-
 IrValue ownedIfCounted(const LoweringState& state, Id<IrLocal> result) {
   return {result, result && isCounted(state, result)};
 }
 
-IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRow& row,
-                       std::span<const Argument> expected) {
+IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRow& row) {
   SourceLocation location = syntaxOf(state, call).location;
   Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   Id<Type> receiverType = infoOf(state, receiverNode).type;
   std::vector<Id<SyntaxNode>> nodes = argumentValueNodes(state, call);
-  nodes.resize(expected.size());
+  std::vector<Id<Type>> parameters =
+      methodParameters(state.context.types, row.method, receiverType);
+  const OperationFacts& facts = operationFacts(row.operation);
+  // Channels change for all that hold them; nobody asks whether a call changes one.
+  check(changesReceiver(row.method) == (facts.changes != OperationChange::Nothing) ||
+            kindOf(state, receiverType) == TypeKind::Channel,
+        "a method and its operation agree on what changes");
+  const auto takes = [&](size_t argument) { return (facts.takes >> (argument + 1) & 1) != 0; };
   int32_t mark = statementMark(state);
   int32_t pins = pinMark(state);
   IrValue receiver{};
   Id<IrPlace> place{};
-  if (row.receiver == Receiver::ByValue || isCollectionType(state.context, receiverType)) {
+  if (facts.changes == OperationChange::Place) {
+    place = placeOf(state, receiverNode);
+  } else {
     // The functions of elements may replace a borrowed list. Keys have no way to their map.
     bool isStable = kindOf(state, receiverType) == TypeKind::Map ||
                     !mayRunRecordFunctions(state.context, row.operation, receiverType);
     receiver = lowerExpression(state, receiverNode, isStable && allSideEffectFree(state, nodes));
     receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);
-  } else {
-    place = placeOf(state, receiverNode);
   }
   std::vector<IrValue> arguments;
-  for (size_t i = 0; i < expected.size(); i++) {
-    IrValue value =
-        lowerExpressionAs(state, nodes[i], argumentType(state, expected[i], receiverType));
-    if (row.receiver == Receiver::TakingValue && i + 1 == expected.size()) {
-      value = temporary(ownValue(state, value, location));
-    }
+  for (size_t i = 0; i < nodes.size(); i++) {
+    IrValue value = lowerExpressionAs(state, nodes[i], parameters[i]);
+    if (takes(i)) value = temporary(ownValue(state, value, location));
     value = keepWhile(state, value, std::span(nodes).subspan(i + 1), location);
     arguments.push_back(value);
     pinTemporary(state, value);
@@ -145,12 +123,11 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   } else if (kindOf(state, receiverType) == TypeKind::Array) {
     operand = emitLocalAddress(state, operand, location);
   }
-  Id<Type> resultType = row.result == Result::Call   ? infoOf(state, call).type
-                        : row.result == Result::Bool ? boolType
-                                                     : Id<Type>{};
-  Id<IrLocal> result =
-      emitOperation(state, row.operation, resultType, localsOf(operand, arguments), location);
-  if (row.receiver == Receiver::TakingValue) arguments.back().isTemporary = false;
+  Id<IrLocal> result = emitOperation(state, row.operation, infoOf(state, call).type,
+                                     localsOf(operand, arguments), location);
+  for (size_t i = 0; i < arguments.size(); i++) {
+    if (takes(i)) arguments[i].isTemporary = false;
+  }
   releaseIfTemporary(state, receiver, location);
   releaseTemporaries(state, arguments, location);
   releaseTemporariesTo(state, mark, location);
@@ -349,21 +326,10 @@ IrValue lowerBuiltinCall(LoweringState& state, Id<SyntaxNode> call) {
     case Builtin::NullableOrDefault: return lowerOrDefault(state, call);
     case Builtin::ChannelSend: return lowerSend(state, call);
     case Builtin::ChannelReceive: return lowerReceive(state, call);
-    case Builtin::ListDecode: {
-      constexpr Argument bounds[] = {Argument::Int, Argument::Int};
-      bool hasBounds = childList(state.context.tree, call).size() == 2;
-      return lowerMethodRow(state, call,
-                            {method, Receiver::ByValue, BuiltinOperation::ListDecode, Result::Call},
-                            std::span(bounds, hasBounds ? 2 : 0));
-    }
     default: break;
   }
   for (const MethodRow& row : methodRows) {
-    if (row.method != method) continue;
-    size_t count = row.arguments[0] == Argument::None   ? 0
-                   : row.arguments[1] == Argument::None ? 1
-                                                        : 2;
-    return lowerMethodRow(state, call, row, std::span(row.arguments, count));
+    if (row.method == method) return lowerMethodRow(state, call, row);
   }
   failCheck("this method has no operation");
 }

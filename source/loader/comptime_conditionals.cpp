@@ -78,7 +78,8 @@ void discardBody(ComptimeState& state, Id<SyntaxNode> body) {
   for (int32_t i = std::max(body.index, state.firstNode); i < end; i++) {
     const SyntaxNode& node = state.tree.nodes[Id<SyntaxNode>{i}];
     state.discarded[size_t(i - state.firstNode)] = 1;
-    if (node.kind == NodeKind::NameExpr || node.kind == NodeKind::MemberExpr) {
+    if (node.kind == NodeKind::NameExpr || node.kind == NodeKind::MemberExpr ||
+        node.kind == NodeKind::FunctionDecl) {
       state.context.discardedCodeNames[node.text].push_back({i});
     } else if (node.kind == NodeKind::ImportDecl) {
       std::string_view path = node.text;

@@ -244,7 +244,10 @@ Id<Declaration> resolveExtensionTarget(TableBuilder& builder, const Extension& e
     Id<Diagnostic> error =
         reportAt(builder, extension.node, joinTexts("there is no record '", name, "' to extend"));
     addNote(context.diagnostics, error,
-            joinTexts("import it by its name: 'from ... import ", name, '\''));
+            context.builtinNames.types.contains(name)
+                ? joinTexts("only records can be extended; write a record whose functions take a ",
+                            name)
+                : joinTexts("import it by its name: 'from ... import ", name, '\''));
     return {};
   }
   Id<Declaration> target = findDeclaration(context, imported.module, imported.name);
@@ -262,6 +265,8 @@ Id<Declaration> resolveExtensionTarget(TableBuilder& builder, const Extension& e
                                     joinTexts('\'', name, "' belongs to the package '", package,
                                               "' and cannot be extended from outside"));
     addNote(context.diagnostics, error, "only modules of the same package can extend a record");
+    addHelp(context.diagnostics, error,
+            joinTexts("write a record of your own whose functions take a ", name));
     return {};
   }
   return target;
@@ -309,6 +314,7 @@ void mergeFunctionDefinition(TableBuilder& builder, Id<Function> function, Id<Sy
             joinTexts("it is announced in ", describePlace(builder.loader, row.location)));
     addNote(context.diagnostics, error,
             "parameters and result must be written alike in both places");
+    row.hasBody = true;
     return;
   }
   setBody(context, row, context.tree.nodes[node].childB);

@@ -179,6 +179,18 @@ std::string findSimilarModule(LoaderState& state, std::string_view name,
   return {};
 }
 
+/// Package names come first: what lies below the folder of a package is not imported by itself.
+void reportInsidePackage(LoaderState& state, SourceLocation location, std::string_view name,
+                         std::string_view package) {
+  DiagnosticStore& diagnostics = state.context.diagnostics;
+  Id<Diagnostic> error = reportError(diagnostics, location,
+                                     joinTexts('\'', name, "' is inside the package '", package,
+                                               "', which is imported as a whole"));
+  addNote(diagnostics, error,
+          joinTexts("write 'import ", package, "' or 'from ", package, " import ...'; what ",
+                    package, sourceSuffix, " declares can be used"));
+}
+
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
@@ -246,12 +258,7 @@ bool importPackage(LoaderState& state, const Import& import, std::string_view na
     return false;
   }
   if (first != name) {
-    Id<Diagnostic> error = reportError(context.diagnostics, import.location,
-                                       joinTexts('\'', name, "' is inside the package '", first,
-                                                 "', which is imported as a whole"));
-    addNote(context.diagnostics, error,
-            joinTexts("write 'import ", first, "' or 'from ", first, " import ...'; what ", first,
-                      sourceSuffix, " declares can be used"));
+    reportInsidePackage(state, import.location, name, first);
     return false;
   }
   Id<SearchRoot> importer = context.modules[import.module].searchRoot;
@@ -315,7 +322,20 @@ bool resolveProgramImport(LoaderState& state, const Import& import, std::string_
     addNote(diagnostics, error, "give the module of the program another name");
     return false;
   }
-  if (isLocal) return importLocalModule(state, import, root, name, localFile);
+  if (isLocal) {
+    if (refusePackageFile(state, root, name, import.location)) return false;
+    const Id<Module>* known = state.modulesByPath.find(localFile);
+    if (known != nullptr && context.modules[*known].isMain) {
+      if (std::string hidden = hiddenPackageNote(state, root, name); !hidden.empty()) {
+        Id<Diagnostic> error =
+            reportError(diagnostics, import.location,
+                        joinTexts('\'', name, "' is the main file here, not the package"));
+        addNote(diagnostics, error, hidden);
+        return false;
+      }
+    }
+    return importLocalModule(state, import, root, name, localFile);
+  }
   recordMissedPaths(state, import.module, search, localFile);
   if (!search.directory.empty() && importPackage(state, import, name, search)) return true;
   if (search.directory.empty()) reportNotFound(state, import, name, search, localFile);
@@ -324,6 +344,33 @@ bool resolveProgramImport(LoaderState& state, const Import& import, std::string_
 }
 
 }  // namespace
+
+bool refusePackageFile(LoaderState& state, Id<SearchRoot> root, std::string_view name,
+                       SourceLocation location) {
+  std::string directory = state.context.searchRoots[root].directory;
+  std::string_view before;
+  for (std::string_view rest = name; !rest.empty();) {
+    std::string_view part = rest.substr(0, rest.find('.'));
+    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+    directory = joinAndNormalize(directory, part);
+    std::string rootFile = joinTexts(directory, '/', part, sourceSuffix);
+    if (before == packageDirectoryName && !rest.empty() && isVfsFile(state.context.vfs, rootFile)) {
+      forgiveRequirement(state, root, part);
+      reportInsidePackage(state, location, name, part);
+      return true;
+    }
+    before = part;
+  }
+  return false;
+}
+
+std::string hiddenPackageNote(LoaderState& state, Id<SearchRoot> root, std::string_view name) {
+  const std::string& directory = state.context.searchRoots[root].directory;
+  std::string file = moduleFilePath(directory, name);
+  std::string package = findPackage(state, root, name).directory;
+  if (package.empty() || package == directory || !isVfsFile(state.context.vfs, file)) return {};
+  return joinTexts(file, " hides ", package, "/; rename the file to import the package");
+}
 
 Text qualifiedChildName(const LoaderState& state, Id<SearchRoot> root, std::string_view name) {
   const SearchRoot& row = state.context.searchRoots[root];

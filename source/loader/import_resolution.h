@@ -8,6 +8,13 @@ namespace rung {
 /// modules. False when the import, or one of the modules that it brought in, failed.
 bool resolveImport(LoaderState& state, Id<Module> module, size_t position);
 
+/// Reports a name that leads into the folder of a package, past its root file. False when it does
+/// not.
+bool refusePackageFile(LoaderState& state, Id<SearchRoot> root, std::string_view name,
+                       SourceLocation location);
+/// Says that a file of the program has the name of a package and comes first; empty when none does.
+std::string hiddenPackageNote(LoaderState& state, Id<SearchRoot> root, std::string_view name);
+
 /// The name of a module that is found below the directory of a search root: a package's own name
 /// stands in front.
 Text qualifiedChildName(const LoaderState& state, Id<SearchRoot> root, std::string_view name);

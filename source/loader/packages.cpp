@@ -72,9 +72,10 @@ void checkVersion(LoaderState& state, const SearchRoot& importer, const SearchRo
                   joinTexts("the package '", importer.name, "' requires ", imported.name, " \"",
                             wantedText, "\", but ", imported.directory, " holds ", imported.name,
                             " \"", imported.version, "\""));
+  std::string patch = (*wanted)[2] == 0 ? "" : joinTexts('.', (*wanted)[2]);
   addHelp(diagnostics, error,
           joinTexts("\"", wantedText, "\" accepts the versions from ", (*wanted)[0], '.',
-                    (*wanted)[1], " up to, but not including, ", (*wanted)[0] + 1, ".0"));
+                    (*wanted)[1], patch, " up to, but not including, ", (*wanted)[0] + 1, ".0"));
   addNote(diagnostics, error,
           joinTexts("put a version ", (*wanted)[0], " of ", imported.name, " into ",
                     joinAndNormalize(importer.directory,
@@ -90,6 +91,7 @@ bool resolveListedFile(LoaderState& state, size_t position, Id<SyntaxNode> item)
   const SyntaxNode& declaration = context.tree.nodes[state.fileLists[position].declaration];
   const SyntaxNode& name = context.tree.nodes[item];
   Id<SearchRoot> root = context.modules[owner].searchRoot;
+  if (refusePackageFile(state, root, name.text, name.location)) return false;
   std::string file = moduleFilePath(context.searchRoots[root].directory, name.text);
   if (!isVfsFile(context.vfs, file)) {
     Id<Diagnostic> error = reportError(diagnostics, name.location,
@@ -182,12 +184,12 @@ void checkPackageDependency(LoaderState& state, Id<SearchRoot> importer, Id<Sear
   const SearchRoot& to = state.context.searchRoots[imported];
   PackageRequirement* requirement = findRequirement(from, to.name);
   if (requirement == nullptr) {
-    if (!to.directory.starts_with(builtinPrefix)) {
-      reportMissingRequirement(state, from, to, location);
-    }
+    if (to.directory.starts_with(builtinPrefix)) return;
+    reportMissingRequirement(state, from, to, location);
+    from.requirements.push_back({.name = to.name, .isUsed = true});  // once is enough
     return;
   }
-  requirement->isUsed = true;
+  if (std::exchange(requirement->isUsed, true)) return;
   checkVersion(state, from, to, requirement->version, location);
 }
 
@@ -210,13 +212,15 @@ bool resolveFileLists(LoaderState& state) {
 
 void checkUnusedDependencies(LoaderState& state) {
   CompilationContext& context = state.context;
-  for (const SearchRoot& root : context.searchRoots) {
-    for (const PackageRequirement& requirement : root.requirements) {
+  for (Id<SearchRoot> root : context.searchRoots.ids()) {
+    for (const PackageRequirement& requirement : context.searchRoots[root].requirements) {
       if (requirement.isUsed || context.discardedCodeImports.contains(requirement.name)) continue;
       Id<Diagnostic> error = reportError(
           context.diagnostics, requirement.location,
           joinTexts("the package '", requirement.name, "' is listed, but never imported"));
-      addNote(context.diagnostics, error, "import it, or delete this line");
+      std::string hidden = hiddenPackageNote(state, root, requirement.name);
+      addNote(context.diagnostics, error,
+              hidden.empty() ? "import it, or delete this line" : hidden);
     }
   }
 }

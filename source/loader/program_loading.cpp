@@ -140,6 +140,12 @@ void addCoreFiles(LoaderState& state, Id<Module> module) {
   setChildList(context.tree, root, items);
 }
 
+/// The file's name up to its last full stop.
+std::string_view mainModuleName(std::string_view path) {
+  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
+  return name.substr(0, name.rfind('.'));
+}
+
 void takePackageHeader(LoaderState& state, Id<Module> module) {
   CompilationContext& context = state.context;
   const Module& row = context.modules[module];
@@ -154,6 +160,15 @@ void takePackageHeader(LoaderState& state, Id<Module> module) {
                   joinTexts("the line 'package ", node.text, "' does not belong in this file"));
   addNote(context.diagnostics, error,
           "only the main file and the root file of a package describe a package");
+  const std::string& file = context.diagnostics.files[row.file].name;
+  if (mainModuleName(file) != node.text) return;  // no root file
+  auto isEntry = [&](Id<SyntaxNode> item) { return context.tree.nodes[item].text == entryName; };
+  const Module& program = *std::ranges::find_if(context.modules, &Module::isMain);
+  addHelp(context.diagnostics, error,
+          std::ranges::any_of(childList(context.tree, program.rootNode), isEntry)
+              ? joinTexts("a program that uses the package '", node.text,
+                          "' stands beside the folder ", packageDirectoryName, "/, not in it")
+              : joinTexts("the files of the package are checked with ", file));
 }
 
 void processModule(LoaderState& state, Id<Module> module) {
@@ -203,12 +218,6 @@ bool loadImplicitModule(LoaderState& state) {
       addSearchRoot(state.context, internText(coreModuleName), std::string(coreDirectory));
   state.context.modules[module].searchRoot = state.implicitImport;
   return loadModule(state, module);
-}
-
-/// The file's name up to its last full stop.
-std::string_view mainModuleName(std::string_view path) {
-  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
-  return name.substr(0, name.rfind('.'));
 }
 
 void collectImportClosures(CompilationContext& context) {

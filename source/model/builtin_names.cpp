@@ -1,5 +1,7 @@
 #include "model/builtin_names.h"
 
+#include <algorithm>
+
 #include "model/builtins.h"
 #include "model/language_words.h"
 #include "support/kind_table.h"
@@ -22,11 +24,17 @@ constexpr TypeWord typeWords[] = {
     {"char", TypeKind::Char}, {"string", TypeKind::String},
 };
 
+/// Methods have the types of their parameters and result here, as the language writes them. `T` and
+/// `V` are the first and second type of the receiver's, `Self` is all of it.
 struct BuiltinWord {
   std::string_view word;
   Builtin builtin = Builtin::None;
   TypeKind receiver = TypeKind::Invalid;  // invalid: a function
+  std::string_view parameters{};
+  std::string_view result{};
+  bool changesReceiver = false;
 };
+constexpr bool changes = true;
 
 constexpr BuiltinWord builtinWords[] = {
     {"print", Builtin::Print},
@@ -54,66 +62,67 @@ constexpr BuiltinWord builtinWords[] = {
     {"to_text", Builtin::ToText},
     {"sleep", Builtin::Sleep},
 
-    {"characters", Builtin::StringCharacters, TypeKind::String},
-    {"split", Builtin::StringSplit, TypeKind::String},
-    {"bytes", Builtin::StringBytes, TypeKind::String},
-    {"find", Builtin::StringFind, TypeKind::String},
-    {"slice", Builtin::StringSlice, TypeKind::String},
-    {"trim", Builtin::StringTrim, TypeKind::String},
-    {"upper", Builtin::StringUpper, TypeKind::String},
-    {"lower", Builtin::StringLower, TypeKind::String},
-    {"append", Builtin::StringAppend, TypeKind::String},
-    {"insert", Builtin::StringInsert, TypeKind::String},
-    {"replace", Builtin::StringReplace, TypeKind::String},
-    {"truncate", Builtin::StringTruncate, TypeKind::String},
-    {"clear", Builtin::StringClear, TypeKind::String},
-    {"starts_with", Builtin::StringStartsWith, TypeKind::String},
-    {"ends_with", Builtin::StringEndsWith, TypeKind::String},
-    {"to_int", Builtin::StringToInt, TypeKind::String},
-    {"to_float", Builtin::StringToFloat, TypeKind::String},
-    {"join", Builtin::StringJoin, TypeKind::String},
-    {"utf16", Builtin::StringUtf16, TypeKind::String},
+    {"characters", Builtin::StringCharacters, TypeKind::String, "", "[char]"},
+    {"split", Builtin::StringSplit, TypeKind::String, "string", "[string]"},
+    {"bytes", Builtin::StringBytes, TypeKind::String, "", "[u8]"},
+    {"find", Builtin::StringFind, TypeKind::String, "string", "null(int)"},
+    {"slice", Builtin::StringSlice, TypeKind::String, "int int", "string"},
+    {"trim", Builtin::StringTrim, TypeKind::String, "", "string"},
+    {"upper", Builtin::StringUpper, TypeKind::String, "", "string"},
+    {"lower", Builtin::StringLower, TypeKind::String, "", "string"},
+    {"append", Builtin::StringAppend, TypeKind::String, "string", "", changes},
+    {"insert", Builtin::StringInsert, TypeKind::String, "int string", "", changes},
+    {"replace", Builtin::StringReplace, TypeKind::String, "string string", "", changes},
+    {"truncate", Builtin::StringTruncate, TypeKind::String, "int", "", changes},
+    {"clear", Builtin::StringClear, TypeKind::String, "", "", changes},
+    {"starts_with", Builtin::StringStartsWith, TypeKind::String, "string", "bool"},
+    {"ends_with", Builtin::StringEndsWith, TypeKind::String, "string", "bool"},
+    {"to_int", Builtin::StringToInt, TypeKind::String, "", "null(int)"},
+    {"to_float", Builtin::StringToFloat, TypeKind::String, "", "null(float)"},
+    {"join", Builtin::StringJoin, TypeKind::String, "[string]", "string"},
+    {"utf16", Builtin::StringUtf16, TypeKind::String, "", "[u16]"},
 
-    {"decode", Builtin::ListDecode, TypeKind::List},
-    {"push", Builtin::ListPush, TypeKind::List},
-    {"pop", Builtin::ListPop, TypeKind::List},
-    {"insert", Builtin::ListInsert, TypeKind::List},
-    {"remove_at", Builtin::ListRemoveAt, TypeKind::List},
-    {"get", Builtin::ListGet, TypeKind::List},
-    {"clear", Builtin::ListClear, TypeKind::List},
-    {"sort", Builtin::ListSort, TypeKind::List},
-    {"reverse", Builtin::ListReverse, TypeKind::List},
-    {"contains", Builtin::ListContains, TypeKind::List},
-    {"copy", Builtin::ListCopy, TypeKind::List},
+    {"decode", Builtin::ListDecode, TypeKind::List, "int int", "null(string)"},  // or no argument
+    {"push", Builtin::ListPush, TypeKind::List, "T", "", changes},
+    {"pop", Builtin::ListPop, TypeKind::List, "", "T", changes},
+    {"insert", Builtin::ListInsert, TypeKind::List, "int T", "", changes},
+    {"remove_at", Builtin::ListRemoveAt, TypeKind::List, "int", "T", changes},
+    {"get", Builtin::ListGet, TypeKind::List, "int", "null(T)"},
+    {"clear", Builtin::ListClear, TypeKind::List, "", "", changes},
+    {"sort", Builtin::ListSort, TypeKind::List, "", "", changes},
+    {"reverse", Builtin::ListReverse, TypeKind::List, "", "", changes},
+    {"contains", Builtin::ListContains, TypeKind::List},  // refused: it is written 'in'
+    {"copy", Builtin::ListCopy, TypeKind::List, "", "Self"},
 
-    {"bits", Builtin::FloatBits, TypeKind::F32},
-    {"bits", Builtin::FloatBits, TypeKind::F64},
+    {"bits", Builtin::FloatBits, TypeKind::F32, "", "u32"},
+    {"bits", Builtin::FloatBits, TypeKind::F64, "", "u64"},
 
-    {"get", Builtin::MapGet, TypeKind::Map},
-    {"remove", Builtin::MapRemove, TypeKind::Map},
-    {"has_key", Builtin::MapHasKey, TypeKind::Map},
-    {"keys", Builtin::MapKeys, TypeKind::Map},
-    {"values", Builtin::MapValues, TypeKind::Map},
-    {"clear", Builtin::MapClear, TypeKind::Map},
-    {"copy", Builtin::MapCopy, TypeKind::Map},
+    {"get", Builtin::MapGet, TypeKind::Map, "T", "null(V)"},
+    {"remove", Builtin::MapRemove, TypeKind::Map, "T", "bool", changes},
+    {"has_key", Builtin::MapHasKey, TypeKind::Map},  // refused as well
+    {"keys", Builtin::MapKeys, TypeKind::Map, "", "[T]"},
+    {"values", Builtin::MapValues, TypeKind::Map, "", "[V]"},
+    {"clear", Builtin::MapClear, TypeKind::Map, "", "", changes},
+    {"copy", Builtin::MapCopy, TypeKind::Map, "", "Self"},
 
-    {"get", Builtin::PoolGet, TypeKind::Pool},
-    {"discard", Builtin::PoolDiscard, TypeKind::Pool},
+    {"get", Builtin::PoolGet, TypeKind::Pool, "", "T",
+     changes},  // takes what the constructor takes
+    {"discard", Builtin::PoolDiscard, TypeKind::Pool, "T", "", changes},
 
-    {"fill", Builtin::ArrayFill, TypeKind::Array},
-    {"get", Builtin::ArrayGet, TypeKind::Array},
-    {"contains", Builtin::ArrayContains, TypeKind::Array},
+    {"fill", Builtin::ArrayFill, TypeKind::Array, "T", "", changes},
+    {"get", Builtin::ArrayGet, TypeKind::Array, "int", "null(T)"},
+    {"contains", Builtin::ArrayContains, TypeKind::Array},  // refused as well
 
-    {"or_default", Builtin::NullableOrDefault, TypeKind::Nullable},
-    {"or_fail", Builtin::NullableOrFail, TypeKind::Nullable},
+    {"or_default", Builtin::NullableOrDefault, TypeKind::Nullable, "T", "T"},
+    {"or_fail", Builtin::NullableOrFail, TypeKind::Nullable, "string", "T"},
 
-    {"value", Builtin::OutcomeValue, TypeKind::Outcome},
-    {"error", Builtin::OutcomeError, TypeKind::Outcome},
-    {"succeeded", Builtin::OutcomeSucceeded, TypeKind::Outcome},
+    {"value", Builtin::OutcomeValue, TypeKind::Outcome, "", "null(T)"},
+    {"error", Builtin::OutcomeError, TypeKind::Outcome, "", "string"},
+    {"succeeded", Builtin::OutcomeSucceeded, TypeKind::Outcome, "", "bool"},
 
-    {"send", Builtin::ChannelSend, TypeKind::Channel},
-    {"get", Builtin::ChannelGet, TypeKind::Channel},
-    {"receive", Builtin::ChannelReceive, TypeKind::Channel},
+    {"send", Builtin::ChannelSend, TypeKind::Channel, "T", ""},
+    {"get", Builtin::ChannelGet, TypeKind::Channel, "", "null(T)"},
+    {"receive", Builtin::ChannelReceive, TypeKind::Channel, "", "T"},
 };
 
 // Every built-in has a word here but the one that belongs to a type.
@@ -125,6 +134,31 @@ consteval bool haveWords() {
   return true;
 }
 static_assert(haveWords());
+
+const BuiltinWord& methodRow(const TypeTable& types, Builtin method, Id<Type> receiver) {
+  for (const BuiltinWord& row : builtinWords) {
+    if (row.builtin == method && row.receiver == types[receiver].kind) return row;
+  }
+  failCheck("the type has this method");
+}
+
+/// The type that a row writes as `word`.
+Id<Type> readType(TypeTable& types, std::string_view word, Id<Type> receiver) {
+  const auto over = [&](TypeKind kind, size_t start) {
+    std::string_view inner = word.substr(start, word.size() - start - 1);
+    return internType(types, {.kind = kind, .first = readType(types, inner, receiver)});
+  };
+  if (word.empty()) return nothingType;
+  if (word == "T") return types[receiver].first;
+  if (word == "V") return types[receiver].second;
+  if (word == "Self") return receiver;
+  if (word.starts_with("[")) return over(TypeKind::List, 1);
+  if (word.starts_with("null(")) return over(TypeKind::Nullable, 5);
+  for (const TypeWord& row : typeWords) {
+    if (row.word == word) return builtinType(row.kind);
+  }
+  failCheck("the types of built-in methods are known");
+}
 
 }  // namespace
 
@@ -145,6 +179,26 @@ std::string_view builtinName(Builtin builtin) {
     if (row.builtin == builtin) return row.word;
   }
   failCheck("a built-in has a name");
+}
+
+bool changesReceiver(Builtin method) {
+  return std::any_of(std::begin(builtinWords), std::end(builtinWords), [&](const BuiltinWord& row) {
+    return row.builtin == method && row.changesReceiver;
+  });
+}
+
+std::vector<Id<Type>> methodParameters(TypeTable& types, Builtin method, Id<Type> receiver) {
+  std::vector<Id<Type>> parameters;
+  std::string_view words = methodRow(types, method, receiver).parameters;
+  if (words.empty()) return parameters;
+  for (std::string_view word : splitText(words, ' ')) {
+    parameters.push_back(readType(types, word, receiver));
+  }
+  return parameters;
+}
+
+Id<Type> methodResult(TypeTable& types, Builtin method, Id<Type> receiver) {
+  return readType(types, methodRow(types, method, receiver).result, receiver);
 }
 
 std::string_view builtinTypeWord(TypeKind kind) {

@@ -2,16 +2,20 @@
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
+
+#include "model/types.h"
 
 namespace rung {
 
 /// The built-in functions and methods. The name in front of a method is that of its receiver.
 ///
-/// A new method needs a name (`model/builtin_names.cpp`), a check of its arguments
-/// (`check/builtin_methods.cpp`), and an operation (`ir/builtin_operation.h`) with its row in
-/// `ir/builtin_calls.cpp`. The operation's code (`lir/lower/builtin_operations.cpp`) calls a
-/// function of `library/core` (`lir/runtime_functions.h`). What is forgotten is named by the
-/// compiler, or by the first program that calls the method.
+/// A new method needs a row with its name, types and effect (`model/builtin_names.cpp`), and an
+/// operation with its facts (`ir/builtin_operation.h`) and its row in `ir/builtin_calls.cpp`. The
+/// operation's code (`lir/lower/builtin_operations.cpp`) calls a function of `library/core`
+/// (`lir/runtime_functions.h`). What is forgotten is named by the compiler, or by the first program
+/// that calls the method. A method that puts an argument into its receiver also needs a line in
+/// `checkCall` of `analysis/access_walk.cpp`, of which nothing reminds.
 enum class Builtin : uint8_t {
   None = 0,
   Print,
@@ -95,5 +99,11 @@ enum class Builtin : uint8_t {
 
 /// The name of a built-in function or method, for messages.
 std::string_view builtinName(Builtin builtin);
+
+/// Whether the method changes the value that it is called on.
+bool changesReceiver(Builtin method);
+/// The types that the method takes on a receiver of this type.
+std::vector<Id<Type>> methodParameters(TypeTable& types, Builtin method, Id<Type> receiver);
+Id<Type> methodResult(TypeTable& types, Builtin method, Id<Type> receiver);
 
 }  // namespace rung

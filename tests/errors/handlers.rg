@@ -7,13 +7,15 @@ Window:
     watch(button=&Button):
         on button.clicked(x=int):  # error: the event Button.clicked has 2 parameters, not 1
             print(x)
+        on button.clicked(x=int, label=string, more=int):  # error: the event Button.clicked has 2 parameters, not 3
+            print(x, label, more)
         on button.clicked(y=int, label=int):  # error: parameter 1 of Button.clicked is called 'x'  # error: parameter 'label' of Button.clicked has the type string, not int
             print(label)
         on button.clicked(x, label=string):  # error: parameter 1 of Button.clicked is called 'x'
             print(label)
         on button.clicked():
             print("clicked")
-        on button.pressed(x=int):  # error: Button has no event 'pressed'
+        on button.pressed(x=int):  # error: Button has no event 'pressed'  # note: its events are clicked
             print(x)
 
 Main:

@@ -39,6 +39,14 @@ Line(Named, Circle, int, Unknown):  # error: Line can only name interfaces and c
     name() -> int:  # error: Line.name differs from the function of Named
         return 3
 
+Halves(Shape):
+    name() -> string:
+        return "halves"
+    area(scale=float, exact=bool) -> float:  # error: Halves.area differs from the function of Shape  # note: parameter 2 must be 'exact' of the type bool with a default
+        return scale
+    grow(by=1):  # error: Halves.grow differs from the function of Shape  # note: parameter 1 must be 'by' of the type int without a default
+        print(by)
+
 Good(Shape):
     name():
         return "good"

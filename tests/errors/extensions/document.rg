@@ -2,6 +2,6 @@ enum Style:
     plain
 
 Document in layout, layout, missing, document, idle:  # error: 'Document' lists the module 'layout' twice  # error: 'Document' lists the module 'missing', which is missing  # error: 'Document' stands in this module already; leave 'document' out  # error: 'Document' lists the module 'idle', which does not extend 'Document'
-    render(width=int) -> string  # error: the function 'Document.render' has no body
+    render(width=int) -> string
     print(copies=1)
     save()  # error: the function 'Document.save' has no body

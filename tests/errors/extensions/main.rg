@@ -9,6 +9,9 @@ extend Main:  # error: 'Main' is declared in this module and cannot be extended 
 extend Nobody:  # error: there is no record 'Nobody' to extend
     pass
 
+extend string:  # error: there is no record 'string' to extend  # note: only records can be extended; write a record whose functions take a string
+    pass
+
 extend Style:  # error: 'Style' cannot be extended: only records can
     pass
 

@@ -3,10 +3,12 @@ requires plain "1.0"
 requires shapes "1.2"
 requires renamed "1"
 requires fonts "2"  # error: the package 'fonts' is listed, but never imported
+requires covers "1"  # error: the package 'covers' is listed, but never imported  # note: covers.rg hides packages/covers/; rename the file to import the package
 requires shapes "1.3"  # error: the package 'shapes' is listed twice
 requires nowhere "1"
 
 import nowhere  # error: there is no module named 'nowhere'
+import covers
 import plain  # error: the package 'tour' requires plain "1.0", but packages/plain/plain.rg names no version
 import shapes  # error: the package 'tour' requires shapes "1.2", but packages/shapes holds shapes "1.1.9"
 import renamed

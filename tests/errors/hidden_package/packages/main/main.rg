@@ -1,0 +1,2 @@
+Money:
+    public cents = 5

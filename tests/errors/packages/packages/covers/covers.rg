@@ -1,0 +1,1 @@
+package covers "1"
