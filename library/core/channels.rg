@@ -118,8 +118,10 @@ extend Runtime:
         if count == 0:
             if Memory.load_i64(senders) == 0:
                 return false
+            self.count_returned(channel, -1)
             self.serve(senders, result, size, false)
             return true
+        self.count_returned(channel, -1)
         Memory.copy_memory(result, self.ring_value(channel, 0), size)
         first = Memory.load_i64(channel + ChannelObject.first) + 1
         if first == Memory.load_i64(channel + ChannelObject.capacity):
@@ -136,6 +138,7 @@ extend Runtime:
             if self.is_stand_in(channel):
                 self.receive_from_afar(channel, result)
                 return
+        self.wait_for_returns()
         received = false
         size = self.channel_value_size(channel)  # the channel may be gone when the wait is over
         if not self.rt_task_exiting():
@@ -150,27 +153,58 @@ extend Runtime:
         if not received:
             Memory.fill_memory(result, 0, size)
 
+    # Tasks that end may still hold a value, which comes before all others.
+    wait_for_returns():
+        place = Machine.runtime_block() + ThreadBlock.woken_to_end
+        if Memory.load_i64(place) != 0 and not self.rt_task_exiting():
+            Memory.store_64(place, 0)
+            self.rt_task_yield()
+
     # A value for a task that must end goes to the next one who waits, else back to the head of the
-    # channel. For that a full ring gives up its last value, which then waits in front of those of the
-    # senders, in a note without a task.
+    # channel, behind those that came back before.
     give_back(channel=int, value=int):
         size = self.channel_value_size(channel)
-        capacity = Memory.load_i64(channel + ChannelObject.capacity)
         self.lock(self.main_block() + ThreadBlock.channel_lock)
-        count = Memory.load_i64(channel + ChannelObject.count)
         if Memory.load_i64(channel + ChannelObject.receivers) != 0:
             self.serve(channel + ChannelObject.receivers, value, size, true)
-        elif capacity == 0:
-            self.leave_in_front(channel + ChannelObject.senders, value, size)
         else:
-            if count == capacity:
-                count -= 1
-                self.leave_in_front(channel + ChannelObject.senders, self.ring_value(channel, count), size)
-            first = Memory.load_i64(channel + ChannelObject.first)
-            Memory.store_64(channel + ChannelObject.first, first - 1 if first > 0 else capacity - 1)
-            Memory.store_64(channel + ChannelObject.count, count + 1)
-            Memory.copy_memory(self.ring_value(channel, 0), value, size)
+            self.make_room_in_front(channel, value, size)
+            returned = Memory.load_i64(channel + ChannelObject.returned)
+            for i in range(returned):
+                Memory.copy_memory(self.waiting_value(channel, i), self.waiting_value(channel, i + 1), size)
+            Memory.copy_memory(self.waiting_value(channel, returned), value, size)
+            self.count_returned(channel, 1)
         self.unlock(self.main_block() + ThreadBlock.channel_lock)
+
+    count_returned(channel=int, change=int):
+        place = channel + ChannelObject.returned
+        Memory.store_64(place, max(Memory.load_i64(place) + change, 0))
+
+    # Address of the value behind the given number of others, in the ring or with a sender.
+    waiting_value(channel=int, index=int) -> int:
+        count = Memory.load_i64(channel + ChannelObject.count)
+        if index < count:
+            return self.ring_value(channel, index)
+        note = Memory.load_i64(Memory.load_i64(channel + ChannelObject.senders))
+        for _ in range(index - count):
+            note = Memory.load_i64(note)
+        return Memory.load_i64(note + ChannelNote.value)
+
+    # A full ring gives up its last value, which then waits in front of those of the senders, in a note
+    # without a task.
+    make_room_in_front(channel=int, value=int, size=int):
+        senders = channel + ChannelObject.senders
+        capacity = Memory.load_i64(channel + ChannelObject.capacity)
+        count = Memory.load_i64(channel + ChannelObject.count)
+        if capacity == 0:
+            self.leave_in_front(senders, value, size)
+            return
+        if count == capacity:
+            count -= 1
+            self.leave_in_front(senders, self.ring_value(channel, count), size)
+        first = Memory.load_i64(channel + ChannelObject.first)
+        Memory.store_64(channel + ChannelObject.first, first - 1 if first > 0 else capacity - 1)
+        Memory.store_64(channel + ChannelObject.count, count + 1)
 
     leave_in_front(queue=int, value=int, size=int):
         note = self.rt_memory_alloc(ChannelNote.size + size)

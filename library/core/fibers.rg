@@ -204,4 +204,6 @@ extend Runtime:
                     if Memory.load_i64(fiber + Fiber.waits_for) != 0:
                         self.end_sleep(fiber)
                     self.make_ready(fiber)
+                else:
+                    Memory.store_64(Machine.runtime_block() + ThreadBlock.woken_to_end, 1)
             fiber = next

@@ -48,6 +48,7 @@ when comptime.architecture == "x64":
         receive = 45
         poll = 271
         processor_mask = 204
+        set_rights = 268
         set_times = 280
 
     OpenFlag:
@@ -99,6 +100,7 @@ elif comptime.architecture == "arm64":
         receive = 207
         poll = 73
         processor_mask = 123
+        set_rights = 53
         set_times = 88
 
     OpenFlag:
@@ -150,6 +152,7 @@ else:
         receive = 371
         poll = 414
         processor_mask = 242
+        set_rights = 306
         set_times = 412
 
     OpenFlag:

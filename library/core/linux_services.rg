@@ -207,14 +207,6 @@ extend RuntimeServices:
     file_create_with(path=string, mode=int) -> int:
         return Runtime.service_result(Runtime.open_path(path, 0xc1, mode))
 
-    # Who may do what with a file or directory, or why there is none.
-    rights_of(path=string) -> int:
-        status = Runtime.rt_memory_alloc(256)
-        result = Runtime.service_result(Runtime.read_status(path, 0, status))
-        mode = Memory.load_u16(status + 28) & 0x1ff
-        Runtime.rt_memory_free(status)
-        return mode if result == 0 else result
-
     file_delete(path=string) -> int:
         return self.remove_entry(path, 0)
 
@@ -247,8 +239,7 @@ extend RuntimeServices:
                 return self.asset_information(path, what)
         return result
 
-    # Some volumes cannot themselves see to it that the
-    # target is new.
+    # Some volumes cannot themselves see to it that the target is new.
     rename_path(path=string, target=string, replace=bool) -> int:
         result = Runtime.rename_entry(path, target, replace)
         if result == -22 and not replace:
@@ -261,10 +252,13 @@ extend RuntimeServices:
     directory_create_with(path=string, mode=int) -> int:
         return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), mode))
 
-    # The target was written last when the other one was. The time of its last use stays.
-    copy_time(path=string, target=string):
+    # The same people may use the target, whose owner has these rights at least, and it was written last when
+    # the other one was. The time of its last use stays.
+    copy_marks(path=string, target=string, least=0):
         status = Runtime.rt_memory_alloc(256)
         if Runtime.read_status(path, 0x100, status) == 0:
+            rights = Memory.load_u16(status + 28) & 0x1ff | least
+            Kernel.call_3(KernelCall.set_rights, -100, Runtime.rt_string_data(target), rights)
             Memory.store_64(status, 0)
             Memory.store_64(status + 8, 0x3ffffffe)
             Memory.store_64(status + 16, Memory.load_i64(status + 112))

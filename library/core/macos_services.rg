@@ -18,6 +18,7 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     make_link(text=word, path=string) -> i32 = "symlink"
     create_directory(path=string, mode=u32) -> i32 = "mkdir"
     remove_directory(path=string) -> i32 = "rmdir"
+    set_rights(path=string, rights=u32) -> i32 = "chmod"
     set_times(path=string, times=word) -> i32 = "utimes"
     close_directory(directory=word) -> i32 = "closedir"
     current_directory(buffer=word, size=word) -> word = "getcwd"
@@ -153,14 +154,6 @@ extend RuntimeServices:
     file_create_with(path=string, mode=int) -> int:
         return self.result_code(Files.create(path, u32(mode)))
 
-    # Who may do what with a file or directory, or why there is none.
-    rights_of(path=string) -> int:
-        status = Runtime.rt_memory_alloc(144)
-        result = self.result_code(Records.status(path, status))
-        mode = Memory.load_u16(status + 4) & 0x1ff
-        Runtime.rt_memory_free(status)
-        return mode if result == 0 else result
-
     file_delete(path=string) -> int:
         return self.result_code(Files.delete(path)) if self.is_path(path) else Reason.invalid_name
 
@@ -170,10 +163,12 @@ extend RuntimeServices:
     directory_create_with(path=string, mode=int) -> int:
         return self.result_code(Files.create_directory(path, u32(mode)))
 
-    # The target was used and written last when the other one was.
-    copy_time(path=string, target=string):
+    # The same people may use the target, whose owner has these rights at least, and it was used and written
+    # last when the other one was.
+    copy_marks(path=string, target=string, least=0):
         status = Runtime.rt_memory_alloc(144)
         if Records.link_status(path, status) == 0:
+            Files.set_rights(target, u32(Memory.load_u16(status + 4) & 0x1ff | least))
             for time in [status + 32, status + 48]:
                 Memory.store_64(time + 8, Memory.load_i64(time + 8) / 1000)
             Files.set_times(target, status + 32)

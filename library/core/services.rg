@@ -143,16 +143,15 @@ extend RuntimeServices:
     socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
         at = clamp(start, 0, length(bytes))
         last = clamp(end, at, length(bytes))
-        if at == last:
-            Runtime.share_time()
         while at < last:
             sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
-            if sent > 0:
-                at += sent
-                Runtime.share_time()
-            elif sent != SocketState.must_wait or not Runtime.wait_for_socket(socket, true):
+            if sent < 0 and sent != SocketState.must_wait:
+                return Runtime.socket_failure(sent)
+            at += max(sent, 0)
+            if at < last and not Runtime.wait_for_socket(socket, true):
                 return Runtime.socket_failure(sent)
             last = min(last, length(bytes))
+        Runtime.share_time()
         return at - clamp(start, 0, length(bytes))
 
     socket_close(socket=int):

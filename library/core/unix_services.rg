@@ -49,6 +49,8 @@ extend RuntimeServices:
         result = self.rename_path(path, target, replace)
         if result != Reason.other_volume:
             return result
+        if not replace and self.tree_kind(path) >= 0 and self.tree_kind(target) >= 0:
+            return Reason.exists
         copy = f"{target}.{Runtime.monotonic_time()}"
         result = self.copy_tree(path, copy)
         if result == 0:
@@ -58,8 +60,8 @@ extend RuntimeServices:
             return result
         return self.delete_tree(path)
 
-    # A directory is copied with all that is in it, a link as a link. The same people may use the copy, and
-    # it was written when the original was.
+    # A directory is copied with all that is in it, a link as a link. Whoever copies a directory can always
+    # change it.
     copy_tree(path=string, target=string) -> int:
         result = Reason.other
         kind = self.tree_kind(path)
@@ -71,16 +73,12 @@ extend RuntimeServices:
             case PathKind.link:
                 return self.copy_link(path, target)
         if result == 0:
-            self.copy_time(path, target)
+            self.copy_marks(path, target, 0x1c0 if kind == PathKind.directory else 0)
         return result if kind >= 0 else kind
 
-    # Whoever copies must be able to fill the directory.
     copy_directory(path=string, target=string) -> int:
-        rights = self.rights_of(path)
-        if rights < 0:
-            return rights
         names = [string]
-        result = self.directory_create_with(target, rights | 0x1c0)
+        result = self.directory_create_with(target, 0x1c0)
         if result == 0:
             result = self.read_names(path, names)
         for name in names:
@@ -92,8 +90,7 @@ extend RuntimeServices:
         source = self.file_open(path, 0)
         if source < 0:
             return source
-        rights = self.rights_of(path)
-        copy = self.file_create_with(target, rights) if rights >= 0 else rights
+        copy = self.file_create_with(target, 0x180)
         if copy < 0:
             self.file_close(source)
             return copy

@@ -1,16 +1,15 @@
 # Tasks that wait for a socket. When no task can go on, the thread asks the system about all of them.
+# Whose socket is ready stands in a second list until its turn comes: others may close the socket
+# meanwhile, and the next one gets its number.
 
 SocketNote:
     next = 0
-    fiber = 8
-    socket = 16
-    writing = 24
-    state = 32
-    size = 40
-
-    # Values of the state, which begins with 0.
-    ready = 1
-    closed = 2
+    place = 8  # of the word that leads here
+    fiber = 16
+    socket = 24
+    writing = 32
+    is_closed = 40
+    size = 48
 
 # How long a task whose socket calls never have to wait may keep the others waiting, in microseconds, and
 # for how many calls the clock is read once.
@@ -60,44 +59,61 @@ extend Runtime:
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
-        when comptime.extra_pass:
-            guest = self.current_guest()
-            if guest != 0:
-                self.wait_for_socket_as_guest(guest, socket, writing)
-                return true
-        waiters = Machine.runtime_block() + ThreadBlock.socket_waiters
+        thread = Machine.runtime_block()
         note = self.rt_memory_alloc(SocketNote.size)
-        Memory.store_64(note, Memory.load_i64(waiters))
         Memory.store_64(note + SocketNote.fiber, self.current_fiber())
         Memory.store_64(note + SocketNote.socket, socket)
         Memory.store_64(note + SocketNote.writing, 1 if writing else 0)
-        Memory.store_64(note + SocketNote.state, 0)
-        Memory.store_64(waiters, note)
+        Memory.store_64(note + SocketNote.is_closed, 0)
+        when comptime.extra_pass:
+            guest = self.current_guest()
+            if guest != 0:
+                self.join_sockets(thread + ThreadBlock.ready_at_sockets, note)
+                self.wait_for_socket_as_guest(guest, socket, writing)
+                return self.end_socket_wait(note)
+        self.join_sockets(thread + ThreadBlock.socket_waiters, note)
         self.rt_fiber_suspend()
-        state = Memory.load_i64(note + SocketNote.state)
-        if state == 0:
-            place = waiters
-            while Memory.load_i64(place) != note:
-                place = Memory.load_i64(place)
-            Memory.store_64(place, Memory.load_i64(note))
-        self.rt_memory_free(note)
-        return state == SocketNote.ready and not self.rt_task_exiting()
+        return self.end_socket_wait(note)
 
-    # For a socket that is about to be closed: the next one may get its number.
+    end_socket_wait(note=int) -> bool:
+        self.leave_sockets(note)
+        is_closed = Memory.load_i64(note + SocketNote.is_closed) != 0
+        self.rt_memory_free(note)
+        return not is_closed and not self.rt_task_exiting()
+
+    join_sockets(list=int, note=int):
+        next = Memory.load_i64(list)
+        Memory.store_64(note, next)
+        Memory.store_64(note + SocketNote.place, list)
+        if next != 0:
+            Memory.store_64(next + SocketNote.place, note)
+        Memory.store_64(list, note)
+
+    leave_sockets(note=int):
+        next = Memory.load_i64(note)
+        place = Memory.load_i64(note + SocketNote.place)
+        Memory.store_64(place, next)
+        if next != 0:
+            Memory.store_64(next + SocketNote.place, place)
+
+    # For a socket that is about to be closed.
     end_waits_for(socket=int):
-        place = Machine.runtime_block() + ThreadBlock.socket_waiters
-        note = Memory.load_i64(place)
+        thread = Machine.runtime_block()
+        note = Memory.load_i64(thread + ThreadBlock.socket_waiters)
+        while note != 0:
+            next = Memory.load_i64(note)
+            if Memory.load_i64(note + SocketNote.socket) == socket:
+                self.wake_at_socket(thread, note)
+            note = next
+        note = Memory.load_i64(thread + ThreadBlock.ready_at_sockets)
         while note != 0:
             if Memory.load_i64(note + SocketNote.socket) == socket:
-                self.end_wait(place, note, SocketNote.closed)
-            else:
-                place = note
-            note = Memory.load_i64(place)
+                Memory.store_64(note + SocketNote.is_closed, 1)
+            note = Memory.load_i64(note)
 
-    # `place` leads to the note in the list.
-    end_wait(place=int, note=int, state=int):
-        Memory.store_64(place, Memory.load_i64(note))
-        Memory.store_64(note + SocketNote.state, state)
+    wake_at_socket(thread=int, note=int):
+        self.leave_sockets(note)
+        self.join_sockets(thread + ThreadBlock.ready_at_sockets, note)
         self.wake_waiting(Memory.load_i64(note + SocketNote.fiber))
 
     # Waits at most so many microseconds, or without end when the number is negative. Other threads
@@ -135,12 +151,10 @@ extend Runtime:
             note = Memory.load_i64(note)
         return count
 
-    # Takes the notes of those whose sockets are ready out of the list.
     wake_socket_waiters(thread=int, requests=int, count=int):
-        place = thread + ThreadBlock.socket_waiters
+        note = Memory.load_i64(thread + ThreadBlock.socket_waiters)
         for i in range(count):
-            note = Memory.load_i64(place)
+            next = Memory.load_i64(note)
             if self.request_is_ready(requests, i):
-                self.end_wait(place, note, SocketNote.ready)
-            else:
-                place = note
+                self.wake_at_socket(thread, note)
+            note = next

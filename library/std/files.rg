@@ -162,16 +162,16 @@ Files:
     own_name(path=string) -> string:
         return self.without_end(path) if self.is_directory(path) else path
 
-    # "link/" and "link/." are the directory behind the link, "link" is the link. Behind ".." stands no
-    # name at all.
+    # "link/" and "link/." are the directory behind the link, "link" is the link. A root, "." and ".." name
+    # no entry.
     without_end(path=string) -> string:
         letters = Separators.plain(path).characters()
         root_size = Separators.root_size(path)
         end = length(letters)
         while end > root_size and self.adds_nothing(letters, end - 1):
             end -= 1
-        name = path.slice(0, end)
-        return name if Paths.name(name) != ".." else ""
+        name = Paths.name(path.slice(root_size, end))
+        return "" if name in ["", ".", ".."] else path.slice(0, end)
 
     # A separator, or a full stop behind one.
     adds_nothing(letters=[char], place=0) -> bool:

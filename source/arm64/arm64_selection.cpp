@@ -180,17 +180,19 @@ void selectDivision(Arm64Generator& generator, Id<LirNode> id) {
   if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
     return selectConstantDivision(generator, id, *divisor);
   }
+  if (id == generator.doneNode) return;
   bool isSigned = isSignedDivision(node.kind);
   int a = extendedIn(generator, node.a, x9, isSigned);
   int b = extendedIn(generator, node.b, x10, isSigned);
-  int place = placeOf(generator, id, x9);
-  if (isRemainder(node.kind)) {
-    emitDivide(emitter, x11, a, b, isSigned, true);
-    emitMultiplySubtract(emitter, place, x11, b, a);
-  } else {
-    emitDivide(emitter, place, a, b, isSigned, true);
-  }
-  storeResult(generator, id, place);
+  Id<LirNode> remainder = isRemainder(node.kind) ? id : remainderOf(generator, node);
+  int quotient = remainder ? x11 : placeOf(generator, id, x9);
+  emitDivide(emitter, quotient, a, b, isSigned, true);
+  if (!isRemainder(node.kind)) storeResult(generator, id, quotient);
+  if (!remainder) return;
+  generator.doneNode = remainder;
+  int place = placeOf(generator, remainder, x9);
+  emitMultiplySubtract(emitter, place, x11, b, a);
+  storeResult(generator, remainder, place);
 }
 
 void selectUnary(Arm64Generator& generator, Id<LirNode> id) {

@@ -4,8 +4,10 @@
 #include "check/checker_services.h"
 #include "check/expressions.h"
 #include "check/for_statements.h"
+#include "check/names.h"
 #include "check/node_access.h"
 #include "check/type_names.h"
+#include "model/builtins.h"
 
 namespace rung {
 
@@ -19,9 +21,19 @@ void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call) {
     if (isRangeCall(state, value)) {
       checkArgumentValues(state, value);  // that it stands there is no further mistake
     } else if (!isTypeExpr(state, value)) {
-      checkExpression(state, value);
+      checkUnusedValue(state, value);
     }
   }
+}
+
+void checkUnusedValue(CheckerState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& row = nodeOf(state, node);
+  bool isFunction = row.kind == NodeKind::MemberExpr &&
+                    isKind(state, row.childA, NodeKind::SelfExpr) && state.position.isMethod &&
+                    findMethodByName(state.context, state.position.owner, row.text);
+  isFunction |=
+      isNonLocalName(state, node) && state.context.builtinNames.functions.contains(row.text);
+  if (!isFunction) checkExpression(state, node);
 }
 
 namespace {
@@ -62,6 +74,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
   size_t cursor = 0;
   std::vector<Text> missing;
   bool accepted = true;
+  bool fits = true;
   for (Id<SyntaxNode> argument : callArguments(state, call)) {
     const SyntaxNode& row = nodeOf(state, argument);
     Id<SyntaxNode> value = row.childA;
@@ -71,7 +84,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       slot = cursor;
       if (cursor < count) {
         cursor++;
-      } else if (accepted) {
+      } else if (accepted && fits) {
         reportCheckError(state, nodeOf(state, value).location,
                          joinTexts("too many arguments: ", qualifiedFunctionName(context, function),
                                    " has ", count, count == 1 ? " parameter" : " parameters"));
@@ -94,7 +107,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     slots[slot] = value;
     Id<Type> type = parameterTypeOf(context, target.parameters[slot]);
     checkExpression(state, value, type);
-    requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
+    fits &= requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
   }
   // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
   for (size_t slot = 0; slot < count && accepted; slot++) {
@@ -150,6 +163,9 @@ void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
     for (Id<Type> type : types)
       list += joinTexts(list.empty() ? "" : ", ", typeName(state.context, type));
     addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
+    if (label == builtinName(Builtin::MapGet) && count == 2) {
+      addCheckNote(state, error, "write get(key).or_default(other) for another value");
+    }
     return checkArgumentValues(state, call);
   }
   auto type = types.begin();

@@ -17,6 +17,9 @@ struct Type;
 std::span<const Id<SyntaxNode>> callArguments(const CheckerState& state, Id<SyntaxNode> call);
 /// Checks the values of all arguments with nothing expected, after an error in the call.
 void checkArgumentValues(CheckerState& state, Id<SyntaxNode> call);
+/// Checks a value that nothing takes, after an error. That it is a function, as in "self.run", was
+/// meant for what failed and is no further mistake.
+void checkUnusedValue(CheckerState& state, Id<SyntaxNode> node);
 
 /// Matches the arguments to the parameters, checks them, and stores for the call the value given
 /// for each parameter. False after an error.

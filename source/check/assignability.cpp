@@ -6,6 +6,7 @@
 #include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/method_calls.h"
+#include "frontend/word_advice.h"
 #include "model/language_words.h"
 #include "model/type_parts.h"
 #include "model/type_queries.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr std::string_view characterNote =
     "a character is written char(\"a\"), in quotes alone it is a string";
-constexpr std::string_view numberInTextNote = "to_int() and to_float() read a number from a text";
 
 /// A record that the program declares, by value or by reference.
 bool isRecordType(const CompilationContext& context, Id<Type> type) {
@@ -44,6 +44,20 @@ Id<Declaration> findSharedInterface(const CompilationContext& context, Id<Type> 
   return {};
 }
 
+constexpr std::string_view divisionNote =
+    "'/' between whole numbers drops the rest; write float(...) around both of its sides";
+
+/// Whether a conversion of the value would come too late: the rest of a division is lost by then.
+bool dividesWholeNumbers(const CompilationContext& context, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = context.tree.nodes[node];
+  if (syntax.kind == NodeKind::UnaryExpr) return dividesWholeNumbers(context, syntax.childA);
+  if (syntax.kind != NodeKind::BinaryExpr || !isIntegerType(context, nodeType(context, node))) {
+    return false;
+  }
+  return syntax.operation == TokenKind::Slash || dividesWholeNumbers(context, syntax.childA) ||
+         dividesWholeNumbers(context, syntax.childB);
+}
+
 /// What to write where a value stands in place of a test.
 std::string_view adviceForTest(const CompilationContext& context, Id<Type> actual) {
   TypeKind kind = typeKindOf(context, actual);
@@ -70,12 +84,17 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error, numberInTextNote);
   } else if (isNumericType(context, actual) && isPointerSizedType(context, expected)) {
     addCheckNote(state, error, joinTexts(typeName(context, expected), " takes an int"));
+  } else if (isFloatType(context, expected) && dividesWholeNumbers(context, node)) {
+    addCheckNote(state, error, divisionNote);
   } else if (isNumericType(context, actual) && isNumericType(context, expected)) {
     bool losesFraction = isFloatType(context, actual) && !isFloatType(context, expected);
     addCheckNote(state, error,
                  joinTexts("numbers do not convert by themselves; ", losesFraction ? "" : "write ",
                            typeName(context, expected), "(...)",
                            losesFraction ? " cuts the fraction off" : ""));
+  } else if (typeKindOf(context, expected) == TypeKind::List &&
+             context.types[expected].first == actual) {
+    addCheckNote(state, error, "a list is written in brackets: [a, b]");
   } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
@@ -84,7 +103,7 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error,
                  typeKindOf(context, expected) == TypeKind::Weak
                      ? joinTexts(typeName(context, expected), " alone is a reference to nothing")
-                     : "only null(T) can be null");
+                     : joinTexts("only a null(", typeName(context, expected), ") can be null"));
   } else if (typeKindOf(context, actual) == TypeKind::Weak) {
     addCheckNote(state, error, weakNote);
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
@@ -151,15 +170,21 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
       syntax.operation >= TokenKind::EqualEqual && syntax.operation <= TokenKind::GreaterEqual;
   bool hasLiteral = nodeKind(context, syntax.childA) == NodeKind::StringExpr ||
                     nodeKind(context, syntax.childB) == NodeKind::StringExpr;
-  std::string_view note;
+  std::string note;
   if (isEither(TypeKind::Nullable)) {
     note =
         "a value may be null here; 'if name := value:' gives it a name when it is not, and "
         "or_default(...) another value when it is";
   } else if (isEither(TypeKind::Weak)) {
     note = weakNote;
+  } else if (isEither(TypeKind::Null) && isEither(TypeKind::Outcome)) {
+    note = "succeeded() tells whether there is a value";
   } else if (isEither(TypeKind::Null)) {
-    note = "only null(T) can be null";
+    Id<Type> other = typeKindOf(context, left) == TypeKind::Null ? right : left;
+    std::string type = typeName(context, other);
+    note = other == stringType || isCollectionType(context, other)
+               ? joinTexts(type, " is never null; length(value) == 0 tells whether it is empty")
+               : joinTexts(type, " is never null, only a null(", type, ") can be");
   } else if (isEither(TypeKind::Outcome)) {
     note = outcomeNote;
   } else if (isSharedCellType(context, left) || isSharedCellType(context, right)) {
@@ -319,10 +344,14 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
     bool convertsLeft = isFloat == isFloatType(context, right)
                             ? integerBitWidth(context, left) < integerBitWidth(context, right)
                             : !isFloat;
+    bool losesRest = dividesWholeNumbers(context, convertsLeft ? syntax.childA : syntax.childB) &&
+                     isFloatType(context, convertsLeft ? right : left);
     addCheckNote(state, error,
-                 joinTexts("numbers do not convert by themselves; write ",
-                           typeName(context, convertsLeft ? right : left), "(...) around the ",
-                           convertsLeft ? "left" : "right", " side"));
+                 losesRest
+                     ? std::string(divisionNote)
+                     : joinTexts("numbers do not convert by themselves; write ",
+                                 typeName(context, convertsLeft ? right : left),
+                                 "(...) around the ", convertsLeft ? "left" : "right", " side"));
   }
   bool joinsText =
       syntax.operation == TokenKind::Plus && (left == stringType) != (right == stringType);
@@ -332,6 +361,12 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
     addCheckNote(state, error,
                  joinTexts("write to_text(...) around the ", left == stringType ? "right" : "left",
                            " side"));
+    Id<SyntaxNode> text = left == stringType ? syntax.childA : syntax.childB;
+    NodeKind form = nodeKind(context, text);
+    if (isNumericType(context, joined) && form != NodeKind::StringExpr &&
+        form != NodeKind::FormatStringExpr && form != NodeKind::BinaryExpr) {
+      addCheckNote(state, error, joinTexts("to add numbers: ", numberInTextNote));
+    }
   }
   if (!joinsText &&
       ((left == charType && right == stringType) || (left == stringType && right == charType))) {

@@ -1,5 +1,6 @@
 #include "check/assignments.h"
 
+#include "check/arguments.h"
 #include "check/assignability.h"
 #include "check/checker_services.h"
 #include "check/constant_folding.h"
@@ -134,7 +135,7 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
     isWritable = requirePlace(state, row.childA);
   }
   if (!isWritable) {
-    checkExpression(state, value);
+    checkUnusedValue(state, value);
     return;
   }
   if (type == stringType && row.operation == TokenKind::Plus) {
@@ -148,6 +149,10 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
     Id<Diagnostic> error = reportCheckError(
         state, row.location,
         joinTexts("'", operatorText(row.operation), "=' does not take ", typeName(context, type)));
+    if (isSharedCellType(context, type)) {
+      addCheckNote(state, error,
+                   "a shared value cannot be changed; write *cell for a copy that can be changed");
+    }
     if (row.operation == TokenKind::Plus && typeKindOf(context, type) == TypeKind::List) {
       addCheckNote(state, error, "push(...) adds an element to a list");
     }

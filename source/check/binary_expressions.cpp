@@ -5,6 +5,7 @@
 #include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/index_expressions.h"
+#include "check/names.h"
 #include "check/node_access.h"
 #include "check/type_expressions.h"
 
@@ -113,6 +114,23 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
   }
 }
 
+/// The name of a record stands where a value is compared: "shape == Circle".
+bool isRecordName(CheckerState& state, Id<SyntaxNode> node) {
+  Id<Declaration> declaration = declarationOfNameNode(state, node);
+  if (!declaration) return false;
+  DeclarationKind kind = state.context.declarations[declaration].kind;
+  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
+}
+
+void reportRecordTest(CheckerState& state, Id<SyntaxNode> name) {
+  const SyntaxNode& row = nodeOf(state, name);
+  Id<Diagnostic> error =
+      reportCheckError(state, row.location, joinTexts("'", row.text, "' is a type, not a value"));
+  addCheckNote(state, error,
+               joinTexts("'if name := value as ", row.text,
+                         ":' runs when the value of an interface is one"));
+}
+
 bool isWeakComparison(const CheckerState& state, Id<Type> weak, Id<Type> other) {
   return hasKind(state, weak, TypeKind::Weak) &&
          (weak == other || rowOf(state, weak).first == other);
@@ -176,8 +194,13 @@ Id<Type> checkBinaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type
   const SyntaxNode& row = nodeOf(state, node);
   if (row.operation == TokenKind::AsKeyword) return checkDowncast(state, node);
   if (row.operation == TokenKind::InKeyword) return checkMembership(state, node);
-  if (row.operation == TokenKind::IsKeyword) return checkIdentity(state, node);
   bool isTest = isComparison(row.operation);
+  if ((isTest || row.operation == TokenKind::IsKeyword) && isRecordName(state, row.childB)) {
+    checkExpression(state, row.childA);
+    reportRecordTest(state, row.childB);
+    return boolType;
+  }
+  if (row.operation == TokenKind::IsKeyword) return checkIdentity(state, node);
   checkOperands(state, row, isTest ? Id<Type>{} : expected);
   Id<Type> left = typeOf(state, row.childA);
   Id<Type> right = typeOf(state, row.childB);

@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "check/scopes.h"
 #include "check/statements.h"
+#include "check/type_names.h"
 
 namespace rung {
 
@@ -61,6 +62,7 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
     setNodeType(state, pattern, subject);
     return;
   }
+  if (isInvalid(state, subject) && isTypeExpr(state, pattern)) return;  // that is said already
   Id<Type> type = checkExpression(state, pattern, subject);
   if (type != subject && isIntegerType(state.context, type) &&
       isIntegerType(state.context, subject)) {
@@ -76,8 +78,16 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
       isInvalid(state, subject)) {
     return;
   }
-  if (!foldConstant(state.context, pattern))
+  ConstantValue value = foldConstant(state.context, pattern);
+  if (!value) {
     reportCheckError(state, row.location, "the pattern must be a constant");
+  } else if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Bar &&
+             isFoldableNumericShape(state.context, pattern)) {
+    Id<Diagnostic> warning = reportCheckWarning(
+        state, row.location,
+        joinTexts("'|' joins the bits of two numbers, which gives ", value.value));
+    addCheckNote(state, warning, "several values stand between commas: case 1, 2:");
+  }
 }
 
 }  // namespace rung

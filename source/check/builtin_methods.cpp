@@ -104,6 +104,7 @@ struct MethodAdvice {
   TypeKind receiver = TypeKind::Invalid;  // of advice for one type only
 };
 constexpr std::string_view aboutNewLists = "a loop fills a new list with push(...)";
+constexpr std::string_view aboutLoops = "'for element in value:' goes over the elements";
 constexpr std::string_view aboutCounting =
     "length(value) counts all; a loop counts those that you look for";
 constexpr std::string_view aboutLastPlace =
@@ -128,6 +129,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"count", aboutCounting},
     {"delete", "remove"},
     {"delete", aboutRemoval, TypeKind::List},
+    {"each", aboutLoops},
     {"empty", "write length(value) == 0"},
     {"endswith", "ends_with"},
     {"endsWith", "ends_with"},
@@ -138,6 +140,8 @@ constexpr MethodAdvice methodAdvice[] = {
     {"filter", aboutNewLists},
     {"find", aboutPositions},
     {"first", "write value[0]"},
+    {"for_each", aboutLoops},
+    {"forEach", aboutLoops},
     {"format", "f\"{value}\" puts a value into a text"},
     {"has", "write 'in': value in list, key in map"},
     {"includes", "write 'in': value in list"},
@@ -214,12 +218,21 @@ std::string_view adviceForLoopMethod(TypeKind receiver, Text written) {
   return {};
 }
 
-std::string adviceForMethod(const CheckerState& state, TypeKind receiver, Text written) {
+}  // namespace
+
+std::string adviceForMethod(const CheckerState& state, Id<Type> type, Text written) {
   const BuiltinNames& names = state.context.builtinNames;
+  TypeKind receiver = rowOf(state, type).kind;
   std::string_view loopAdvice = adviceForLoopMethod(receiver, written);
   if (!loopAdvice.empty()) return std::string(loopAdvice);
-  if (names.functions.contains(written)) return joinTexts("write ", written, "(value)");
+  // What may be missing has to be opened first, whatever the function is called.
+  bool mayBeMissing =
+      receiver == TypeKind::Nullable || receiver == TypeKind::Weak || receiver == TypeKind::Outcome;
+  if (!mayBeMissing && names.functions.contains(written)) {
+    return joinTexts("write ", written, "(value)");
+  }
   for (const MethodAdvice& row : methodAdvice) {
+    if (mayBeMissing) break;
     bool isForReceiver = row.receiver == TypeKind::Invalid || row.receiver == receiver;
     if (row.word != written || !isForReceiver) continue;
     if (row.method.find(' ') != std::string_view::npos) return std::string(row.method);
@@ -235,6 +248,8 @@ std::string adviceForMethod(const CheckerState& state, TypeKind receiver, Text w
   return {};
 }
 
+namespace {
+
 void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Type> receiver) {
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, callee).location,
@@ -242,7 +257,7 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
                                  nodeOf(state, callee).text, "'"));
   const BuiltinNames& names = state.context.builtinNames;
   Text name = nodeOf(state, callee).text;
-  std::string advice = adviceForMethod(state, rowOf(state, receiver).kind, name);
+  std::string advice = adviceForMethod(state, receiver, name);
   if (!advice.empty()) return addCheckNote(state, error, advice);
   std::vector<Text> known;
   for (const auto& [key, method] : names.methods) {
@@ -253,7 +268,19 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
     known.push_back(key.second);
   }
   if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
-  if (hasKind(state, receiver, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
+  if (hasKind(state, receiver, TypeKind::Nullable)) {
+    addCheckNote(state, error, nullableNote);
+  } else if (hasKind(state, receiver, TypeKind::Outcome) &&
+             names.methods.contains(std::pair(TypeKind::Nullable, name))) {
+    return addCheckNote(state, error, joinTexts("write value().", name, "(...)"));
+  } else if (names.methods.contains(std::pair(TypeKind::Nullable, name))) {
+    bool isElement = isKind(state, nodeOf(state, callee).childA, NodeKind::IndexExpr);
+    addCheckNote(state, error,
+                 isElement ? joinTexts("value[...] is always there, or the program ends; write "
+                                       "value.get(...).",
+                                       name, "(...)")
+                           : joinTexts("the value is always there; leave out '.", name, "(...)'"));
+  }
   if (hasKind(state, receiver, TypeKind::Weak))
     addCheckNote(state, error,
                  "the object may be gone; 'if name := value:' gives it a name when it is not");

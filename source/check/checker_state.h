@@ -70,6 +70,7 @@ struct CheckerState {
   std::vector<Id<Function>> checkedFunctions;  // in the order in which their checks ended
   Id<SyntaxNode> lastRejectedFieldAccess{};    // written by `analyzePlace`
   Set<Id<Function>> faultyOperators;           // reported already; each use would report again
+  Set<Id<Declaration>> withoutConstructor;     // reported already, too
   Set<Id<SyntaxNode>> parallelOperands;        // being checked as the operand of "parallel"
   Set<Id<SyntaxNode>> receiverCalls;           // being checked as the receiver of a method call
 };

@@ -78,6 +78,11 @@ Id<Type> checkRecordValue(CheckerState& state, Id<SyntaxNode> call, Id<Declarati
 
 void reportMissingConstructor(CheckerState& state, Id<SyntaxNode> call, Id<Declaration> record) {
   Text name = state.context.declarations[record].name;
+  for (Id<Member> member : state.context.declarations[record].members) {
+    // That nothing gives the field a value is said there.
+    if (state.context.members[member].isRequired) return checkArgumentValues(state, call);
+  }
+  if (!state.withoutConstructor.add(record)) return checkArgumentValues(state, call);
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
                                           joinTexts(name, " takes no arguments: it has no 'init'"));
   addCheckNote(state, error, joinTexts("write 'init(...)' in ", name));

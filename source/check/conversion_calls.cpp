@@ -5,6 +5,7 @@
 #include "check/constant_folding.h"
 #include "check/expressions.h"
 #include "check/node_access.h"
+#include "frontend/word_advice.h"
 #include "support/utf8.h"
 
 namespace rung {
@@ -74,8 +75,7 @@ Id<Type> checkBuiltinConversionCall(CheckerState& state, Id<SyntaxNode> call, Id
   }
   Id<Diagnostic> error = reportCheckError(
       state, location, joinTexts(word, "(...) cannot convert ", typeName(context, type)));
-  if (type == stringType)
-    addCheckNote(state, error, "a text is read as a number with to_int() and to_float()");
+  if (type == stringType) addCheckNote(state, error, numberInTextNote);
   if (type == boolType) addCheckNote(state, error, "write 1 if value else 0");
   if (hasKind(state, type, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
   return invalidType;

@@ -49,9 +49,25 @@ Id<Type> checkReceiver(CheckerState& state, Id<SyntaxNode> node) {
   return state.context.declarations[state.position.owner].valueType;
 }
 
-void checkOperands(CheckerState& state, Id<SyntaxNode> node, std::string_view label) {
+void checkOperands(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
+                   std::string_view label) {
   const SyntaxNode& row = nodeOf(state, node);
-  checkExpression(state, row.childA, boolType);
+  Id<Type> left = checkValue(state, row.childA, boolType);
+  bool mayChoose = row.kind == NodeKind::OrExpr && expected != boolType;
+  if (mayChoose && !isInvalid(state, left) && left != boolType) {
+    Id<Type> right = checkValue(state, row.childB, boolType);
+    if (isInvalid(state, right) || right == boolType) {
+      requireAssignable(state, row.childA, boolType, label);
+      return;
+    }
+    Id<Diagnostic> error =
+        reportCheckError(state, row.location, "'or' joins conditions; it chooses no value");
+    addCheckNote(state, error,
+                 hasKind(state, left, TypeKind::Nullable)
+                     ? "value.or_default(other) gives another value for null"
+                     : "a choice is written 'a if condition else b'");
+    return;
+  }
   bool fits = requireAssignable(state, row.childA, boolType, label);
   if (!row.childB) return;
   checkExpression(state, row.childB, boolType);
@@ -245,9 +261,15 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::BinaryExpr: return checkBinaryExpression(state, node, expected);
     case NodeKind::NotInExpr: return checkMembership(state, node);
     case NodeKind::IsNotExpr: return checkIdentity(state, node);
-    case NodeKind::AndExpr: checkOperands(state, node, "an operand of 'and'"); return boolType;
-    case NodeKind::OrExpr: checkOperands(state, node, "an operand of 'or'"); return boolType;
-    case NodeKind::NotExpr: checkOperands(state, node, "the operand of 'not'"); return boolType;
+    case NodeKind::AndExpr:
+      checkOperands(state, node, expected, "an operand of 'and'");
+      return boolType;
+    case NodeKind::OrExpr:
+      checkOperands(state, node, expected, "an operand of 'or'");
+      return boolType;
+    case NodeKind::NotExpr:
+      checkOperands(state, node, expected, "the operand of 'not'");
+      return boolType;
     case NodeKind::ConditionalExpr: return checkConditional(state, node, expected);
     case NodeKind::ListExpr: return checkList(state, node, expected);
     case NodeKind::MapExpr: return checkMap(state, node, expected);

@@ -62,6 +62,9 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   if (isIntegerType(context, type)) {
     addCheckNote(state, error, "range(count) gives the numbers from 0 to count - 1");
   }
+  if (isTupleType(context, type)) {
+    addCheckNote(state, error, "a list is written in brackets: [1, 2, 3]");
+  }
   if (row.kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
   if (row.kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
   return {};

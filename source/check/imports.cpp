@@ -26,6 +26,14 @@ Id<Declaration> findModuleDeclaration(const CompilationContext& context, Id<Modu
   return {};
 }
 
+/// The declaration of a module that has a function of that name.
+Id<Declaration> findOwner(const CompilationContext& context, const Module& module, Text name) {
+  for (Id<Declaration> id : module.declarations) {
+    if (findMethodByName(context, id, name)) return id;
+  }
+  return {};
+}
+
 /// Whether an import may bind the name; otherwise reports who has it.
 bool isFreeName(CheckerState& state, Id<Module> module, SourceLocation location, Text name) {
   if (!isNameVisible(state, module, fileOf(location), name)) return true;
@@ -71,6 +79,13 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
       addCheckNote(state, error,
                    "its first line, a 'when', switches the module off here; put the import into a "
                    "'when', too");
+    } else if (context.builtinNames.functions.contains(import.text)) {
+      addCheckNote(state, error, joinTexts("'", import.text, "' is there without an import"));
+    } else if (Id<Declaration> owner = findOwner(context, row, import.text)) {
+      Text record = context.declarations[owner].name;
+      addCheckNote(state, error,
+                   joinTexts("it is a function of ", record, ": import ", record, " and write ",
+                             record, memberSeparator, import.text, "(...)"));
     } else if (std::string other = findModuleWith(state, module, import.text); !other.empty()) {
       addCheckNote(state, error, joinTexts("the module ", other, " has it"));
     } else if (Id<Declaration> found = findInternal(context, module, target, import.text)) {

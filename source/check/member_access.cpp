@@ -1,5 +1,6 @@
 #include "check/member_access.h"
 
+#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
@@ -19,6 +20,18 @@ Id<Type> rejectAccess(CheckerState& state, Id<SyntaxNode> access, std::string me
       reportCheckError(state, nodeOf(state, access).location, std::move(message));
   (addCheckNote(state, error, notes), ...);
   return invalidType;
+}
+
+/// "value.function" without parentheses.
+Id<Type> rejectFunctionAsValue(CheckerState& state, Id<SyntaxNode> access) {
+  const SyntaxNode& object = nodeOf(state, nodeOf(state, access).childA);
+  std::string receiver = object.kind == NodeKind::SelfExpr   ? "self"
+                         : object.kind == NodeKind::NameExpr ? object.text.string()
+                                                             : "value";
+  Text name = nodeOf(state, access).text;
+  return rejectAccess(
+      state, access,
+      joinTexts("'", name, "' is a function; call it: ", receiver, memberSeparator, name, "(...)"));
 }
 
 /// "Color.red".
@@ -104,9 +117,7 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
   checkDeclaration(state, record);
   Id<Member> member = findMemberByName(context, record, name);
   if (!member) {
-    if (findMethodByName(context, record, name))
-      return rejectAccess(state, access,
-                          joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+    if (findMethodByName(context, record, name)) return rejectFunctionAsValue(state, access);
     Id<Diagnostic> error =
         reportCheckError(state, nodeOf(state, access).location,
                          joinTexts(qualifiedName(context, record), " has no field '", name, "'"));
@@ -174,13 +185,15 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
       return rejectAccess(state, access, hasNoField(), "an interface has functions only");
     default:
       if (context.builtinNames.methods.contains(std::pair(rowOf(state, type).kind, name))) {
-        return rejectAccess(state, access,
-                            joinTexts("'", name, "' is a function; call it: ", name, "(...)"));
+        return rejectFunctionAsValue(state, access);
       }
-      if (!context.builtinNames.functions.contains(name)) {
-        return rejectAccess(state, access, hasNoField());
+      if (std::string advice = adviceForMethod(state, type, name); !advice.empty()) {
+        return rejectAccess(state, access, hasNoField(), advice);
       }
-      return rejectAccess(state, access, hasNoField(), joinTexts("write ", name, "(value)"));
+      return hasKind(state, type, TypeKind::Map)
+                 ? rejectAccess(state, access, hasNoField(),
+                                joinTexts("write value[\"", name, "\"]"))
+                 : rejectAccess(state, access, hasNoField());
   }
 }
 

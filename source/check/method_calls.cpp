@@ -63,9 +63,12 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
   for (Id<Function> event : context.declarations[record].events) {
     if (context.functions[event].name == name)
-      addCheckNote(state, error,
-                   joinTexts("'", name, "' is an event; only ", context.declarations[record].name,
-                             " can 'emit ", name, "(...)'"));
+      addCheckNote(
+          state, error,
+          record == state.position.owner
+              ? joinTexts("'", name, "' is an event; write emit ", name, "(...)")
+              : joinTexts("'", name, "' is an event; only ", context.declarations[record].name,
+                          " can 'emit ", name, "(...)'"));
   }
 }
 

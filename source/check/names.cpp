@@ -98,16 +98,42 @@ Text findAliasWith(CheckerState& state, Text name) {
   return {};
 }
 
+bool isBuiltinMethodName(const CheckerState& state, Text name) {
+  for (const auto& [key, method] : state.context.builtinNames.methods) {
+    if (key.second == name) return true;
+  }
+  return false;
+}
+
 bool isLibraryModuleName(const CheckerState& state, Text name) {
   return isVfsFile(state.context.vfs, joinTexts(libraryFilePrefix, name, sourceSuffix));
 }
 
+/// The record of a library module that its users begin with: the one of its name, else the first.
+std::string mainRecordOfLibrary(const CheckerState& state, Text module) {
+  std::string path = joinTexts(libraryFilePrefix, module, sourceSuffix);
+  std::string text = readVfsFile(state.context.vfs, path).value_or("");
+  std::string record = module.string();
+  record[0] = char(record[0] - 'a' + 'A');
+  if (text.find(joinTexts('\n', record, ":\n")) != std::string::npos) return record;
+  for (size_t line = text.find('\n'); line != std::string::npos; line = text.find('\n', line + 1)) {
+    char first = line + 1 < text.size() ? text[line + 1] : '\0';
+    if (first < 'A' || first > 'Z') continue;
+    return text.substr(line + 1, text.find_first_of(":(", line) - line - 1);
+  }
+  return {};
+}
+
 /// Says what was meant by the name, as far as that can be told. False when it cannot.
-bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name) {
+bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name, bool isCalled) {
   const CheckerPosition& position = state.position;
   if (addEndedLocalNote(state, error, name)) return true;
   if (Text alias = findAliasWith(state, name); !alias.empty()) {
-    addCheckNote(state, error, joinTexts("write ", alias, memberSeparator, name));
+    Id<Module> module = namesOfFile(state, position.file)->moduleAliases.valueOr(alias, {});
+    addCheckNote(
+        state, error,
+        joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
+                  importedName(state, module), " import ", name, "' to call its functions"));
     return true;
   }
   if (position.isMethod) {
@@ -134,11 +160,16 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name)
   }
   std::string similar = findSimilarVariable(state, name);
   std::string advice(similar.empty() ? adviceForForeignWord(name) : "");
+  if (isCalled && similar.empty() && advice.empty() && isBuiltinMethodName(state, name)) {
+    advice = joinTexts("it is called on a value: value.", name, "(...)");
+  }
   if (similar.empty() && advice.empty()) similar = findSimilarName(state, name);
   if (!similar.empty()) {
     advice = joinTexts("did you mean '", similar, "'?");
   } else if (advice.empty() && isLibraryModuleName(state, name)) {
-    advice = joinTexts("write 'import ", name, "' at the beginning of the file");
+    std::string record = mainRecordOfLibrary(state, name);
+    advice = joinTexts("write 'from ", name, " import ", record,
+                       "' at the beginning of the file, and ", record, ".name(...)");
   } else if (advice.empty()) {
     advice = adviceForWord(name);
   }
@@ -216,7 +247,7 @@ void reportUndeclaredName(CheckerState& state, SourceLocation location, Text nam
   if (file != nullptr && file->missingNames.contains(name)) return;
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
-  if (explainUndeclaredName(state, error, name) || !isCalled) return;
+  if (explainUndeclaredName(state, error, name, isCalled) || !isCalled) return;
   char first = name.view().front();
   addCheckNote(state, error,
                first >= 'A' && first <= 'Z'

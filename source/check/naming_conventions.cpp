@@ -16,9 +16,49 @@ bool isLower(char c) { return c >= 'a' && c <= 'z'; }
 bool isUpper(char c) { return c >= 'A' && c <= 'Z'; }
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
+/// Functions that other languages call by themselves, and what they are called here.
+struct ForeignFunction {
+  std::string_view name;
+  std::string_view meant;
+};
+constexpr ForeignFunction foreignFunctions[] = {
+    {"__add__", addName},          {"__del__", destructorName}, {"__eq__", equalsName},
+    {"__init__", constructorName}, {"__lt__", lessThanName},    {"__mul__", multiplyName},
+    {"__neg__", negateName},       {"__repr__", toTextName},    {"__str__", toTextName},
+    {"__sub__", subtractName},     {"__truediv__", divideName}, {"constructor", constructorName},
+    {"toString", toTextName},
+};
+
+/// Says about a function that it would never be called; empty for other functions.
+std::string adviceForForeignFunction(Text name) {
+  const ForeignFunction* row =
+      std::ranges::find(foreignFunctions, name.view(), &ForeignFunction::name);
+  if (row == std::end(foreignFunctions)) return {};
+  return joinTexts("the language calls the function '", row->meant, "' by itself, never '", name,
+                   '\'');
+}
+
+/// "maxSize" and "MAX_SIZE" as max_size.
+std::string toSnakeCase(std::string_view name) {
+  std::string result;
+  for (size_t i = 0; i < name.size(); i++) {
+    if (isUpper(name[i]) && i > 0 && isLower(name[i - 1])) result += '_';
+    result += isUpper(name[i]) ? char(name[i] - 'A' + 'a') : name[i];
+  }
+  return result;
+}
+
+Id<Diagnostic> reportSnakeCase(CheckerState& state, SourceLocation location, std::string_view kind,
+                               Text name) {
+  Id<Diagnostic> error = reportNamingError(state, location, kind, name, snakeCaseRule);
+  std::string meant = toSnakeCase(name);
+  if (isSnakeCaseName(meant)) addCheckNote(state, error, joinTexts("write ", meant));
+  return error;
+}
+
 void requireSnakeCase(CheckerState& state, std::string_view kind, Text name,
                       SourceLocation location) {
-  if (!isSnakeCaseName(name)) reportNamingError(state, location, kind, name, snakeCaseRule);
+  if (!isSnakeCaseName(name)) reportSnakeCase(state, location, kind, name);
 }
 
 bool isGenerated(Text name) { return name.view().starts_with(generatedPrefix); }
@@ -63,9 +103,13 @@ void checkNamingConventions(CheckerState& state) {
       reportCheckError(state, row.location, "the function that makes an object is called 'init'");
       continue;
     }
-    if (isSnakeCaseName(row.name)) continue;
-    Id<Diagnostic> error =
-        reportNamingError(state, row.location, "function", row.name, snakeCaseRule);
+    std::string advice = adviceForForeignFunction(row.name);
+    if (isSnakeCaseName(row.name)) {
+      if (!advice.empty()) reportCheckWarning(state, row.location, std::move(advice));
+      continue;
+    }
+    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name);
+    if (!advice.empty()) addCheckNote(state, error, advice);
     if (row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock) {
       addCheckNote(
           state, error,

@@ -71,10 +71,14 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
       return {.isPlace = true,
               .isPlainReceiver =
                   declarationKindOf(context, state.position.owner) == DeclarationKind::Record};
-    case NodeKind::MemberExpr:
+    case NodeKind::MemberExpr: {
       if (info.resolution == NodeResolution::Field) return analyzeField(state, node, report);
+      bool isOwn = state.position.isMethod && info.member &&
+                   context.members[info.member].owner == state.position.owner;
       return notAPlace(state, node, report,
-                       joinTexts("'", name, "' is no field of a value and cannot be changed"));
+                       joinTexts("'", name, "' is no field of a value and cannot be changed",
+                                 isOwn ? "; write self." : "", isOwn ? name : Text()));
+    }
     case NodeKind::IndexExpr: {
       Id<SyntaxNode> object = nodeChildA(context, node);
       Id<Type> type = nodeType(context, object);

@@ -9,6 +9,7 @@
 #include "check/expressions.h"
 #include "check/for_statements.h"
 #include "check/nested_bodies.h"
+#include "check/unary_expressions.h"
 #include "model/builtins.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
@@ -40,6 +41,11 @@ void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> t
 void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> expression = statement.childA;
+  if (isDoubleMinus(state, expression)) {
+    reportCheckError(state, statement.location, "there is no '--'; write '-= 1'");
+    checkExpression(state, nodeChildA(context, nodeChildA(context, expression)));
+    return;
+  }
   int64_t errors = context.diagnostics.errorCount;
   Id<Type> type = checkExpression(state, expression);
   const SyntaxNode& node = context.tree.nodes[expression];
@@ -169,9 +175,12 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
   bool isMatchable = isInvalidType(context, subject) || isIntegerType(context, subject) ||
                      subject == charType || subject == stringType;
   if (!isMatchable) {
-    reportCheckError(
+    Id<Diagnostic> error = reportCheckError(
         state, nodeLocation(context, value),
         joinTexts("match takes whole numbers, char and string, not ", typeName(context, subject)));
+    if (typeKindOf(context, subject) == TypeKind::Interface) {
+      addCheckNote(state, error, "'if name := value as Name:' runs when the value is a Name");
+    }
     subject = invalidType;
   }
   context.nodeInfo[id].otherType = subject;

@@ -87,6 +87,14 @@ int64_t integerConstant(const FunctionPlan& plan, Id<LirNode> constant, bool isS
                   : int64_t(truncateUnsigned(uint64_t(node.immediate), width));
 }
 
+Id<LirNode> remainderOf(const FunctionPlan& plan, const LirNode& division) {
+  if (isRemainder(division.kind) || !plan.nextNode) return {};
+  const LirNode& next = plan.at(plan.nextNode);
+  bool isSame = isRemainder(next.kind) && next.a == division.a && next.b == division.b &&
+                isSignedDivision(next.kind) == isSignedDivision(division.kind);
+  return isSame ? plan.nextNode : Id<LirNode>{};
+}
+
 BranchOrder branchOrder(const FunctionPlan& plan, const LirNode& branch) {
   Id<LirBlock> whenTrue = plan.redirects[branch.target];
   Id<LirBlock> whenFalse = plan.redirects[branch.falseTarget];

@@ -139,6 +139,7 @@ struct FunctionPlan {
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block
+  Id<LirNode> doneNode{};    // a remainder that came with the quotient before it
   std::vector<BranchFixup> branchFixups{};
 
   bool isWindows() const { return platform == Platform::Windows; }
@@ -243,6 +244,9 @@ struct BranchOrder {
   Id<LirBlock> other{};
 };
 BranchOrder branchOrder(const FunctionPlan& plan, const LirNode& branch);
+
+/// The remainder of the same numbers when it comes next: machines compute both at once.
+Id<LirNode> remainderOf(const FunctionPlan& plan, const LirNode& division);
 
 // --- Calls ---
 

@@ -34,10 +34,12 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
   };
 
   std::vector<WaysOn> ways(blocks.size());
+  std::vector<uint8_t> hasCalled(blocks.size());  // the block itself, or one on a way to it
   for (size_t i = order.size(); i-- > 0;) {
     int block = order[i];
     WaysOn& own = ways[size_t(block)];
     own = waysOnFrom(module, module.blocks[blocks[size_t(block)]].nodes);
+    hasCalled[size_t(block)] = own.callsSomething;
     bool allCall = true;
     bool allEnd = true;
     bool hasWay = false;
@@ -60,6 +62,7 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     const std::vector<int>& targets = successors[size_t(block)];
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
+      hasCalled[size_t(target)] |= hasCalled[size_t(block)];
       int here = rarity[size_t(block)];
       if (targets.size() == 2) {
         int other = targets[targets[0] == target ? 1 : 0];
@@ -68,7 +71,8 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
         bool staysInLoop = loopDepth[size_t(target)] > loopDepth[size_t(other)];
         bool isRare = way.endsProgram ? !otherWay.endsProgram
                                       : way.callsSomething && !otherWay.callsSomething &&
-                                            !otherWay.endsProgram && !staysInLoop;
+                                            !otherWay.endsProgram && !staysInLoop &&
+                                            !hasCalled[size_t(block)];
         here = std::min(here + isRare, maximumRarity);
       }
       rarity[size_t(target)] = uint8_t(std::min<int>(rarity[size_t(target)], here));

@@ -202,6 +202,9 @@ struct SharedCandidates {
     std::span<const BlockRead> reads;  // by block
   };
 
+  SharedCandidates(const AllocationState& ofState, const std::vector<BlockSpan>& ofSpans)
+      : state(ofState), spans(ofSpans) {}
+
   const AllocationState& state;
   const std::vector<BlockSpan>& spans;
   Liveness live{reversedEdges(state.shape.successors), reversePostOrder(state.shape.successors)};
@@ -241,7 +244,8 @@ void addSharedRanges(SharedCandidates& shared) {
   };
   forEachLiveBlock(shared.live, [&](int block) {
     const BlockSpan& span = shared.spans[size_t(block)];
-    const auto [defined, in, out] = liveBitsOf(shared.live, block);
+    const LiveBits bits = liveBitsOf(shared.live, block);
+    uint64_t defined = bits.defined, in = bits.in, out = bits.out;
     if (block != last + 1) leave(std::exchange(before, 0));
     uint64_t passing = before & in & out;
     leave(before & ~passing);

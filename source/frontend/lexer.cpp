@@ -345,7 +345,8 @@ void scanNumber(LexerState& state) {
         bool isGroup = begin >= 2 && state.text[begin - 1] == ',' && isDigit(state.text[begin - 2]);
         reportLexError(state, location,
                        isGroup ? "a number holds no ','; write '_' between its thousands: 1_000"
-                               : "a whole number must not begin with '0'");
+                               : "a whole number must not begin with '0'; one of base 8 begins "
+                                 "with '0o'");
       }
       digitsToInteger(token, state.buffer, 10);
     }
@@ -660,7 +661,8 @@ void rejectQuestionMark(LexerState& state) {
     default:
       return rejectCharacter(
           state, state.peek(1) == '?'
-                     ? "'\?\?' has no meaning here; or_default(other) gives another value for null"
+                     ? "'\?\?' has no meaning here; value.or_default(other) replaces null, and "
+                       "map.get(key).or_default(other) what a missing key would give"
                      : "'?' has no meaning here; a choice is written 'a if condition else b'");
   }
 }
@@ -745,6 +747,12 @@ void scanOperator(LexerState& state) {
       return rejectCharacter(state,
                              "a '\\' belongs in strings only; a line goes on inside '(' and ')'");
     case '?': return rejectQuestionMark(state);
+    case '$':
+    case '`':
+      return rejectCharacter(state,
+                             joinTexts(quotedCharacter(state),
+                                       " has no meaning here; f\"{value}\" puts a value into "
+                                       "a text"));
     default:
       return rejectCharacter(state, joinTexts(quotedCharacter(state), " has no meaning here"));
   }

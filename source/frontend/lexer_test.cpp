@@ -131,7 +131,8 @@ TEST(Lexer, ReportsAndGoesOn) {
        "1:3 a '_' in a number must stand between two digits\n1:8 a number must not end with '_'\n"
        "1:11 a '_' in a number must stand between two digits\n"},
       {"00 123abc 1e+", "0 123 1 + \\n $",
-       "1:1 a whole number must not begin with '0'\n1:7 'a' must not follow a number directly\n"
+       "1:1 a whole number must not begin with '0'; one of base 8 begins with '0o'\n1:7 'a' must "
+       "not follow a number directly\n"
        "1:12 'e' must not follow a number directly\n"},
       {"\"a\nb", "\"a\" \\n b \\n $",
        "1:1 this string is not closed in its line; one over several lines needs triple quotes\n"},

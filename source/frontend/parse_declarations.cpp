@@ -39,9 +39,24 @@ bool hasDeclarationName(const Token& token) {
 /// The current token follows the name of a parameter in place of "=".
 void reportParameterForm(ParserState& state, Text name) {
   const Token& next = tokenAhead(state, 1);
+  TokenKind third = peekToken(state, 2);
   std::string message;
   if (atToken(state, TokenKind::Colon) && next.kind == TokenKind::Name) {
-    message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
+    if (third == TokenKind::Assign) {
+      message = joinTexts("leave out ': ", next.text, "': the default gives the parameter its type",
+                          noteForNumber(next.text));
+    } else if (third == TokenKind::Less) {
+      message = "types stand in brackets: [int] is a list, [string: int] a map";
+    } else if (third == TokenKind::LeftBracket) {
+      message =
+          joinTexts("a list is written with its type in brackets: '", name, "=[", next.text, "]'");
+    } else if (std::string_view advice = adviceForForeignWord(next.text); !advice.empty()) {
+      message = joinTexts("write '=' for the ':' behind '", name, "'; ", advice);
+    } else {
+      message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
+    }
+  } else if (atToken(state, TokenKind::Colon)) {
+    message = joinTexts("write '=' for the ':' behind '", name, '\'');
   } else if (atToken(state, TokenKind::Name)) {
     Text second = currentToken(state).text;
     std::string form =
@@ -64,6 +79,20 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
       reportParseError(state, "leave out 'self': every function of a record has it anyway");
       break;
     }
+    if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot) &&
+        peekToken(state, 2) == TokenKind::RightParen) {
+      reportParseError(state,
+                       "'...' stands for no parameters; C functions with a variable list of "
+                       "arguments cannot be called");
+      break;
+    }
+    if (atToken(state, TokenKind::Star) || atToken(state, TokenKind::StarStar) ||
+        atToken(state, TokenKind::DotDot)) {
+      reportParseError(state,
+                       "the number of parameters is fixed; a list holds any number of values: "
+                       "'values=[string]', called as f([a, b])");
+      break;
+    }
     if (currentKind(state) >= TokenKind::IntegerLiteral &&
         currentKind(state) <= TokenKind::FormatStringLiteral) {
       reportParseError(
@@ -79,6 +108,15 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
     }
     Id<SyntaxNode> value = parseExpression(state);
     if (!value) break;
+    if (atToken(state, TokenKind::Assign)) {
+      const SyntaxNode& type = state.node(value);
+      reportParseError(state, joinTexts("write '", name,
+                                        "=value': the default gives the parameter "
+                                        "its type",
+                                        type.kind == NodeKind::NameExpr ? noteForNumber(type.text)
+                                                                        : std::string_view()));
+      break;
+    }
     state.node(parameter).text = name;
     state.node(parameter).childA = value;
     parameters.add(parameter);
@@ -90,6 +128,10 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
 
 /// "-> T".
 bool parseResultClause(ParserState& state, Id<SyntaxNode> function) {
+  if (areJoined(state, state.position + 1, TokenKind::Assign, TokenKind::Greater)) {
+    reportParseError(state, "write '->' for '=>'");
+    return false;
+  }
   if (!acceptToken(state, TokenKind::Arrow)) return true;
   if (isNameTextAt(state, "None") || isNameTextAt(state, "void")) {
     reportParseError(state, joinTexts("leave out '-> ", currentToken(state).text,
@@ -175,8 +217,40 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
     state.node(declaration).childC = parseFileList(state);
     if (state.panic) return {};
   }
+  if (atToken(state, TokenKind::Colon) && peekToken(state, 1) == TokenKind::Name) {
+    reportParseError(
+        state, joinTexts("the interfaces of a record stand in parentheses: '",
+                         state.node(declaration).text, "(", tokenAhead(state, 1).text, "):'"));
+    return {};
+  }
   parseDeclarationBody(state, declaration);
   return declaration;
+}
+
+/// A ':' behind the header of a function that has no body.
+void reportBodilessFunction(ParserState& state, std::string_view message) {
+  const Token& type = tokenAhead(state, 1);
+  reportParseError(state, type.kind == TokenKind::Name
+                              ? joinTexts("write '-> ", type.text, "' for ': ", type.text, '\'')
+                              : std::string(message));
+}
+
+/// "private count = 0", "static int size():". The current token is a name, and so is the next.
+bool rejectWordsBeforeMember(ParserState& state) {
+  std::string words = currentToken(state).text.string();
+  std::string_view type = words;
+  int32_t ahead = 1;
+  for (; peekToken(state, ahead + 1) == TokenKind::Name; ahead++) {
+    type = tokenAhead(state, ahead).text;
+    words += joinTexts(' ', type);
+  }
+  TokenKind end = peekToken(state, ahead + 1);
+  if (end != TokenKind::Assign && end != TokenKind::LeftParen) return false;
+  bool isField = end == TokenKind::Assign;
+  reportParseError(state, joinTexts("leave out '", words, "': a ", isField ? "field" : "function",
+                                    " begins with its name, '", tokenAhead(state, ahead).text, '\'',
+                                    isField ? noteForNumber(type) : std::string_view()));
+  return true;
 }
 
 /// The current token begins no member.
@@ -196,16 +270,21 @@ void reportMemberForm(ParserState& state) {
       return reportParseError(
           state, joinTexts("write '", second, " = ", first, "' for '", first, ' ', second, '\''));
     }
-    if (next == TokenKind::Colon && peekToken(state, 2) == TokenKind::Name) {
+    if (next == TokenKind::Colon && third == TokenKind::Name) {
+      Text type = tokenAhead(state, 2).text;
+      if (peekToken(state, 3) == TokenKind::Assign) {
+        return reportParseError(state, joinTexts("leave out ': ", type,
+                                                 "': the default gives the "
+                                                 "field its type",
+                                                 noteForNumber(type)));
+      }
       return reportParseError(
-          state, joinTexts("write '", first, " = ", tokenAhead(state, 2).text, "' for '", first,
-                           ": ", tokenAhead(state, 2).text, '\''));
+          state, joinTexts("write '", first, " = ", type, "' for '", first, ": ", type, '\''));
     }
-    if (third == TokenKind::Assign || third == TokenKind::LeftParen) {
-      return reportParseError(state, joinTexts("leave out '", first, "': a ",
-                                               third == TokenKind::Assign ? "field" : "function",
-                                               " begins with its name, '", second, '\''));
+    if (next == TokenKind::Colon && third != TokenKind::Newline) {
+      return reportParseError(state, joinTexts("write '=' for the ':' behind '", first, '\''));
     }
+    if (next == TokenKind::Name && rejectWordsBeforeMember(state)) return;
   }
   if (isNameTextAt(state, eventWord) && next == TokenKind::Name) {
     return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
@@ -215,6 +294,9 @@ void reportMemberForm(ParserState& state) {
     Text name = currentToken(state).text;
     return reportParseError(state, joinTexts("the field '", name, "' needs a type or a default: '",
                                              name, " = int' or '", name, " = 0'"));
+  }
+  if (atToken(state, TokenKind::At)) {
+    return reportParseError(state, "there are no decorators; leave the line out");
   }
   reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
                                     "found ",
@@ -258,7 +340,7 @@ void parseMethod(ParserState& state, Id<SyntaxNode> declaration, NodeList& list)
     return;
   }
   if (state.node(declaration).kind == NodeKind::InterfaceDecl) {
-    reportParseError(state, "the functions of an interface have no body; leave out the ':'");
+    reportBodilessFunction(state, "the functions of an interface have no body; leave out the ':'");
     return;
   }
   if (peekToken(state, 1) == TokenKind::Name && peekToken(state, 2) == TokenKind::Colon) {
@@ -502,7 +584,7 @@ void parseForeignFunction(ParserState& state, NodeList& list) {
   if (!parseParameters(state, function) || !parseResultClause(state, function)) return;
   if (acceptToken(state, TokenKind::Assign) && !parseFunctionBinding(state, function)) return;
   if (atToken(state, TokenKind::Colon)) {
-    reportParseError(state, "a function of a foreign block has no body; leave out the ':'");
+    reportBodilessFunction(state, "a function of a foreign block has no body; leave out the ':'");
   } else if (expectEndOfStatement(state)) {
     list.add(function);
   }
@@ -748,6 +830,30 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
   parseField(state, list, isPublic);
 }
 
+namespace {
+
+/// "int abs(int x)" and "struct size:", copied from a header of C.
+bool rejectCForm(ParserState& state) {
+  if (!atToken(state, TokenKind::Name) || peekToken(state, 1) != TokenKind::Name) return false;
+  Text first = currentToken(state).text;
+  Text second = tokenAhead(state, 1).text;
+  if (peekToken(state, 2) == TokenKind::LeftParen) {
+    std::string_view type = first == "int" ? "i32" : first == "double" ? "float" : first.view();
+    reportParseError(state, first == "void" ? joinTexts("leave out 'void': a function begins with "
+                                                        "its name, '",
+                                                        second, '\'')
+                                            : joinTexts("write '", second, "(...) -> ", type,
+                                                        "' for '", first, ' ', second, "(...)'"));
+    return true;
+  }
+  if (first != "struct") return false;
+  reportParseError(state,
+                   joinTexts("leave out 'struct': it begins with its name, '", second, ":'"));
+  return true;
+}
+
+}  // namespace
+
 void parseForeignBlockItem(ParserState& state, NodeList& list) {
   TokenKind kind = currentKind(state);
   TokenKind next = peekToken(state, 1);
@@ -757,7 +863,7 @@ void parseForeignBlockItem(ParserState& state, NodeList& list) {
     case TokenKind::Name:
     case TokenKind::InitKeyword:
     case TokenKind::DestroyKeyword:
-      if (rejectUnsupportedWordPair(state)) return;
+      if (rejectUnsupportedWordPair(state) || rejectCForm(state)) return;
       if (kind == TokenKind::Name && next == TokenKind::Colon) {
         return parseNestedDeclaration(state, list);
       }

@@ -2,6 +2,7 @@
 
 #include "frontend/contextual_words.h"
 #include "frontend/parser_state.h"
+#include "frontend/word_advice.h"
 #include "support/kind_table.h"
 
 namespace rung {
@@ -373,6 +374,14 @@ void reportMissingExpression(ParserState& state) {
     return reportParseError(state,
                             "'...' has no meaning here; a block that does nothing holds 'pass'");
   }
+  if (areJoined(state, state.position - 1, TokenKind::Name, TokenKind::Star)) {
+    return reportParseError(state,
+                            "'*' makes no type of a pointer; one that C fills is out(T), one that "
+                            "only C understands a 'handle'");
+  }
+  if (atToken(state, TokenKind::IfKeyword)) {
+    return reportParseError(state, "a choice is written 'a if condition else b'");
+  }
   bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
                                     goesOn ? continuationHint : ""));
@@ -494,6 +503,13 @@ Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
     return {};
   }
   if (index && atToken(state, TokenKind::Comma)) {
+    const SyntaxNode& name = state.node(object);
+    std::string_view advice =
+        name.kind == NodeKind::NameExpr ? adviceForForeignWord(name.text) : std::string_view();
+    if (!advice.empty()) {
+      reportErrorAt(state, name.location, joinTexts("unknown word '", name.text, "': ", advice));
+      return {};
+    }
     reportParseError(state, "brackets hold one position; a list in a list is read by [1][2]");
     return {};
   }
@@ -512,11 +528,13 @@ Id<SyntaxNode> parseUnary(ParserState& state) {
   TokenKind operation = currentKind(state);
   switch (operation) {
     case TokenKind::Plus:
-      reportParseError(state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus)
-                                  ? "there is no '++'; write '+= 1'"
-                              : areJoined(state, state.position, TokenKind::Assign, TokenKind::Plus)
-                                  ? "there is no '=+'; write '+=' to add to the variable"
-                                  : "there is no '+' before a single value; leave it out");
+      reportParseError(
+          state, areJoined(state, state.position, TokenKind::Plus, TokenKind::Plus) ||
+                         areJoined(state, state.position + 1, TokenKind::Plus, TokenKind::Plus)
+                     ? "there is no '++'; write '+= 1'"
+                 : areJoined(state, state.position, TokenKind::Assign, TokenKind::Plus)
+                     ? "there is no '=+'; write '+=' to add to the variable"
+                     : "there is no '+' before a single value; leave it out");
       return {};
     case TokenKind::Minus:
     case TokenKind::Tilde:

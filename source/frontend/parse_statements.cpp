@@ -22,6 +22,23 @@ bool isRecordName(Text name) {
   return first >= 'A' && first <= 'Z';
 }
 
+/// "let x = 1", "int x" and "final int x = 1". The current token follows the first word.
+bool rejectWordsBeforeName(ParserState& state, Text first) {
+  if (!atToken(state, TokenKind::Name)) return false;
+  std::string words(first);
+  std::string_view type = first;
+  int32_t ahead = 0;
+  for (; peekToken(state, ahead + 1) == TokenKind::Name; ahead++) {
+    type = tokenAhead(state, ahead).text;
+    words += joinTexts(' ', type);
+  }
+  if (peekToken(state, ahead + 1) != TokenKind::Assign && !isCommonType(first)) return false;
+  reportParseError(state, joinTexts("leave out '", words, "': the first assignment '",
+                                    tokenAhead(state, ahead).text, " = ...' declares a variable",
+                                    noteForNumber(type)));
+  return true;
+}
+
 /// The end of a line that holds a value alone. A name before it suggests what was meant.
 bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind == NodeKind::CallExpr &&
@@ -32,7 +49,8 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
   if (value.kind != NodeKind::NameExpr || hasNodeFlag(value, NodeFlag::Parenthesised)) {
     return expectEndOfStatement(state);
   }
-  if (atToken(state, TokenKind::Name) && value.text == emitWord) {
+  if ((atToken(state, TokenKind::Name) || atToken(state, TokenKind::SelfKeyword)) &&
+      value.text == emitWord) {
     reportParseError(state, eventCallMessage);
     return false;
   }
@@ -44,12 +62,7 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
     reportParseError(state, innerRecordMessage);
     return false;
   }
-  if (atToken(state, TokenKind::Name) &&
-      (peekToken(state, 1) == TokenKind::Assign || isCommonType(value.text))) {
-    reportParseError(state, joinTexts("leave out '", value.text, "': the first assignment '",
-                                      currentToken(state).text, " = ...' declares a variable"));
-    return false;
-  }
+  if (rejectWordsBeforeName(state, value.text)) return false;
   if (!atStatementEnd(state) && reportForeignWord(state, state.position - 1)) return false;
   switch (currentKind(state)) {
     case TokenKind::Name:
@@ -66,7 +79,8 @@ bool expectEndOfExpression(ParserState& state, const SyntaxNode& value) {
           state,
           peekToken(state, 1) == TokenKind::Name
               ? joinTexts("leave out ': ", tokenAhead(state, 1).text, "': the first assignment '",
-                          value.text, " = ...' declares a variable")
+                          value.text, " = ...' declares a variable",
+                          noteForNumber(tokenAhead(state, 1).text))
           : isRecordName(value.text)
               ? innerRecordMessage
               : joinTexts("'", value.text, "' is no statement that begins a block"));
@@ -219,6 +233,9 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
   if (atToken(state, TokenKind::Assign)) {
     reportParseError(state, joinTexts("a loop over numbers is written 'for ", node.text,
                                       " in range(first, end):'"));
+  }
+  if (node.text == "each" && atToken(state, TokenKind::Name)) {
+    reportParseError(state, "leave out 'each': a loop is written 'for name in values:'");
   }
   if (state.panic || !expectToken(state, TokenKind::InKeyword)) return {};
   node.childA = parseExpression(state);

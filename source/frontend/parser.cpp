@@ -166,12 +166,51 @@ bool reportForeignWord(ParserState& state, int32_t at) {
   return true;
 }
 
+namespace {
+
+constexpr std::string_view braceMessage =
+    "a block begins with ':', not with '{', and stands on indented lines";
+
+/// What was meant by a line that goes on although its statement is complete.
+std::string_view adviceForLineEnd(const ParserState& state) {
+  int32_t at = state.position;
+  auto kindAt = [&](int32_t place) {
+    return place < state.range.first ? TokenKind::Newline : state.tokens.tokens[{place}].kind;
+  };
+  switch (currentKind(state)) {
+    case TokenKind::LeftBrace: return braceMessage;
+    case TokenKind::Arrow:
+      return "'->' stands only before the result of a function, which belongs in a record";
+    case TokenKind::StringLiteral:
+      if (areJoined(state, at, TokenKind::Name, TokenKind::StringLiteral)) {
+        return "only an 'f' can stand before a string; a '\\' inside is written '\\\\'";
+      }
+      return {};
+    case TokenKind::Name:
+    case TokenKind::IntegerLiteral:
+    case TokenKind::FloatLiteral:
+    case TokenKind::SelfKeyword:
+      if (kindAt(at - 1) == TokenKind::RightParen && kindAt(at - 3) == TokenKind::LeftParen &&
+          kindAt(at - 2) == TokenKind::Name && isCommonType(state.tokens.tokens[{at - 2}].text)) {
+        return "a value is converted by a call: int(value)";
+      }
+      return {};
+    default: return {};
+  }
+}
+
+}  // namespace
+
 bool expectEndOfStatement(ParserState& state) {
   if (acceptToken(state, TokenKind::Newline) || atStatementEnd(state)) return true;
   if (reportForeignWord(state, state.position - 1)) return false;
-  // A sign that was copied from somewhere is a name.
-  if (atToken(state, TokenKind::Name) && uint8_t(currentToken(state).text.view().front()) >= 0x80 &&
+  // Words like "instanceof", and signs that were copied from somewhere, which are names, too.
+  if (atToken(state, TokenKind::Name) && !adviceForForeignWord(currentToken(state).text).empty() &&
       reportForeignWord(state, state.position)) {
+    return false;
+  }
+  if (std::string_view advice = adviceForLineEnd(state); !advice.empty()) {
+    reportParseError(state, std::string(advice));
     return false;
   }
   reportParseError(state, joinTexts("found ", describeToken(state),
@@ -190,7 +229,7 @@ bool expectListEnd(ParserState& state, TokenKind kind) {
 
 bool expectColon(ParserState& state) {
   if (atToken(state, TokenKind::LeftBrace)) {
-    reportParseError(state, "a block begins with ':', not with '{', and stands on indented lines");
+    reportParseError(state, std::string(braceMessage));
     return false;
   }
   if (atToken(state, TokenKind::DotDot)) {

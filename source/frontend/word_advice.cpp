@@ -1,5 +1,7 @@
 #include "frontend/word_advice.h"
 
+#include <algorithm>
+
 #include "frontend/token_kind.h"
 #include "support/spelling.h"
 #include "support/text.h"
@@ -9,7 +11,9 @@ namespace {
 
 constexpr std::string_view aboutFailures =
     "there are no exceptions; a function that can fail returns an outcome(T)";
-constexpr std::string_view aboutLoops = "loops begin with 'for' or 'while'";
+constexpr std::string_view aboutForLoops = "write 'for name in values:'";
+constexpr std::string_view aboutEndlessLoops = "write 'while true:', and 'break' where it ends";
+constexpr std::string_view aboutPicking = "a loop with an 'if' looks at the elements one by one";
 constexpr std::string_view aboutFunctions =
     "functions stand in records and begin with their name, as in 'area() -> float:'";
 constexpr std::string_view aboutKinds =
@@ -28,6 +32,8 @@ struct WordAdvice {
   std::string_view advice;
 };
 constexpr WordAdvice wordAdvice[] = {
+    {"all", aboutPicking},
+    {"any", aboutPicking},
     {"async", "leave it out; every function can wait"},
     {"await", "leave it out; a call waits for its result by itself"},
     {"assert", "write 'if not ...:' and fail(\"text\") below it"},
@@ -39,24 +45,28 @@ constexpr WordAdvice wordAdvice[] = {
      "print(...) writes a line; 'from console import Console' gives Console.read_line()"},
     {"default", "write 'case _:'"},
     {"del", aboutRemoval},
+    {"defer", "the function 'destroy' of a record runs when its object ends"},
     {"delete", aboutRemoval},
     {"dict", aboutMaps},
     {"Dict", aboutMaps},
-    {"do", aboutLoops},
+    {"do", aboutEndlessLoops},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
     {"elseif", "write 'elif'"},
     {"elsif", "write 'elif'"},
+    {"False", "write 'false'"},
     {"enumerate", "list.indexed() gives the position and the element"},
     {"end", "a block ends where its indentation ends"},
     {"except", aboutFailures},
     {"finally", aboutFailures},
     {"fn", aboutFunctions},
-    {"foreach", aboutLoops},
+    {"foreach", aboutForLoops},
     {"function", aboutFunctions},
+    {"go", "write 'start'"},
+    {"goto", "there are no jumps; 'break' ends a loop, and 'return' a function"},
     {"hex", "a loop over value % 16 and value / 16 gives the digits"},
     {"include", aboutImports},
-    {"input", "'from console import Console' gives Console.read_line()"},
+    {"input", "'from console import Console', then 'if line := Console.read_line():' reads a line"},
     {"instanceof", aboutKinds},
     {"integer", "the type is 'int'"},
     {"isinstance", aboutKinds},
@@ -65,31 +75,35 @@ constexpr WordAdvice wordAdvice[] = {
     {"len", "write length(value)"},
     {"list", aboutLists},
     {"List", aboutLists},
-    {"loop", aboutLoops},
+    {"loop", aboutEndlessLoops},
     {"map", aboutMaps},
     {"Map", aboutMaps},
     {"Math", "sqrt(...), max(...) and the like stand alone"},
     {"math", "sqrt(...), max(...) and the like stand alone"},
+    {"mut", "leave it out; every variable can be changed"},
     {"new", "leave it out; the name of a record makes an object, as in Point(1, 2)"},
     {"nil", aboutNull},
     {"None", aboutNull},
+    {"NULL", aboutNull},
+    {"none", aboutNull},
+    {"nullptr", aboutNull},
     {"open",
      "'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)"},
     {"ord", "write int(character)"},
-    {"parseFloat", "text.to_float() reads a number"},
-    {"parseInt", "text.to_int() reads a number"},
+    {"parseFloat", numberInTextNote},
+    {"parseInt", numberInTextNote},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},
     {"puts", aboutPrinting},
     {"quit", "write exit(0)"},
     {"raise", aboutFailures},
-    {"repeat", aboutLoops},
+    {"repeat", "write 'for _ in range(count):'"},
     {"require", aboutImports},
     {"reversed", "list.reverse() turns a list around; range(9, -1, -1) counts down"},
     {"set", "the keys of a map are each there once: [string: bool]"},
     {"Set", "the keys of a map are each there once: [string: bool]"},
-    {"sorted", "values.sort() sorts a list; values.copy() makes a new one to sort"},
+    {"sorted", "a line 'values.sort()' sorts a list itself; values.copy() makes a new one before"},
     {"start", "it begins a statement and gives no value; results come back through a channel"},
     {"str", aboutTexts},
     {"String", aboutTexts},
@@ -100,14 +114,19 @@ constexpr WordAdvice wordAdvice[] = {
     {"then", "leave it out"},
     {"this", "write 'self'"},
     {"throw", aboutFailures},
+    {"throws", aboutFailures},
+    {"True", "write 'true'"},
     {"try", aboutFailures},
+    {"type", aboutKinds},
+    {"typeof", aboutKinds},
     {"undefined", aboutNull},
-    {"until", aboutLoops},
+    {"unless", "write 'if not ...:'"},
+    {"until", "write 'while not ...:'"},
     {"use", aboutImports},
     {"using", aboutImports},
     {"vector", aboutLists},
     {"void", "a function without a result has no '->'"},
-    {"with", "leave it out; an object ends when nothing holds it any more"},
+    {"with", "write 'name = value' in a line of its own; an object ends when nothing holds it"},
     {"yield", "a function returns once; send several values through a channel"},
 };
 
@@ -124,6 +143,14 @@ bool holds(std::string_view word, std::string_view character) {
 }
 
 }  // namespace
+
+std::string_view noteForNumber(std::string_view type) {
+  if (type == "float" || type == "double" || type == "f64") return "; a float is written 1.0";
+  constexpr std::string_view sizedTypes[] = {"f32", "i8",  "i16", "i32", "u8",
+                                             "u16", "u32", "u64", "byte"};
+  bool isSized = std::ranges::find(sizedTypes, type) != std::end(sizedTypes);
+  return isSized ? "; a number of another type is written u8(1)" : "";
+}
 
 bool isCommonType(std::string_view word) {
   return word == "int" || word == "float" || word == "string" || word == "bool" || word == "char";

@@ -276,26 +276,13 @@ IrValue lowerMap(LoweringState& state, Id<SyntaxNode> node) {
 IrValue lowerArray(LoweringState& state, Id<SyntaxNode> node) {
   SourceLocation location = syntaxOf(state, node).location;
   Id<Type> arrayType = infoOf(state, node).type;
-  Id<Type> elementType = state.context.types[arrayType].first;
+  std::span<const Id<SyntaxNode>> elements = childList(state.context.tree, node);
+  if (elements.size() > 1) return lowerArrayOf(state, arrayType, elements, location);
   Id<IrLocal> array = emitDefault(state, arrayType, {}, location);
   Id<IrLocal> address = emitLocalAddress(state, array, location);
-  std::span<const Id<SyntaxNode>> elements = childList(state.context.tree, node);
-  if (elements.size() == 1) {
-    Id<IrLocal> value = lowerExpressionAsOwned(state, elements[0], elementType);
-    emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value}, location);
-    return temporary(array);
-  }
-  int32_t mark = pinMark(state);
-  pinTemporary(state, temporary(array));
-  int64_t position = 0;
-  for (Id<SyntaxNode> element : elements) {
-    Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
-    Id<IrLocal> index = emitIntConstant(state, intType, position++, location);
-    emitStore(state,
-              emitElementAddress(state, address, index, arrayType, elementType, true, location),
-              value, location);
-  }
-  unpinTemporariesTo(state, mark);
+  Id<IrLocal> value =
+      lowerExpressionAsOwned(state, elements[0], state.context.types[arrayType].first);
+  emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value}, location);
   return temporary(array);
 }
 
@@ -377,6 +364,25 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
     default: break;
   }
   return borrowed(emitIntConstant(state, intType, 0, location));
+}
+
+IrValue lowerArrayOf(LoweringState& state, Id<Type> arrayType,
+                     std::span<const Id<SyntaxNode>> elements, SourceLocation location) {
+  Id<Type> elementType = state.context.types[arrayType].first;
+  Id<IrLocal> array = emitDefault(state, arrayType, {}, location);
+  Id<IrLocal> address = emitLocalAddress(state, array, location);
+  int32_t mark = pinMark(state);
+  pinTemporary(state, temporary(array));
+  int64_t position = 0;
+  for (Id<SyntaxNode> element : elements) {
+    Id<IrLocal> value = lowerExpressionAsOwned(state, element, elementType);
+    Id<IrLocal> index = emitIntConstant(state, intType, position++, location);
+    emitStore(state,
+              emitElementAddress(state, address, index, arrayType, elementType, true, location),
+              value, location);
+  }
+  unpinTemporariesTo(state, mark);
+  return temporary(array);
 }
 
 IrValue lowerExpressionValue(LoweringState& state, Id<SyntaxNode> node) {

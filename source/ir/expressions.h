@@ -38,4 +38,8 @@ Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
 /// The operator of an arithmetic, bitwise or comparing token.
 IrOperator operatorOf(TokenKind token);
 
+/// An array with a value for each of its elements.
+IrValue lowerArrayOf(LoweringState& state, Id<Type> arrayType,
+                     std::span<const Id<SyntaxNode>> elements, SourceLocation location);
+
 }  // namespace rung

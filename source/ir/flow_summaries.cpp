@@ -73,6 +73,21 @@ void shareOwners(FlowState& state, FlowValue& a, FlowValue& b) {
   merge(state, b, &FlowValue::owners, a.owners);
 }
 
+/// The holder leads to the value. What is stored into objects that come out of the holder may stand
+/// behind the value, which may be one of them.
+void addPartsGot(FlowState& state, FlowValue& value, const FlowValue& holder) {
+  merge(state, value, &FlowValue::partsGot, holder.partsGot);
+  merge(state, value, &FlowValue::reach, holder.partsGot);
+}
+
+/// An address and the object that it leads into.
+void shareGot(FlowState& state, FlowValue& address, FlowValue& object) {
+  for (OriginMask FlowValue::*origins : {&FlowValue::got, &FlowValue::partsGot}) {
+    merge(state, address, origins, object.*origins);
+    merge(state, object, origins, address.*origins);
+  }
+}
+
 void markNew(FlowState& state, Id<IrLocal> local) {
   FlowValue* value = managedValue(state, local);
   if (value != nullptr && value->isObject) merge(state, *value, &FlowValue::identity, newOrigin);
@@ -94,12 +109,15 @@ void propagateReachToAddressed(FlowState& state, Id<IrLocal> local, OriginMask m
   }
 }
 
+/// The first local gets what the second is. It may be other objects as well, but what one of the
+/// two comes to hold may stand behind the other.
 void mergeAliasedValues(FlowState& state, Id<IrLocal> first, Id<IrLocal> second) {
   FlowValue* a = managedValue(state, first);
   FlowValue* b = managedValue(state, second);
   if (a == nullptr || b == nullptr) return;
-  for (OriginMask FlowValue::*origins :
-       {&FlowValue::identity, &FlowValue::reach, &FlowValue::pointee, &FlowValue::owners}) {
+  merge(state, *a, &FlowValue::identity, b->identity);
+  for (OriginMask FlowValue::*origins : {&FlowValue::reach, &FlowValue::pointee, &FlowValue::owners,
+                                         &FlowValue::got, &FlowValue::partsGot}) {
     merge(state, *a, origins, b->*origins);
     merge(state, *b, origins, a->*origins);
   }
@@ -119,6 +137,12 @@ void transferLoad(FlowState& state, Id<IrLocal> to, Id<IrLocal> from, bool throu
   merge(state, *target, &FlowValue::reach, source->reach);
   merge(state, *source, &FlowValue::reach, target->reach);
   shareOwners(state, *target, *source);
+  if (source->isLocalAddress) {
+    shareGot(state, *source, *target);
+  } else {
+    merge(state, *source, &FlowValue::partsGot, target->got | target->partsGot);
+    addPartsGot(state, *target, *source);
+  }
   propagateReachToAddressed(state, from, target->reach);
 }
 
@@ -129,9 +153,9 @@ OriginMask reachOf(OriginMask origins) { return ((origins | origins >> 1) & iden
 void storeIntoParameters(FlowState& state, OriginMask holder, OriginMask stored) {
   FlowSummary& summary = currentSummary(state);
   for (size_t i = 0; i < summary.storedIntoParameter.size(); i++) {
-    if ((holder & (identityBit(i) | reachBit(i))) != 0) {
-      mergeSummary(state, summary.storedIntoParameter[i], stored);
-    }
+    if ((holder & (identityBit(i) | reachBit(i))) == 0) continue;
+    mergeSummary(state, summary.storedIntoParameter[i], stored);
+    if ((holder & reachBit(i)) != 0) mergeSummary(state, summary.storedIntoParts[i], stored);
   }
 }
 
@@ -174,6 +198,7 @@ void storeBehind(FlowState& state, Id<IrNode> node, Id<IrLocal> holder, OriginMa
   }
   if (origins == 0) return;
   mergeReachOrigins(state, holder, origins);
+  merge(state, *managedValue(state, holder), &FlowValue::got, origins & ~newOrigin);
   propagateReachToAddressed(state, holder, origins);
   storeIntoParameters(state, identity, origins);
 }
@@ -184,6 +209,7 @@ void addOwners(FlowState& state, FlowValue& holder, OriginMask identity, FlowVal
     merge(state, stored, &FlowValue::owners, reachOf(identity));
   }
   shareOwners(state, holder, stored);
+  addPartsGot(state, stored, holder);
 }
 
 void transferStore(FlowState& state, Id<IrNode> node, Id<IrLocal> address, Id<IrLocal> value) {
@@ -199,6 +225,7 @@ void transferStore(FlowState& state, Id<IrNode> node, Id<IrLocal> address, Id<Ir
       merge(state, *local, &FlowValue::reach, stored->reach);
       merge(state, *stored, &FlowValue::reach, local->reach);
       shareOwners(state, *local, *stored);
+      shareGot(state, *local, *stored);
     }
     return;
   }
@@ -340,6 +367,9 @@ void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
     if (stored == 0) continue;
     storeBehind(state, node, operands[i], identity,
                 translateCalleeOrigins(state, operands, stored));
+    OriginMask intoParts = translateCalleeOrigins(state, operands, summary.storedIntoParts[i]);
+    merge(state, *value, &FlowValue::partsGot, intoParts & ~newOrigin);
+    storeIntoParameters(state, reachOf(identity), intoParts);
     for (size_t j = 0; j < operands.size(); j++) {
       FlowValue* part = managedValue(state, operands[j]);
       if (part != nullptr && (stored & (identityBit(j) | reachBit(j))) != 0) {
@@ -527,6 +557,7 @@ void transferMapEntry(FlowState& state, Id<IrLocal> result, Id<IrLocal> containe
   merge(state, *entry, &FlowValue::reach, map->reach);
   merge(state, *entry, &FlowValue::pointee, map->reach);
   shareOwners(state, *entry, *map);
+  shareGot(state, *entry, *map);
   entry->objectType = map->objectType;
   setAddressedLocal(state, *entry, container);
 }
@@ -609,7 +640,9 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
   }
   FlowValue* source = managedValue(state, first);
   FlowValue* result = managedValue(state, node.destination);
-  if (source != nullptr && result != nullptr) shareOwners(state, *source, *result);
+  if (source == nullptr || result == nullptr) return;
+  shareOwners(state, *source, *result);
+  addPartsGot(state, *source, *result);
 }
 
 void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> local) {
@@ -627,6 +660,7 @@ void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> loc
   merge(state, *target, &FlowValue::identity, value->pointee);
   merge(state, *target, &FlowValue::reach, value->reach);
   shareOwners(state, *value, *target);
+  shareGot(state, *value, *target);
 }
 
 /// What stands in a shared cell is its own: it was copied on its way in.
@@ -648,6 +682,7 @@ void transferInnerAddress(FlowState& state, const IrNode& node, Id<IrLocal> base
   merge(state, *value, &FlowValue::pointee, holder->reach);
   merge(state, *holder, &FlowValue::reach, value->reach);
   shareOwners(state, *value, *holder);
+  shareGot(state, *value, *holder);
   value->isVariable = holder->isVariable;
   bool isAddress = typeKindOf(state.context, typeOf(state, base)) == TypeKind::Address;
   setAddressedLocal(state, *value, isAddress ? holder->addressedLocal : base);
@@ -767,7 +802,8 @@ void computeFlowSummaries(FlowState& state) {
     bool isTooWide = function.parameterCount > maximumFlowParameters;
     state.summaries.add(
         {.isOpaque = !hasBody || isTooWide,
-         .storedIntoParameter = std::vector<OriginMask>(size_t(function.parameterCount))});
+         .storedIntoParameter = std::vector<OriginMask>(size_t(function.parameterCount)),
+         .storedIntoParts = std::vector<OriginMask>(size_t(function.parameterCount))});
     state.callers.add({});
     state.isQueued.add(hasBody && !isTooWide);
     if (hasBody && !isTooWide) queue.push_back(id);

@@ -49,6 +49,7 @@ struct FlowSummary {
   bool callsUnmarkedExternal = false;  // foreign code that is not marked as safe for threads
   bool callsExternal = false;          // foreign code
   std::vector<OriginMask> storedIntoParameter{};  // what it may store behind each parameter
+  std::vector<OriginMask> storedIntoParts{};      // of this, what goes into objects found there
 };
 
 /// The call through which an effect came first.
@@ -69,6 +70,8 @@ struct FlowValue {
   OriginMask reach = 0;
   OriginMask pointee = 0;  // addresses: of what stands there
   OriginMask owners = 0;   // new values: the parameters that lead to it by now
+  OriginMask got = 0;      // what was stored into it
+  OriginMask partsGot = 0;  // what was stored into objects that came out of it
   Id<Type> objectType{};   // addresses: of the object into which they lead; none: not known
   Id<IrLocal> addressedLocal{};
   bool isLocalAddress = false;

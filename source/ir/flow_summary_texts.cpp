@@ -23,7 +23,8 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
     at = rest + 1;
   }
   FlowSummary& summary = state.summaries[function];
-  if (fields.size() != summary.storedIntoParameter.size() + 6) return false;
+  size_t parameters = summary.storedIntoParameter.size();
+  if (fields.size() != 6 + 2 * parameters) return false;
   summary.modified = OriginMask(fields[0]);
   summary.modifiedTypes = summary.madeTypes = {anyType};
   summary.structureChanged = OriginMask(fields[1]);
@@ -34,8 +35,9 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
   summary.startsTask = (fields[5] & 2) != 0;
   summary.callsUnmarkedExternal = (fields[5] & 4) != 0;
   summary.callsExternal = (fields[5] & 8) != 0;
-  for (size_t i = 6; i < fields.size(); i++) {
-    summary.storedIntoParameter[i - 6] = OriginMask(fields[i]);
+  for (size_t i = 0; i < parameters; i++) {
+    summary.storedIntoParameter[i] = OriginMask(fields[6 + i]);
+    summary.storedIntoParts[i] = OriginMask(fields[6 + parameters + i]);
   }
   return true;
 }
@@ -50,6 +52,7 @@ void storeFlowSummaries(FlowState& state) {
         joinTexts(summary.modified, ' ', summary.structureChanged, ' ', summary.escaped, ' ',
                   summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
     for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
+    for (OriginMask stored : summary.storedIntoParts) appendText(text, joinTexts(' ', stored));
     Text key = flowSummaryKey(state, id);
     state.context.records.flowSummaryTexts[key] = std::move(text);
     state.context.records.flowSummaryModules[key] = state.program.functions[id].module.index;

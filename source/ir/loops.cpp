@@ -206,14 +206,40 @@ void lowerRangeLoop(LoweringState& state, Id<SyntaxNode> statement) {
   closeLoop(state, blocks, location);
 }
 
+Id<IrLocal> holdValue(LoweringState& state, IrValue value, int32_t mark, SourceLocation location) {
+  Id<IrLocal> owned = ownValue(state, value, location);
+  releaseTemporariesTo(state, mark, location);
+  pushFrame(state, {.kind = IrFrameKind::HeldValue, .held = owned});
+  return owned;
+}
+
+/// The type of the source, or of an array in place of a short list that only the loop sees.
+Id<Type> elementLoopType(LoweringState& state, Id<SyntaxNode> source) {
+  constexpr size_t longestArray = 32;
+  const NodeInfo& info = infoOf(state, source);
+  if (syntaxOf(state, source).kind != NodeKind::ListExpr ||
+      info.resolution == NodeResolution::NewList) {
+    return info.type;
+  }
+  size_t count = childList(state.context.tree, source).size();
+  if (count > longestArray) return info.type;
+  return internType(state.context.types, {.kind = TypeKind::Array,
+                                          .first = state.context.types[info.type].first,
+                                          .count = int64_t(count)});
+}
+
 /// Lists and arrays; `hasIndex` for indexed().
 void lowerElementLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxNode> source,
                       bool hasIndex) {
   SourceLocation location = syntaxOf(state, statement).location;
   const NodeInfo& info = infoOf(state, statement);
-  Id<Type> type = infoOf(state, source).type;
-  Id<IrLocal> container = holdLoopValue(state, source);
+  Id<Type> type = elementLoopType(state, source);
   bool isArray = kindOf(state, type) == TypeKind::Array;
+  int32_t mark = statementMark(state);
+  IrValue value = type == infoOf(state, source).type
+                      ? lowerExpressionValue(state, source)
+                      : lowerArrayOf(state, type, childList(state.context.tree, source), location);
+  Id<IrLocal> container = holdValue(state, value, mark, location);
   Id<IrLocal> count{};
   if (isArray) count = emitIntConstant(state, intType, state.context.types[type].count, location);
   CountedLoop loop = openCountedLoop(state, count, container, location);
@@ -377,12 +403,9 @@ void lowerPoolLoop(LoweringState& state, Id<SyntaxNode> statement) {
 }  // namespace
 
 Id<IrLocal> holdLoopValue(LoweringState& state, Id<SyntaxNode> node) {
-  SourceLocation location = syntaxOf(state, node).location;
   int32_t mark = statementMark(state);
-  Id<IrLocal> value = ownValue(state, lowerExpressionValue(state, node), location);
-  releaseTemporariesTo(state, mark, location);
-  pushFrame(state, {.kind = IrFrameKind::HeldValue, .held = value});
-  return value;
+  IrValue value = lowerExpressionValue(state, node);
+  return holdValue(state, value, mark, syntaxOf(state, node).location);
 }
 
 void lowerWhile(LoweringState& state, Id<SyntaxNode> statement) {

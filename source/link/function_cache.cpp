@@ -193,6 +193,7 @@ bool installFunction(FunctionCache& cache, Id<LirFunction> id, const Bytes& byte
   int64_t start = size + ((wanted - size) % alignment + alignment) % alignment;
   if (start % modulus != residue % modulus) return false;
   unit.codeTarget->padCode(alignment, wanted);
+  raiseAlignment(module, SectionKind::Code, alignment);
   if (int64_t(module.code.size()) != start) return false;
 
   module.code.insert(module.code.end(), code.begin(), code.end());

@@ -23,6 +23,18 @@ Id<LirNode> newCall(LowIrModule& module, LirOpKind kind, LirValueType resultType
   return id;
 }
 
+/// Puts the node behind those at the start of the current function that it `follows`.
+template <typename Follows>
+void insertAtStart(LowIrModule& module, Id<LirNode> node, Follows follows) {
+  const LirFunction& function = module.functions[module.currentFunction];
+  check(!function.blocks.empty(), "parameters and stack slots stand in a function with a body");
+  std::vector<Id<LirNode>>& entry = module.blocks[function.blocks[0]].nodes;
+  entry.insert(
+      std::partition_point(entry.begin(), entry.end(),
+                           [&](Id<LirNode> before) { return follows(module.nodes[before].kind); }),
+      node);
+}
+
 }  // namespace
 
 Id<LirFunction> lirNewFunction(LowIrModule& module, Text linkName,
@@ -149,8 +161,9 @@ Id<LirNode> lirNewNode(LowIrModule& module, LirOpKind kind, LirValueType type, I
 }
 
 Id<LirNode> lirParam(LowIrModule& module, int64_t index, LirValueType type) {
-  Id<LirNode> node = lirNewNode(module, LirOpKind::Parameter, type);
+  Id<LirNode> node = lirAppendNode(module, LirOpKind::Parameter, type);
   module.nodes[node].immediate = index;
+  insertAtStart(module, node, [](LirOpKind kind) { return kind == LirOpKind::Parameter; });
   return node;
 }
 
@@ -177,14 +190,9 @@ Id<LirNode> lirNewStackSlot(LowIrModule& module, int64_t size, int64_t alignment
   Id<LirNode> slot = lirAppendNode(module, LirOpKind::StackSlot, LirValueType::Pointer);
   module.nodes[slot].immediate = std::max<int64_t>(size, 1);
   module.nodes[slot].code = int32_t(std::max<int64_t>(alignment, 1));
-  const LirFunction& function = module.functions[module.currentFunction];
-  check(!function.blocks.empty(), "a stack slot stands in a function with a body");
-  std::vector<Id<LirNode>>& entry = module.blocks[function.blocks[0]].nodes;
-  auto place = std::partition_point(entry.begin(), entry.end(), [&](Id<LirNode> node) {
-    LirOpKind kind = module.nodes[node].kind;
+  insertAtStart(module, slot, [](LirOpKind kind) {
     return kind == LirOpKind::Parameter || kind == LirOpKind::StackSlot;
   });
-  entry.insert(place, slot);
   return slot;
 }
 
@@ -206,6 +214,17 @@ void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
                     Id<LirNode> address) {
   Id<LirNode> node = lirNewNode(module, LirOpKind::Store, type, value, address);
   module.nodes[node].code = 2;
+}
+
+Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address) {
+  Id<LirNode> node = lirLoad(module, type, address);
+  module.nodes[node].code = 4;
+  return node;
+}
+
+void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address) {
+  Id<LirNode> node = lirNewNode(module, LirOpKind::Store, type, value, address);
+  module.nodes[node].code = 4;
 }
 
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount) {

@@ -68,6 +68,7 @@ Id<LirNode> lirAppendNode(LowIrModule& module, LirOpKind kind, LirValueType type
 /// A node at the end of the current block.
 Id<LirNode> lirNewNode(LowIrModule& module, LirOpKind kind, LirValueType type, Id<LirNode> a = {},
                        Id<LirNode> b = {});
+/// Stands at the start of the entry block, whatever block is current.
 Id<LirNode> lirParam(LowIrModule& module, int64_t index, LirValueType type);
 Id<LirNode> lirIntConst(LowIrModule& module, LirValueType type, int64_t value);
 Id<LirNode> lirFloatConst(LowIrModule& module, LirValueType type, double value);
@@ -81,6 +82,9 @@ void lirStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirN
 /// string or container. Ordinary stores are taken not to change what a marked load reads.
 Id<LirNode> lirRawLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
 void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
+/// These are typed: what the program's own code writes as one type is never read as another.
+Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
+void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
 /// Nothing when the byte count is below 1; the same for `lirFill`.
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount);
 void lirFill(LowIrModule& module, Id<LirNode> destination, int64_t byteCount, uint8_t value);

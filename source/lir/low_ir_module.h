@@ -80,8 +80,8 @@ enum class LirOpKind : uint8_t {
   SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
-  Load,           // from address a. `code` 1: marked, the header word of an object
-  Store,          // a at address b; the type is that of a. `code` 2: marked
+  Load,           // from address a. `code` 1: marked, the header word of an object; 4: see `isTyped`
+  Store,          // a at address b; the type is that of a. `code` 2: marked; 4: see `isTyped`
   Copy,           // `immediate` bytes (1 or more) from address b to address a
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
   Offset,         // pointer a plus the 64-bit integer b
@@ -408,7 +408,10 @@ constexpr LirCompareCode mirroredCompare(LirCompareCode code) {
   return codes[int(code)];
 }
 /// Whether a load or store concerns the header word of an object.
-constexpr bool isMarked(const LirNode& access) { return access.code != 0; }
+constexpr bool isMarked(const LirNode& access) { return (access.code & 3) != 0; }
+/// Of a load or store: whether no typed one of another type reads or writes the same place while it
+/// holds this value.
+constexpr bool isTyped(const LirNode& access) { return access.code == 4; }
 /// Whether a signed division or remainder divides no negative number.
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {

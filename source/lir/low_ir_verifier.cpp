@@ -209,8 +209,13 @@ void checkBlockShape(VerifierState& state, Id<LirBlock> block) {
                        joinTexts("block b", block.index, " has no terminator"));
   }
   size_t phis = lirBlockPhis(module, block).size();
+  bool isStart = block == module.functions[state.function].blocks[0];
   for (size_t i = 0; i < nodes.size(); i++) {
     const LirNode& node = module.nodes[nodes[i]];
+    if (node.kind == LirOpKind::Parameter && !isStart) {
+      reportFault(state, nodes[i], "a parameter does not stand at the start of the function");
+    }
+    isStart &= node.kind == LirOpKind::Parameter || node.kind == LirOpKind::StackSlot;
     if (isTerminator(node.kind) && i + 1 < nodes.size()) {
       reportFault(state, nodes[i], "a terminator stands inside a block");
     }

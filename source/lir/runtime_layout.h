@@ -53,7 +53,7 @@ struct MapLayout {
 struct ChannelLayout {
   static constexpr int64_t element = 16;  // `TypeDescriptor`
   static constexpr int64_t count = 24;
-  static constexpr int64_t size = 80;
+  static constexpr int64_t size = 88;
 };
 
 struct PoolLayout {

@@ -31,8 +31,16 @@ struct IndexCheck {
   Id<LirNode> length{};
 };
 
+/// A branch out of the loop with the same answer in each round.
+struct SteadyTest {
+  Id<LirBlock> block{};
+  Id<LirBlock> inside{};
+  Id<LirNode> condition{};
+  bool staysWhenTrue = false;
+};
+
 /// A loop that counts up in equal steps, leaves at the limit, and otherwise only where a check
-/// fails. The limit may itself come down by 1 in each round.
+/// fails or a steady test says so. The limit may itself come down by 1 in each round.
 struct CheckedLoop {
   LirOptimizer& optimizer;
   std::vector<int> blocks{};
@@ -48,6 +56,7 @@ struct CheckedLoop {
   Id<LirNode> limit{};
   Id<LirNode> falling{};  // the limit of this round, when it comes down; `limit` is its start then
   std::vector<IndexCheck> checks{};
+  std::vector<SteadyTest> steadyTests{};
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
@@ -153,7 +162,7 @@ bool readIndex(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
   return (isFirst || node.b == loop.counter) && !loop.holds(index.factor);
 }
 
-/// Every way out but the one at the end has to be a check.
+/// Every way out but the one at the end has to be a check or a steady test.
 bool findChecks(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   for (int position : loop.blocks) {
@@ -164,8 +173,14 @@ bool findChecks(CheckedLoop& loop) {
       }
       Id<LirBlock> block = loop.blockAt(position);
       Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
-      if (!choice || loop.checks.size() == maximumChecks) return false;
+      if (!choice || loop.checks.size() + loop.steadyTests.size() == maximumChecks) return false;
       const LirNode& branch = nodeAt(optimizer, choice);
+      if (!loop.holds(branch.a)) {
+        bool staysWhenTrue = branch.falseTarget == loop.blockAt(successor);
+        loop.steadyTests.push_back(
+            {block, staysWhenTrue ? branch.target : branch.falseTarget, branch.a, staysWhenTrue});
+        continue;
+      }
       const LirNode& test = nodeAt(optimizer, branch.a);
       if (branch.falseTarget != loop.blockAt(successor) || test.kind != LirOpKind::IntCompare ||
           compareCode(test) != LirCompareCode::UnsignedLess || loop.holds(test.b) ||
@@ -258,11 +273,15 @@ struct TestWriter {
     LirOptimizer& optimizer = loop.optimizer;
     Id<LirNode> test = write(LirOpKind::IntCompare, a, b, LirValueType::Int8);
     nodeAt(optimizer, test).code = int32_t(code);
+    require(test, true);
+  }
+  void require(Id<LirNode> condition, bool expected) {
+    LirOptimizer& optimizer = loop.optimizer;
     Id<LirBlock> next = newBlock(optimizer, {});
     Id<LirNode> choice =
-        write(LirOpKind::ConditionalBranch, test, Id<LirNode>{}, LirValueType::None);
-    nodeAt(optimizer, choice).target = next;
-    nodeAt(optimizer, choice).falseTarget = slow;
+        write(LirOpKind::ConditionalBranch, condition, Id<LirNode>{}, LirValueType::None);
+    nodeAt(optimizer, choice).target = expected ? next : slow;
+    nodeAt(optimizer, choice).falseTarget = expected ? slow : next;
     finishBlock();
     block = next;
     added.push_back(next);
@@ -286,6 +305,9 @@ using FirstValues = std::vector<Id<LirNode>>;
 FirstValues writeTests(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
   writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
+  for (const SteadyTest& test : loop.steadyTests) {
+    writer.require(test.condition, test.staysWhenTrue);
+  }
   if (loop.falling) {
     // Both counters stay between their first values.
     writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
@@ -360,6 +382,10 @@ void simplifyCopy(CheckedLoop& loop, const LoopCopy& copy, Id<LirBlock> before,
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> header = *copy.blocks.find(loop.header);
   Id<LirBlock> latch = *copy.blocks.find(loop.blockAt(loop.latch));
+  for (const SteadyTest& test : loop.steadyTests) {
+    nodesOf(optimizer, *copy.blocks.find(test.block)).back() =
+        newBranch(optimizer, *copy.blocks.find(test.inside));
+  }
   for (size_t i = 0; i < loop.checks.size(); i++) {
     const IndexCheck& check = loop.checks[i];
     nodesOf(optimizer, *copy.blocks.find(check.block)).back() =

@@ -1,4 +1,5 @@
 #include <bit>
+#include <cmath>
 #include <optional>
 
 #include "liropt/passes.h"
@@ -290,7 +291,7 @@ bool foldFlooredRemainder(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// "x / d - (x % d != 0 and x < 0)" rounds down, as a shift does when d is a power of two.
+/// "x / d - (x % d < 0)" rounds down, as a shift does when d is a power of two.
 bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   LirNode& node = nodeAt(state.optimizer, id);
   const LirNode& quotient = state.at(node.a);
@@ -302,20 +303,12 @@ bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   if (adjustment->kind == LirOpKind::ZeroExtend) {
     adjustment = &state.at(state.resolved(adjustment->a));
   }
-  if (exponent < 1 || adjustment->kind != LirOpKind::And) return false;
-
-  auto isCompareWithZero = [&state](const LirNode& compare, LirCompareCode code) {
-    return compare.kind == LirOpKind::IntCompare && compareCode(compare) == code &&
-           isConstant(state.optimizer, state.resolved(compare.b), 0);
-  };
-  const LirNode& isInexact = state.at(state.resolved(adjustment->a));
-  const LirNode& isNegative = state.at(state.resolved(adjustment->b));
-  if (!isCompareWithZero(isInexact, LirCompareCode::NotEqual) ||
-      !isCompareWithZero(isNegative, LirCompareCode::SignedLess) ||
-      state.resolved(isNegative.a) != divided) {
+  if (exponent < 1 || adjustment->kind != LirOpKind::IntCompare ||
+      compareCode(*adjustment) != LirCompareCode::SignedLess ||
+      !isConstant(state.optimizer, state.resolved(adjustment->b), 0)) {
     return false;
   }
-  const LirNode& remainder = state.at(state.resolved(isInexact.a));
+  const LirNode& remainder = state.at(state.resolved(adjustment->a));
   if (remainder.kind != LirOpKind::SignedRemainder || state.resolved(remainder.a) != divided ||
       state.resolved(remainder.b) != divisor) {
     return false;
@@ -410,6 +403,77 @@ bool foldFloatSum(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+double evaluateFloatBinary(LirOpKind kind, auto a, auto b) {
+  switch (kind) {
+    case LirOpKind::FloatAdd: return a + b;
+    case LirOpKind::FloatSubtract: return a - b;
+    case LirOpKind::FloatMultiply: return a * b;
+    default: return a / b;
+  }
+}
+
+bool makeNodeFloatConstant(FoldState& state, Id<LirNode> id, double value) {
+  if (value != value) return false;  // machines disagree about the bits
+  LirNode& node = nodeAt(state.optimizer, id);
+  node.kind = LirOpKind::FloatConstant;
+  node.immediate = std::bit_cast<int64_t>(node.type == LirValueType::Float32 ? float(value) : value);
+  node.a = node.b = {};
+  return true;
+}
+
+/// Of constants; division by a power of two becomes a product, which is exact, too.
+bool foldFloatOperation(FoldState& state, Id<LirNode> id) {
+  LirNode& node = nodeAt(state.optimizer, id);
+  const LirNode& b = state.at(node.b);
+  if (b.kind != LirOpKind::FloatConstant) return false;
+  double second = lirFloatValue(b);
+  if (state.at(node.a).kind == LirOpKind::FloatConstant) {
+    double first = lirFloatValue(state.at(node.a));
+    return makeNodeFloatConstant(state, id,
+                                 node.type == LirValueType::Float32
+                                     ? evaluateFloatBinary(node.kind, float(first), float(second))
+                                     : evaluateFloatBinary(node.kind, first, second));
+  }
+  int exponent = 0;
+  if (node.kind != LirOpKind::FloatDivide || std::abs(std::frexp(second, &exponent)) != 0.5 ||
+      std::abs(exponent) > 100) {
+    return false;
+  }
+  node.kind = LirOpKind::FloatMultiply;
+  node.b = makeFloatConstant(state.optimizer, node.type, 1 / second);
+  return true;
+}
+
+bool compareFloats(LirCompareCode code, double a, double b) {
+  switch (code) {
+    case LirCompareCode::FloatEqual: return a == b;
+    case LirCompareCode::FloatNotEqual: return a != b;
+    case LirCompareCode::FloatLess: return a < b;
+    case LirCompareCode::FloatLessOrEqual: return a <= b;
+    case LirCompareCode::FloatGreater: return a > b;
+    default: return a >= b;
+  }
+}
+
+bool foldFloatCompare(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  const LirNode& a = state.at(node.a);
+  const LirNode& b = state.at(node.b);
+  if (a.kind != LirOpKind::FloatConstant || b.kind != LirOpKind::FloatConstant) return false;
+  makeNodeConstant(state, id, compareFloats(compareCode(node), lirFloatValue(a), lirFloatValue(b)));
+  return true;
+}
+
+bool foldIntegerToFloat(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  if (!isIntConstant(state.optimizer, node.a)) return false;
+  int64_t value = signedConstant(state.optimizer, node.a);
+  // Larger ones would be rounded, to a 32-bit float twice.
+  if (node.kind == LirOpKind::UnsignedToFloat && value < 0) return false;
+  if (std::abs(value) > int64_t(1) << 24) return false;
+  return makeNodeFloatConstant(state, id, double(value));
+}
+
 bool foldOffset(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -499,7 +563,12 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
   switch (node.kind) {
     case LirOpKind::Offset: return foldOffset(state, id);
     case LirOpKind::FloatAdd:
-    case LirOpKind::FloatSubtract: return foldFloatSum(state, id);
+    case LirOpKind::FloatSubtract: return foldFloatOperation(state, id) || foldFloatSum(state, id);
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide: return foldFloatOperation(state, id);
+    case LirOpKind::FloatCompare: return foldFloatCompare(state, id);
+    case LirOpKind::SignedToFloat:
+    case LirOpKind::UnsignedToFloat: return foldIntegerToFloat(state, id);
     case LirOpKind::FloatNegate:
       if (state.at(node.a).kind != LirOpKind::FloatNegate) return false;
       replaceBy(state, id, state.resolved(state.at(node.a).a));

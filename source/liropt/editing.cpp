@@ -1,6 +1,7 @@
 #include "liropt/editing.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "support/arithmetic.h"
 
@@ -66,12 +67,24 @@ bool isConstant(const LirOptimizer& optimizer, Id<LirNode> value, int64_t number
   return isIntConstant(optimizer, value) && signedConstant(optimizer, value) == number;
 }
 
-Id<LirNode> makeIntConstant(LirOptimizer& optimizer, LirValueType type, int64_t value) {
-  Id<LirNode> constant = lirAppendNode(optimizer.module, LirOpKind::IntConstant, type);
-  nodeAt(optimizer, constant).immediate = value;
+namespace {
+
+Id<LirNode> makeConstant(LirOptimizer& optimizer, LirOpKind kind, LirValueType type, int64_t bits) {
+  Id<LirNode> constant = lirAppendNode(optimizer.module, kind, type);
+  nodeAt(optimizer, constant).immediate = bits;
   growNodeTables(optimizer);
   optimizer.newConstants.push_back(constant);
   return constant;
+}
+
+}  // namespace
+
+Id<LirNode> makeIntConstant(LirOptimizer& optimizer, LirValueType type, int64_t value) {
+  return makeConstant(optimizer, LirOpKind::IntConstant, type, value);
+}
+
+Id<LirNode> makeFloatConstant(LirOptimizer& optimizer, LirValueType type, double value) {
+  return makeConstant(optimizer, LirOpKind::FloatConstant, type, std::bit_cast<int64_t>(value));
 }
 
 void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added) {

@@ -54,8 +54,9 @@ inline int bitsOf(LirValueType type) { return sizeOf(type) * 8; }
 /// The number as its type reads it with a sign.
 int64_t signedConstant(const LirOptimizer& optimizer, Id<LirNode> constant);
 bool isConstant(const LirOptimizer& optimizer, Id<LirNode> value, int64_t number);
-/// Stands in no block until `placeNewConstants`.
+/// These stand in no block until `placeNewConstants`.
 Id<LirNode> makeIntConstant(LirOptimizer& optimizer, LirValueType type, int64_t value);
+Id<LirNode> makeFloatConstant(LirOptimizer& optimizer, LirValueType type, double value);
 /// Puts the constants at the start of the function.
 void placeNewConstants(LirOptimizer& optimizer);
 /// Puts nodes behind the parameters and stack slots of the function.

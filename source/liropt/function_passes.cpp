@@ -5,6 +5,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumSlotRounds = 3;
+constexpr int maximumHoistRounds = 3;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -63,7 +64,9 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
+  bool changed = runPass(optimizer, "shareDivisions", shareDivisions);
+  changed |= runPass(optimizer, "makeConstantData", makeConstantData);
+  changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
   buildBlockGraph(optimizer);
   if (hasReturningEdge(optimizer.graph) &&
@@ -76,6 +79,10 @@ void finishFunction(LirOptimizer& optimizer) {
       simplifyToFixpoint(optimizer);
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
+    }
+    if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      mergeEqualValues(optimizer);
     }
   }
   if (!changed) return;
@@ -110,7 +117,11 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
-    if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
+    // Only when the address of a list has left the loop can its length follow.
+    for (int round = 0; round < maximumHoistRounds; round++) {
+      if (!runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) break;
+      mergeEqualValues(optimizer);
+    }
   }
   if (again) simplifyToFixpoint(optimizer);
   runPass(optimizer, "mergeNoReturnCallBlocks", mergeNoReturnCallBlocks, simplify);

@@ -75,6 +75,27 @@ int32_t markAddresses(LirOptimizer& optimizer) {
   return marked;
 }
 
+/// Whether the choice is between the two floats that its condition compares. Machines have
+/// instructions for the smaller and the larger one, but no others to select floats.
+bool selectsExtreme(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
+  const LirNode& compare =
+      nodeAt(optimizer, resolveValue(optimizer, nodeAt(optimizer, choice.branch).a));
+  LirCompareCode code = compareCode(compare);
+  if (compare.kind != LirOpKind::FloatCompare ||
+      (code != LirCompareCode::FloatLess && code != LirCompareCode::FloatGreater)) {
+    return false;
+  }
+  auto valueFrom = [&](Id<LirBlock> source) {
+    return resolveValue(optimizer,
+                        lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+  };
+  Id<LirNode> a = resolveValue(optimizer, compare.a);
+  Id<LirNode> b = resolveValue(optimizer, compare.b);
+  Id<LirNode> whenTrue = valueFrom(choice.whenTrue);
+  Id<LirNode> whenFalse = valueFrom(choice.whenFalse);
+  return (whenTrue == a && whenFalse == b) || (whenTrue == b && whenFalse == a);
+}
+
 /// Without a join when the block ends in no such choice. `addressMark` is that of values that had
 /// better stay behind branches.
 Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMark) {
@@ -99,8 +120,10 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
   bool fits = !phis.empty() && phis.size() <= maximumPhis &&
               std::none_of(phis.begin(), phis.end(),
                            [&](Id<LirNode> phi) {
-                             return isFloat(nodeAt(optimizer, phi).type) ||
-                                    optimizer.mark[phi] == addressMark;
+                             if (isFloat(nodeAt(optimizer, phi).type)) {
+                               return phis.size() > 1 || !selectsExtreme(optimizer, choice, phi);
+                             }
+                             return optimizer.mark[phi] == addressMark;
                            }) &&
               lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
               onlyComputes(optimizer, choice.arms);

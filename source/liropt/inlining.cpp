@@ -81,6 +81,11 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
   }
+  if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee)) {
+    // There are many of these: whatever reads an element of a list.
+    int64_t inLoops = facts.callSites <= 2 ? limits.leaf : limits.leafLoop;
+    return facts.cost <= (place.inLoop ? inLoops : limits.any * 2);
+  }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
@@ -376,6 +381,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   const LirFunction& function = module.functions[id];
   FunctionFacts& facts = optimizer.facts[id];
   facts.isLeaf = true;
+  facts.mayFail = false;
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
       id == module.suspendFunction || id == optimizer.known.stringAppend ||
@@ -388,6 +394,9 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   facts.isQuick = function.blocks.size() > 1;
   for (Id<LirBlock> block : function.blocks) {
     const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
+    bool fails = block != function.blocks[0] &&
+                 module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
+    facts.mayFail |= fails;
     for (Id<LirNode> node : nodes) {
       switch (module.nodes[node].kind) {
         case LirOpKind::StackSlot:
@@ -413,18 +422,23 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         }
         case LirOpKind::Call:
         case LirOpKind::CallIndirect: {
+          if (fails) break;
           facts.isLeaf = false;
           bool returnsNext =
               node == nodes.end()[-2] && module.nodes[nodes.back()].kind == LirOpKind::Return;
           facts.isQuick &= returnsNext && block != function.blocks[0];
           break;
         }
-        case LirOpKind::Unreachable: facts.isLeaf = false; break;
+        case LirOpKind::Unreachable:
+          if (fails) continue;
+          facts.isLeaf = false;
+          break;
         default: break;
       }
       cost++;
     }
   }
+  if (!returns) facts.isLeaf = facts.isQuick = false;
   return cost;
 }
 

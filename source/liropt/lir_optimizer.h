@@ -23,12 +23,15 @@ enum class ReferenceRole : uint8_t { None, Retain, Release };
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
+  // Calls that end the program do not count for the first two.
   bool isLeaf = false;        // makes no call and runs no intrinsic
   bool isQuick = false;       // tests something first, and makes calls only where it then returns
+  bool mayFail = false;       // has such calls
   bool isPure = false;        // has no effect but its result
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  bool makesObject = false;   // the library gives back a new object
   int8_t pushedBytes = 0;     // the library appends an element of this size to a list
   ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
   Text countedType{};                        // the same for a retain and its release

@@ -134,16 +134,25 @@ bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block) 
          });
 }
 
-/// Whether the memory at the base can surely be read before the loop.
-bool isReadable(const HoistState& state, const CurrentLoop& loop, Id<LirNode> base) {
+/// Whether the memory at the base can surely be read before the loop. A base that was used before
+/// is good for header words only: other loads may reach further.
+bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAccess& access) {
   const LirOptimizer& optimizer = state.optimizer;
+  Id<LirNode> base = access.address.base;
   LirOpKind kind = nodeAt(optimizer, base).kind;
   if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
+  if (!access.isMarked) return false;
+  if (Id<LirFunction> callee = calleeFunction(optimizer, base)) {
+    if (optimizer.facts[callee].makesObject) return true;
+  }
   int block = loop.header;
   for (int step = 0; step < maximumDominators; step++) {
     for (Id<LirNode> id : optimizer.module.blocks[state.blockAt(block)].nodes) {
       const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind == LirOpKind::Load && splitAddress(optimizer, node.a).base == base) return true;
+      Id<LirNode> address = node.kind == LirOpKind::Load    ? node.a
+                            : node.kind == LirOpKind::Store ? node.b
+                                                            : Id<LirNode>{};
+      if (address && splitAddress(optimizer, address).base == base) return true;
     }
     if (block == 0) return false;
     block = state.tree.immediate[size_t(block)];
@@ -157,7 +166,7 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
   if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
   MemoryAccess access = accessOf(optimizer, load);
   if (block != loop.header && !isInEachRound(state, loop, block) &&
-      (!access.isMarked || !isReadable(state, loop, access.address.base))) {
+      !isReadable(state, loop, access)) {
     return false;
   }
   return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {

@@ -35,12 +35,13 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isQuick, isPure, noReturn, addressTaken, isOpaque,
-               pushedBytes, role, countedType, parameters, returnedParameter] = optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque,
+               makesObject, pushedBytes, role, countedType, parameters, returnedParameter] =
+      optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call. Otherwise a new call anywhere would change the keys
   // of all that it calls.
-  mixValue(hasher, callSites == 1);
+  mixValue(hasher, std::min<int64_t>(callSites, 3));
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);
@@ -52,7 +53,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;
   for (bool flag :
-       {isLeaf, isQuick, isPure, noReturn, addressTaken, isOpaque,
+       {isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque, makesObject,
         isSpecialFunction(optimizer.module, id), optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }

@@ -44,6 +44,9 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Computes a remainder from the quotient of the same numbers where one of the two always comes
+/// before the other. Equal values must have one node.
+bool shareDivisions(LirOptimizer& optimizer);
 
 // --- Memory ---
 
@@ -52,6 +55,8 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// Turns stack slots that are filled with constants and then only read into data of the program.
+bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
@@ -70,6 +75,7 @@ struct MemoryAccess {
   SplitAddress address;
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
+  bool isTyped = false;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
@@ -90,6 +96,9 @@ bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
+/// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
+/// leave the loop.
+bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check

@@ -43,6 +43,10 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   for (auto [push, size] : pushes) {
     if (Id<LirFunction> function = find(push)) optimizer.facts[function].pushedBytes = size;
   }
+  for (RuntimeFunction maker :
+       {RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc}) {
+    if (Id<LirFunction> function = find(maker)) optimizer.facts[function].makesObject = true;
+  }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve)};

@@ -6,7 +6,7 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSlotSize = 64;
-constexpr int64_t smallSlotSize = 16;  // may have fields of any size
+constexpr size_t maximumFields = 10;  // unless all are words
 
 struct Field {
   int64_t offset = 0;
@@ -180,7 +180,7 @@ void completeFields(SplitCandidate& slot) {
   }
   coverGap(fields, end, slot.size);
   if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
-  if (slot.size > smallSlotSize && !areWords(fields)) slot.canSplit = false;
+  if (fields.size() > maximumFields && !areWords(fields)) slot.canSplit = false;
   slot.fields = std::move(fields);
 }
 

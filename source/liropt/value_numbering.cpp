@@ -121,7 +121,8 @@ bool numberValues(LirOptimizer& optimizer) {
 
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   bool isStore = node.kind == LirOpKind::Store;
-  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node)};
+  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node),
+          isTyped(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -132,6 +133,7 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
            from.offset < to.offset + sizeOf(store.type);
   }
   if (load.isMarked && !store.isMarked) return false;
+  if (load.isTyped && store.isTyped && load.type != store.type) return false;
   return nodeAt(optimizer, to.base).kind != LirOpKind::StackSlot ||
          nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;
 }

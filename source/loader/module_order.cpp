@@ -145,10 +145,9 @@ std::string moduleSymbol(const CompilationContext& context, Id<Module> id) {
 bool recordImportTarget(LoaderState& state, Id<Module> module, size_t position, Id<Module> target,
                         SourceLocation location) {
   CompilationContext& context = state.context;
-  if (context.modules[target].loadState != LoadState::Parsed) {
-    context.modules[module].importedModules[position] = target;
-    return true;
-  }
+  // Also after an error: what the module names from there is no further mistake.
+  context.modules[module].importedModules[position] = target;
+  if (context.modules[target].loadState != LoadState::Parsed) return true;
   Text name = context.modules[target].name;
   Id<Diagnostic> error = reportError(
       context.diagnostics, location,

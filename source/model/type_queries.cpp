@@ -4,6 +4,7 @@
 #include <array>
 
 #include "model/language_words.h"
+#include "model/type_parts.h"
 
 namespace rung {
 namespace {
@@ -183,17 +184,14 @@ bool isObjectLike(const CompilationContext& context, Id<Type> type, VisitedDecla
     case TypeKind::Registration: return true;
     case TypeKind::Interface: return isCallbackType(context, type);
     case TypeKind::Struct:
-      if (isTupleType(context, type)) {
-        return visited.add(row.declaration) &&
-               anyMember(context, row.declaration, [&](const Member& member) {
-                 return isObjectLike(context, member.type, visited);
-               });
+      if (!isTupleType(context, type)) {
+        return declarationKindOf(context, row.declaration) != DeclarationKind::Record;
       }
-      return declarationKindOf(context, row.declaration) != DeclarationKind::Record;
-    case TypeKind::Map:
-      return isObjectLike(context, row.first, visited) ||
-             isObjectLike(context, row.second, visited);
-    default: return isObjectLike(context, wrappedType(context, type), visited);
+      if (!visited.add(row.declaration)) return false;
+      [[fallthrough]];
+    default:
+      return anyPart(context, type,
+                     [&](Id<Type> part) { return isObjectLike(context, part, visited); });
   }
 }
 
@@ -308,25 +306,20 @@ bool holdsCallback(const CompilationContext& context, Id<Declaration> declaratio
 Id<Declaration> findDependency(const CompilationContext& context, Id<Type> type, Id<Module> module,
                                VisitedDeclarations& visited) {
   if (!type) return {};
-  if (Id<Type> inner = wrappedType(context, type)) {
-    return findDependency(context, inner, module, visited);
-  }
   const Type& row = context.types[type];
-  if (row.kind == TypeKind::Map) {
-    if (Id<Declaration> found = findDependency(context, row.first, module, visited)) return found;
-    return findDependency(context, row.second, module, visited);
+  if (row.kind == TypeKind::Weak) return findDependency(context, row.first, module, visited);
+  if (row.declaration && !visited.add(row.declaration)) return {};
+  if (row.declaration && !isTupleType(context, type)) {
+    bool hidden = isSamePackage(context, module, context.declarations[row.declaration].module) &&
+                  isInPackageScope(context, row.declaration);
+    return hidden ? row.declaration : Id<Declaration>();
   }
-  if (!row.declaration || !visited.add(row.declaration)) return {};
-  if (isTupleType(context, type)) {
-    for (Id<Member> member : context.declarations[row.declaration].members) {
-      Id<Type> element = context.members[member].type;
-      if (Id<Declaration> found = findDependency(context, element, module, visited)) return found;
-    }
-    return {};
-  }
-  bool hidden = isSamePackage(context, module, context.declarations[row.declaration].module) &&
-                isInPackageScope(context, row.declaration);
-  return hidden ? row.declaration : Id<Declaration>();
+  Id<Declaration> found;
+  anyPart(context, type, [&](Id<Type> part) {
+    found = findDependency(context, part, module, visited);
+    return bool(found);
+  });
+  return found;
 }
 
 Id<Type> nullableOf(CompilationContext& context, Id<Type> type) {

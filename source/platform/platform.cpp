@@ -26,7 +26,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 
 #include "platform/broken_pipe.h"
 #include "platform/memory.h"
@@ -622,20 +621,61 @@ std::optional<Words> listDirectory(const std::string& path, FileCode* code) {
 
 namespace {
 
-/// Gives a copied tree the times of the last writes, a directory behind its entries, which change
-/// it.
-void copyTimes(const std::string& from, const std::string& to) {
-  struct stat information {};
-  if (lstat(from.c_str(), &information) != 0) return;
-  if (S_ISDIR(information.st_mode)) {
-    for (std::string name : listDirectory(from).value_or(Words())) {
-      if (name.ends_with('/')) name.pop_back();  // else a link would lead out of the tree
-      name.insert(0, "/");
-      copyTimes(from + name, to + name);
-    }
+/// What is in a directory, as "/name". With a "/" behind it, a link would lead out of the tree.
+Words entriesOf(const std::string& path, FileCode& code) {
+  Words names = listDirectory(path, &code).value_or(Words());
+  for (std::string& name : names) {
+    if (name.ends_with('/')) name.pop_back();
+    name.insert(0, "/");
   }
+  return names;
+}
+
+/// A directory is copied with all that is in it, a link as a link. The same people may use the
+/// copy, and it was written when the original was. Whoever copies a directory can always change it.
+FileCode copyTree(const std::string& from, const std::string& to) {
+  struct stat information {};
+  if (lstat(from.c_str(), &information) != 0) return fileCodeOf(errno);
+  FileCode code = FileCode::Other;
+  mode_t rights = information.st_mode & 0777;
+  if (S_ISDIR(information.st_mode)) {
+    rights |= S_IRWXU;
+    if (mkdir(to.c_str(), S_IRWXU) != 0) return fileCodeOf(errno);
+    for (const std::string& name : entriesOf(from, code)) {
+      if (code == FileCode::Ok) code = copyTree(from + name, to + name);
+    }
+  } else if (S_ISREG(information.st_mode)) {
+    FileView file(from, &code);
+    std::string_view bytes(reinterpret_cast<const char*>(file.bytes().data()), file.bytes().size());
+    if (code == FileCode::Ok) code = createNewFile(to, bytes, WriteMode::Secret);
+  } else if (S_ISLNK(information.st_mode)) {
+    char target[PATH_MAX] = {};
+    bool isRead = readlink(from.c_str(), target, sizeof target - 1) > 0;
+    code = codeOfCall(isRead ? symlink(target, to.c_str()) : -1);
+  }
+  if (code != FileCode::Ok) return code;
+  if (!S_ISLNK(information.st_mode)) chmod(to.c_str(), rights);
   timespec times[2] = {information.st_atim, information.st_mtim};
   utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
+  return code;
+}
+
+/// The system knows no path of more than 4095 bytes, so what lies deep is first moved to the top.
+FileCode deletePart(const std::string& path, const std::string& top) {
+  struct stat information {};
+  if (lstat(path.c_str(), &information) != 0) return fileCodeOf(errno);
+  if (!S_ISDIR(information.st_mode)) return deleteFile(path);
+  FileCode result = FileCode::Ok;
+  for (const std::string& name : entriesOf(path, result)) {
+    std::string entry = path + name;
+    if (entry.size() > 3000) {
+      std::string near = top + "/" + randomName(".tmp");
+      if (rename(entry.c_str(), near.c_str()) == 0) entry = near;
+    }
+    FileCode code = deletePart(entry, top);
+    if (code != FileCode::Ok && code != FileCode::NotFound) result = code;
+  }
+  return result == FileCode::Ok ? removeEmptyDirectory(path) : result;
 }
 
 }  // namespace
@@ -644,27 +684,25 @@ FileCode movePath(const std::string& from, const std::string& to, bool replace) 
   if (!isPathText(from) || !isPathText(to)) return FileCode::InvalidName;
   int result = replace ? rename(from.c_str(), to.c_str())
                        : renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
-  struct stat target {};
+  auto exists = [](const std::string& path) {
+    struct stat information {};
+    return lstat(path.c_str(), &information) == 0;
+  };
   if (result != 0 && !replace && (errno == EINVAL || errno == ENOSYS)) {
     // The file system cannot do it in one step.
-    if (lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+    if (exists(to)) return FileCode::AlreadyExists;
     result = rename(from.c_str(), to.c_str());
   }
   if (result == 0) return FileCode::Ok;
   if (errno != EXDEV) return fileCodeOf(errno);
 
   // Another volume: copy beside the target, put the copy in its place, then delete the original.
-  if (!replace && lstat(to.c_str(), &target) == 0) return FileCode::AlreadyExists;
+  if (!replace && exists(from) && exists(to)) return FileCode::AlreadyExists;
   std::string name = randomName(".tmp");
   if (name.empty()) return FileCode::Other;
   std::string copy = directoryOf(to) + name;
-  std::error_code error;
-  std::filesystem::copy(
-      from, copy,
-      std::filesystem::copy_options::recursive | std::filesystem::copy_options::copy_symlinks,
-      error);
-  if (!error) copyTimes(from, copy);
-  FileCode code = error ? fileCodeOf(error.value()) : movePath(copy, to, replace);
+  FileCode code = copyTree(from, copy);
+  if (code == FileCode::Ok) code = movePath(copy, to, replace);
   if (code != FileCode::Ok) {
     deleteTree(copy);
     return code;
@@ -683,10 +721,7 @@ FileCode removeEmptyDirectory(const std::string& path) {
 }
 
 FileCode deleteTree(const std::string& path) {
-  if (!isPathText(path)) return FileCode::InvalidName;
-  std::error_code error;
-  if (std::filesystem::remove_all(path, error) == 0 && !error) return FileCode::NotFound;
-  return fileCodeOf(error.value());
+  return isPathText(path) ? deletePart(path, path) : FileCode::InvalidName;
 }
 
 // Open files

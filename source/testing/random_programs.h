@@ -118,15 +118,18 @@ struct RandomProgram {
   Id<LirNode> addressOf(const Record& record) {
     return record.isPointer ? lirLoad(module, Pointer, record.address) : record.address;
   }
-  /// A place in memory that holds a value of the type; none when there is none.
-  Id<LirNode> place(LirValueType type, bool& isMarked) {
+  enum class Mark : uint8_t { None, Header, Typed };
+  /// A place in memory that holds a value of the type; none when there is none. `mark` is what loads
+  /// and stores there may have.
+  Id<LirNode> place(LirValueType type, Mark& mark) {
     std::vector<std::pair<Id<LirNode>, int64_t>> places;
-    isMarked = false;
+    Mark ordinary = overlaps || random.chance(30) ? Mark::None : Mark::Typed;
+    mark = ordinary;
     if (random.chance(30)) {
       const Record& record = random.pick(records);
       const std::vector<RecordField>& fields = recordFields[record.layout];
       Id<LirNode> address = addressOf(record);
-      isMarked = record.layout == markedRecord;
+      if (record.layout == markedRecord) mark = Mark::Header;
       for (const RecordField& field : fields) {
         bool isPart =
             overlaps && !isFloat(type) && !isFloat(field.type) && sizeOf(type) < sizeOf(field.type);
@@ -140,7 +143,7 @@ struct RandomProgram {
       }
     }
     if (places.empty()) {
-      isMarked = false;
+      mark = ordinary;
       for (const Variable& variable : variables) {
         if (variable.type == type) places.emplace_back(variable.address, 0);
       }
@@ -150,17 +153,25 @@ struct RandomProgram {
     return lirAddOffset(module, address, offset);
   }
   Id<LirNode> load(LirValueType type) {
-    bool isMarked = false;
-    Id<LirNode> address = place(type, isMarked);
+    Mark mark = Mark::None;
+    Id<LirNode> address = place(type, mark);
     if (!address) return number(type);
-    return isMarked ? lirRawLoad(module, type, address) : lirLoad(module, type, address);
+    switch (mark) {
+      case Mark::None: return lirLoad(module, type, address);
+      case Mark::Header: return lirRawLoad(module, type, address);
+      case Mark::Typed: return lirTypedLoad(module, type, address);
+    }
+    failCheck("unknown mark");
   }
   void store(LirValueType type, Id<LirNode> value) {
-    bool isMarked = false;
-    Id<LirNode> address = place(type, isMarked);
+    Mark mark = Mark::None;
+    Id<LirNode> address = place(type, mark);
     if (!address) return;
-    isMarked ? lirMarkedStore(module, type, value, address)
-             : lirStore(module, type, value, address);
+    switch (mark) {
+      case Mark::None: return lirStore(module, type, value, address);
+      case Mark::Header: return lirMarkedStore(module, type, value, address);
+      case Mark::Typed: return lirTypedStore(module, type, value, address);
+    }
   }
 
   Id<LirNode> binary(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {

@@ -110,7 +110,8 @@ int64_t readFile(HostCall& call) {
   int file = hostFileHandle(call.host, handle);
   if (file < 0 || length == 0) return 0;
   platform::flushOutput();
-  return std::max<int64_t>(0, platform::readHandle(file, guestPointer(address), size_t(length)));
+  int64_t size = platform::readHandle(file, guestPointer(address), size_t(length));
+  return size >= 0 ? size : reasonOf(platform::FileCode::Other);
 }
 
 int64_t openFile(HostCall& call) {

@@ -35,13 +35,15 @@ std::vector<Entry> collectEntries(const Bytes& code, int64_t start,
                        .target = field + 4 + int32_t(readU32(code, field)),
                        .gain = isPlain ? 3 : 4});
   }
-  for (const auto& [position, alignment] : alignmentPoints) {
+  for (const auto& [position, alignment, keepsEndWhole] : alignmentPoints) {
     if (position < start) continue;
     // While distances are estimated, padding counts as long as it can become.
+    int64_t longest = keepsEndWhole ? 2 * alignment - 1 : alignment - 1;
     entries.push_back({.position = position,
                        .target = alignment,
-                       .gain = paddingToAlign(position, alignment) - (alignment - 1),
-                       .isShort = true});
+                       .gain = paddingToAlign(position, alignment) - longest,
+                       .isShort = true,
+                       .keepsEndWhole = keepsEndWhole});
   }
   // Padding of no length stands before a jump at the same place.
   std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
@@ -69,12 +71,38 @@ void chooseShortJumps(CodeShift& shift) {
   }
 }
 
+/// Whether the jump at the end of the loop behind the padding, and the compare before it, would lie
+/// in two lines of the cache when the loop begins at `start`.
+bool splitsLoopEnd(const CodeShift& shift, size_t padding, int64_t start) {
+  constexpr int64_t lineSize = 64;
+  constexpr int64_t compareSize = 7;
+  const Entry& entry = shift.entries[padding];
+  int64_t loop = entry.position + paddingToAlign(entry.position, entry.target);
+  int64_t gains = 0;
+  for (size_t i = padding + 1; i < shift.entries.size(); i++) {
+    const Entry& jump = shift.entries[i];
+    if (jump.field < 0 || jump.position - loop > 2 * lineSize) break;
+    if (jump.target == loop && jump.position > loop) {
+      int64_t position = start + jump.position - loop - gains;
+      int64_t end = position + (jump.isShort ? 2 : 6);
+      return (position - compareSize) / lineSize != (end - 1) / lineSize;
+    }
+    if (jump.isShort) gains += jump.gain;
+  }
+  return false;
+}
+
 void fixPadding(CodeShift& shift) {
   int64_t sum = 0;
-  for (Entry& entry : shift.entries) {
+  for (size_t i = 0; i < shift.entries.size(); i++) {
+    Entry& entry = shift.entries[i];
     if (entry.field < 0) {
-      entry.gain = paddingToAlign(entry.position, entry.target) -
-                   paddingToAlign(entry.position - sum, entry.target);
+      int64_t position = entry.position - sum;
+      int64_t padding = paddingToAlign(position, entry.target);
+      if (entry.keepsEndWhole && splitsLoopEnd(shift, i, position + padding)) {
+        padding += entry.target;
+      }
+      entry.gain = paddingToAlign(entry.position, entry.target) - padding;
     }
     if (entry.isShort) sum += entry.gain;
   }

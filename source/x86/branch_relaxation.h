@@ -12,6 +12,9 @@ namespace rung {
 struct AlignmentPoint {
   int64_t position = 0;
   int64_t alignment = 1;
+  /// Puts a short loop `alignment` bytes further on when the test at its end would lie in two lines
+  /// of the cache: then processors take half as long again for each round.
+  bool keepsEndWhole = false;
 };
 
 /// Appends instructions that do nothing; from 16 bytes on a jump over them. At most 127 bytes.
@@ -27,6 +30,7 @@ struct CodeShift {
     int64_t gain = 0;        // bytes that go away here; padding can also grow
     bool isShort = false;    // always true for padding
     int64_t gainBefore = 0;  // of all entries in front of this one
+    bool keepsEndWhole = false;  // of padding
   };
   std::vector<Entry> entries;
 

@@ -13,8 +13,8 @@ struct Code {
   X86Emitter emitter{object};
 
   void fill(int64_t count) { object.code.insert(object.code.end(), size_t(count), 0x90); }
-  void alignLoop() {
-    emitter.alignmentPoints.push_back({emitter.position(), 32});
+  void alignLoop(bool keepsEndWhole = false) {
+    emitter.alignmentPoints.push_back({emitter.position(), 32, keepsEndWhole});
     emitPadding(object.code, (32 - emitter.position() % 32) % 32);
   }
   void land(int64_t field) { patchRel32(emitter, field, emitter.position()); }
@@ -85,6 +85,23 @@ TEST(BranchRelaxation, LoopsStayAligned) {
     EXPECT_EQ(code.object.code[size_t(moved)], 0xcc);
     EXPECT_EQ(code.shortTarget(2 + before), moved);
     EXPECT_EQ(code.shortTarget(moved + 1), moved);
+  }
+}
+
+TEST(BranchRelaxation, KeepsTheEndOfShortLoopsInOneLine) {
+  for (int64_t before = 0; before < 64; before++) {
+    for (int64_t size = 7; size < 100; size++) {
+      Code code;
+      code.fill(before);
+      code.alignLoop(true);
+      int64_t loop = code.emitter.position();
+      code.fill(size);
+      patchRel32(code.emitter, emitJccRel32(code.emitter, X86Condition::Less), loop);
+      code.relax();
+      int64_t end = code.emitter.position();
+      EXPECT_EQ((end - size - 2) % 32, 0) << before << " " << size;
+      EXPECT_EQ((end - 9) / 64, (end - 1) / 64) << before << " " << size;
+    }
   }
 }
 

@@ -221,18 +221,46 @@ void emitFloatCompare(Generator& generator, const LirNode& compare) {
   emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
 }
 
+/// Whether the select gives the smaller or the larger of the two floats that its condition compares,
+/// and the second operand of the instruction in the other cases: "a < b ? a : b".
+template <typename Generator>
+std::optional<X86Sse> extremeOperation(const Generator& generator, const LirNode& select) {
+  const LirNode& compare = generator.at(select.a);
+  if (generator.locations[select.a].kind != LocationKind::Flags ||
+      compare.kind != LirOpKind::FloatCompare) {
+    return {};
+  }
+  bool isSame = compare.a == select.b && compare.b == select.c;
+  bool isMirrored = compare.b == select.b && compare.a == select.c;
+  LirCompareCode code = compareCode(compare);
+  bool isLess = code == LirCompareCode::FloatLess;
+  if (!(isSame || isMirrored) || !(isLess || code == LirCompareCode::FloatGreater)) return {};
+  return isLess == isSame ? X86Sse::Minimum : X86Sse::Maximum;
+}
+
 /// There is no conditional move of floats.
 template <typename Generator>
 void selectFloatSelect(Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  int64_t whenTrue = emitJccRel32(emitter, emitCondition(generator, node.a));
-  loadFloat(generator, 0, node.c);
-  int64_t done = emitJmpRel32(emitter);
-  patchRel32(emitter, whenTrue, emitter.position());
-  loadFloat(generator, 0, node.b);
+  int place = resultRegister(generator, id, 0);
+  if (std::optional<X86Sse> operation = extremeOperation(generator, node)) {
+    if (isIn(generator, node.c, place)) place = 0;
+    loadFloat(generator, place, node.b);
+    if (std::optional<X86Memory> memory = floatInSlotOrPool(generator, node.c)) {
+      emitSseArithMem(emitter, *operation, place, *memory, sizeOf(node.type));
+    } else {
+      emitSseArith(emitter, *operation, place, floatIn(generator, node.c, 1), sizeOf(node.type));
+    }
+    return storeFloat(generator, id, place);
+  }
+  X86Condition condition = emitCondition(generator, node.a);
+  bool isInPlace = isIn(generator, node.b, place);
+  loadFloat(generator, place, isInPlace ? node.b : node.c);
+  int64_t done = emitJccRel32(emitter, isInPlace ? condition : opposite(condition));
+  loadFloat(generator, place, isInPlace ? node.c : node.b);
   patchRel32(emitter, done, emitter.position());
-  storeFloat(generator, id, 0);
+  storeFloat(generator, id, place);
 }
 
 // --- Branches ---
@@ -289,9 +317,14 @@ void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   if (emitter.changed == 0 || managesRegisters(node)) return;
   uint32_t allowed = changeableRegisters(generator, id);
-  ValueLocation own = generator.locations[id];
-  if (own.kind == LocationKind::Register) {
-    allowed |= isFloatNode(node) ? floatBit(own.data) : integerBit(own.data);
+  auto allowResult = [&](Id<LirNode> value) {
+    ValueLocation own = generator.locations[value];
+    if (own.kind != LocationKind::Register) return;
+    allowed |= isFloatNode(generator.at(value)) ? floatBit(own.data) : integerBit(own.data);
+  };
+  allowResult(id);
+  if (generator.doneNode && generator.doneNode == generator.nextNode) {
+    allowResult(generator.doneNode);
   }
   check((emitter.changed & ~allowed) == 0, "the operation leaves the values of others alone");
 }
@@ -301,7 +334,8 @@ void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const EarlyReturn& early = generator.earlyReturn;
   auto alignLoop = [&] {
-    if (generator.isInnermostHeader[generator.currentBlock]) emitAlignment(emitter, loopAlignment);
+    if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };
   emitBlocks(
       generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,

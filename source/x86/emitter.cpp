@@ -144,8 +144,8 @@ void patchRel32(X86Emitter& emitter, int64_t position, int64_t target) {
   patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
 }
 
-void emitAlignment(X86Emitter& emitter, int64_t alignment) {
-  emitter.alignmentPoints.push_back({emitter.position(), alignment});
+void emitAlignment(X86Emitter& emitter, int64_t alignment, bool keepsEndWhole) {
+  emitter.alignmentPoints.push_back({emitter.position(), alignment, keepsEndWhole});
   emitPadding(emitter.object.code, -emitter.position() & (alignment - 1));
 }
 

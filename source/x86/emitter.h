@@ -87,7 +87,9 @@ enum class X86Sse : uint8_t {
   Multiply = 0x59,
   Convert = 0x5a,
   Subtract = 0x5c,
-  Divide = 0x5e
+  Minimum = 0x5d,  // these two give the second operand when neither is smaller or larger
+  Divide = 0x5e,
+  Maximum = 0x5f,
 };
 
 /// Operations of the old unit for floats: opcode and digit.
@@ -156,8 +158,8 @@ void emitImm64(X86Emitter& emitter, int64_t value);
 /// Lets the 32-bit field of a jump or call at `position` lead to `target`.
 void patchRel32(X86Emitter& emitter, int64_t position, int64_t target);
 
-/// Pads the code so that a loop begins here at a multiple of the alignment.
-void emitAlignment(X86Emitter& emitter, int64_t alignment);
+/// Pads the code so that a loop begins here at a multiple of the alignment; see `AlignmentPoint`.
+void emitAlignment(X86Emitter& emitter, int64_t alignment, bool keepsEndWhole);
 
 // --- Integers ---
 

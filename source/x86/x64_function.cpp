@@ -71,7 +71,11 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   emitter.changed = 0;
 
   bool hasStub = needsStackCheck(generator);
-  generator.functionAlignment = hasLoops ? loopAlignment : 16;
+  // In the program's own loops it counts where they lie in the lines of the cache.
+  generator.functionAlignment = !hasLoops          ? 16
+                                : row.text.empty() ? loopAlignment
+                                                   : 2 * loopAlignment;
+  raiseAlignment(emitter.object, SectionKind::Code, generator.functionAlignment);
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
     emitPadding(emitter);
   }

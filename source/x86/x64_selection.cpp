@@ -176,6 +176,7 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   if (std::optional<int64_t> divisor = constantDivisor(generator, node)) {
     return selectConstantDivision(generator, id, *divisor);
   }
+  if (id == generator.doneNode) return;
   bool isSigned = isSignedDivision(node.kind);
   loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
@@ -185,6 +186,12 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   } else {
     emitMovImm(emitter, rdx, 0);
     emitGroup3(emitter, X86Group3::Divide, rcx, true);
+  }
+  if (Id<LirNode> remainder = remainderOf(generator, node)) {
+    generator.doneNode = remainder;
+    // A quotient that is needed behind the remainder is in no register that divisions destroy.
+    if (!isIn(generator, id, rdx)) storeResult(generator, id, rax);
+    return storeResult(generator, remainder, rdx);
   }
   storeResult(generator, id, isRemainder(node.kind) ? rdx : rax);
 }

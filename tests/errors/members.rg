@@ -31,7 +31,7 @@ Main:
         limits = Limits()
         _field = limits.size
         _absent = limits.missing  # error: Limits has no field 'missing'
-        _method = limits.helper  # error: 'helper' is a function; call it: helper(...)
+        _method = limits.helper  # error: 'helper' is a function; call it: limits.helper(...)
         pair = (1, 2)
         _first = pair.first  # error: (int, int) has no field 'first'
         maybe = null(Limits)

@@ -47,13 +47,13 @@ Main:
         print(tools.scale())  # error: missing arguments 'length', 'factor' of Tools.scale
         print(",".join([1, 2]))  # error: the element must be string, not int
         print([Square(), Circle(), Circle()][0].area())  # error: like the first element, this one must be Square, not Circle
-        args.push  # error: 'push' is a function; call it: push(...)
+        args.push  # error: 'push' is a function; call it: args.push(...)
         print("a".replace("a", "b"))  # error: 'replace' changes its value, which cannot be written here
         for i, y in [1, 2]:  # error: each pass gives 1 value, for which there are 2 names
             print(y)
         for x in range(0.0, 1.0, 0.1):  # error: an argument of range must be int, not float
             print(x)
-        result = parallel tools.square  # error: 'square' is a function; call it: square(...)
+        result = parallel tools.square  # error: 'square' is a function; call it: tools.square(...)
         print(result)
         for i in reversed(range(3)):  # error: undeclared name 'reversed'
             print(i)

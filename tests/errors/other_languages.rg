@@ -3,6 +3,15 @@
 include files  # error: unknown word 'include': write 'import'
 import tools/files  # error: write '.' for '/' in the name of a module
 import "files"  # error: the name of a module is written without quotes
+foreign C("libc.so.6"):
+    int abs(int x)  # error: write 'abs(...) -> i32' for 'int abs(...)'
+    struct Size:  # error: leave out 'struct': it begins with its name, 'Size:'
+        width = i32
+    free(data=void*)  # error: '*' makes no type of a pointer; one that C fills is out(T), one that only C understands a 'handle'
+    printf(format=string, ...)  # error: '...' stands for no parameters; C functions with a variable list of arguments cannot be called
+    strlen(text=string): uword  # error: write '-> uword' for ': uword'
+Cat: Animal  # error: the interfaces of a record stand in parentheses: 'Cat(Animal):'
+    x = 0
 Dog extends Animal:  # error: the interfaces of a record stand in parentheses: 'Dog(Animal):'
     x = 0
 Main:
@@ -20,6 +29,25 @@ Main:
         pass
     o(a=int?):  # error: '?' has no meaning here; a value that may be missing is written null(int)
         pass
+    ratio: float = 0  # error: leave out ': float': the default gives the field its type; a float is written 1.0
+    private float share = 0  # error: leave out 'private float': a field begins with its name, 'share'; a float is written 1.0
+    public items: [int]  # error: write '=' for the ':' behind 'items'
+    p(a: float = 1):  # error: leave out ': float': the default gives the parameter its type; a float is written 1.0
+        pass
+    q(a: string[]):  # error: a list is written with its type in brackets: 'a=[string]'
+        pass
+    r(a: list):  # error: write '=' for the ':' behind 'a'; a list is written [int], with the type of its elements
+        pass
+    s(a=dict[string, int]):  # error: unknown word 'dict': a map is written [string: int], with the types of its parts
+        pass
+    t(*args):  # error: the number of parameters is fixed; a list holds any number of values: 'values=[string]', called as f([a, b])
+        pass
+    u() throws Error:  # error: unknown word 'throws': there are no exceptions; a function that can fail returns an outcome(T)
+        pass
+    v() => int:  # error: write '->' for '=>'
+        pass
+    w() -> int { return 1 }  # error: a block begins with ':', not with '{', and stands on indented lines
+    @property  # error: there are no decorators; leave the line out
     f(from=int):  # error: the keyword 'from' cannot be the name of a parameter
         pass
     g(): int:  # error: write '-> int:' for ': int:'
@@ -77,7 +105,7 @@ Main:
             default:  # error: the branch for all other values is written 'case _:'
                 pass
         print("a  # error: this string is not closed in its line; one over several lines needs triple quotes
-        do:  # error: unknown word 'do': loops begin with 'for' or 'while'
+        do:  # error: unknown word 'do': write 'while true:', and 'break' where it ends
             pass
         while true
         try:  # error: unknown word 'try': there are no exceptions; a function that can fail returns an outcome(T)
@@ -102,6 +130,23 @@ Main:
         x = f(f"{a", 1)  # error: the '{' is not closed in this line; write '{{' for the brace itself
         print(“a” b)  # error: unknown word '“a”': a string stands between plain double quotes: "text"
         x = 1 2  # error: this line is indented with no-break spaces; write plain ones, which look the same  # error: found whole number where the statement should end with its line
+        let mut x = 1  # error: leave out 'let mut': the first assignment 'x = ...' declares a variable
+        double x = 1  # error: leave out 'double': the first assignment 'x = ...' declares a variable; a float is written 1.0
+        x: float = 1  # error: leave out ': float': the first assignment 'x = ...' declares a variable; a float is written 1.0
+        for each a in y:  # error: leave out 'each': a loop is written 'for name in values:'
+            pass
+        until x == 1:  # error: unknown word 'until': write 'while not ...:'
+            pass
+        unless x == 1:  # error: unknown word 'unless': write 'if not ...:'
+            pass
+        go self.run()  # error: unknown word 'go': write 'start'
+        x = (int) y  # error: a value is converted by a call: int(value)
+        x = y instanceof Main  # error: unknown word 'instanceof': 'if name := value as Name:' runs when the value of an interface is a Name
+        x = r"a\\d"  # error: only an 'f' can stand before a string; a '\' inside is written '\\'
+        x = if y then 1 else 2  # error: a choice is written 'a if condition else b'
+        x = (y) -> y + 1  # error: '->' stands only before the result of a function, which belongs in a record
+        ++x  # error: there is no '++'; write '+= 1'
+        emit self.done()  # error: 'emit' needs the name of an event of this record and its arguments: emit name(...)
         x = 1
 	x = 1 3  # error: this line is indented with a tab; indent with 4 spaces for each level  # error: found whole number where the statement should end with its line
 	x = 1 4  # error: found whole number where the statement should end with its line

@@ -152,6 +152,60 @@ Own:
         shelf.books.clear()
         return length(shelf.books)
 
+    longest(i=int, rows=[[int]]) -> int:
+        own = [i]
+        own.push(i)
+        best = own
+        for row in rows:
+            if length(row) > length(best):
+                best = row
+        own.push(length(best))
+        return length(best)
+
+# The changed object has a second way to it, on which it got the list.
+Series:
+    public numbers = [int]
+
+Ways:
+    element(i=int, numbers=[int]) -> int:
+        series = &Series()
+        all = [series]
+        if found := all.get(0):
+            found.numbers = numbers
+        series.numbers.push(i)
+        return i
+
+    copied(i=int, numbers=[int]) -> int:
+        all = [&Series()]
+        all.copy()[0].numbers = numbers
+        all[0].numbers.push(i)
+        return i
+
+    weak(i=int, numbers=[int]) -> int:
+        series = &Series()
+        weak = @Series
+        weak = series
+        if found := weak:
+            found.numbers = numbers
+        series.numbers.push(i)
+        return i
+
+    fill(all=[&Series], numbers=[int]):
+        for series in all:
+            series.numbers = numbers
+
+    called(i=int, numbers=[int]) -> int:
+        series = &Series()
+        Ways.fill([series], numbers)
+        series.numbers.push(i)
+        return i
+
+    beside(i=int, numbers=[int]) -> int:
+        own = [[i]]
+        all = [own, [numbers]]
+        own[0].push(length(all))
+        return i
+
 Tools:
     push(n=int, list=[int]) -> int:
         list.push(n)
@@ -265,6 +319,12 @@ Main:
         books = [&Book(), &Book()]
         print(parallel [Own.pages(i, books) for i in range(2)])
         print(parallel [Own.collect(i, books) for i in range(2)])
+        print(parallel [Own.longest(i, rows) for i in range(3)])
+        print(parallel [Ways.element(i, log) for i in range(3)])  # error: Ways.element changes parameter 'numbers'
+        print(parallel [Ways.copied(i, log) for i in range(3)])  # error: Ways.copied changes parameter 'numbers'
+        print(parallel [Ways.weak(i, log) for i in range(3)])  # error: Ways.weak changes parameter 'numbers'
+        print(parallel [Ways.called(i, log) for i in range(3)])  # error: Ways.called changes parameter 'numbers'
+        print(parallel [Ways.beside(i, log) for i in range(3)])
         (&Cells()).keep(&Source())
         table = shared([[1], [2]])
         row = table[0]

@@ -100,12 +100,14 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   };
   if (operation == IrOperator::Divide) return quotient();
 
-  // Rounding down differs from rounding to zero when the signs differ and something is left.
+  // Rounding down differs from rounding to zero when something is left whose sign is not that of the
+  // divisor: when it is negative, taken with that sign.
   Id<LirNode> rest = node(LirOpKind::SignedRemainder, of.left, divisor);
-  Id<LirNode> isInexact = lirIntCompare(module, LirCompareCode::NotEqual, rest, constant(0));
-  Id<LirNode> signsDiffer = lirNewNode(
-      module, LirOpKind::Xor, Int8, isNegative(isRemainder ? rest : of.left), isNegative(of.right));
-  Id<LirNode> adjust = lirNewNode(module, LirOpKind::And, Int8, isInexact, signsDiffer);
+  Id<LirNode> sign =
+      node(LirOpKind::ArithmeticShiftRight, of.right, constant(8 * sizeOf(of.lirType) - 1));
+  Id<LirNode> signedRest =
+      node(LirOpKind::Subtract, node(LirOpKind::Xor, rest, sign), sign);
+  Id<LirNode> adjust = isNegative(signedRest);
   if (isRemainder) {
     return lirSelect(module, adjust, node(LirOpKind::Add, rest, of.right), rest, of.lirType);
   }

@@ -37,6 +37,27 @@ Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
 
 // --- Lists, maps and arrays ---
 
+/// Copies a record to the end of the list; the library does it when there is no room.
+void pushRecord(CodegenState& state, Id<LirNode> list, Id<LirNode> element, Id<Type> type) {
+  LowIrModule& module = state.module;
+  Id<LirNode> count = loadListCount(state, list);
+  Id<LirNode> capacity =
+      lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::capacity));
+  branchOn(
+      module, lirIntCompare(module, LirCompareCode::SignedLess, count, capacity),
+      [&] {
+        copyValue(state,
+                  elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
+                  element, type);
+        lirMarkedStore(module, Int64,
+                       arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
+                       lirAddOffset(module, list, ListLayout::count));
+      },
+      [&] {
+        callRuntimeFunction(state, RuntimeFunction::ListPush, {list, element});
+      });
+}
+
 void lowerListPush(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> list = operandValue(state, node, 0);
@@ -52,8 +73,10 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
     case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, Int8, element));
     case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, Int32, element));
     case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, Int64, element));
-    default: return push(RuntimeFunction::ListPush, element);
+    default: break;
   }
+  if (target.optimize) return pushRecord(state, list, element, operandType(state, node, 1));
+  push(RuntimeFunction::ListPush, element);
 }
 
 void lowerMapSet(CodegenState& state, const IrNode& node) {

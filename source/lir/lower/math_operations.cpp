@@ -54,16 +54,13 @@ Id<LirNode> absoluteValue(const MathOperands& operands) {
   if (!isFloat(operands.valueType) && !isSignedIntegerType(operands.state.context, operands.type)) {
     return x;
   }
-  if (!isFloat(operands.valueType)) {
-    Id<LirNode> negated =
-        lirNewNode(module, LirOpKind::Subtract, operands.valueType, operands.zero(), x);
-    return operands.select(operands.isLess(x, operands.zero()), negated, x);
-  }
   // 0 - x is 0 for both zeros, where -x has a sign.
-  Id<LirNode> isPositive = operands.isLess(operands.zero(), x);
-  Id<LirNode> negated =
-      lirNewNode(module, LirOpKind::FloatSubtract, operands.valueType, operands.zero(), x);
-  return operands.select(isPositive, x, negated);
+  LirOpKind subtract = isFloat(operands.valueType) ? LirOpKind::FloatSubtract : LirOpKind::Subtract;
+  Id<LirNode> negated = lirNewNode(module, subtract, operands.valueType, operands.zero(), x);
+  if (isFloat(operands.valueType)) {  // the larger of the two: one instruction on some machines
+    return operands.select(operands.isGreater(x, negated), x, negated);
+  }
+  return operands.select(operands.isLess(x, operands.zero()), negated, x);
 }
 
 /// The library knows these functions for 64-bit floats.
@@ -100,7 +97,7 @@ Id<LirNode> blendValues(const MathOperands& operands) {
   return lirNewNode(module, LirOpKind::FloatAdd, type, a, part);
 }
 
-Id<LirNode> extremeInteger(const MathOperands& operands, bool isMaximum) {
+Id<LirNode> extremeNumber(const MathOperands& operands, bool isMaximum) {
   Id<LirNode> best = operands.value(0);
   for (int i = 1; i < operands.node.operands.count; i++) {
     Id<LirNode> next = operands.value(i);
@@ -110,7 +107,7 @@ Id<LirNode> extremeInteger(const MathOperands& operands, bool isMaximum) {
   return best;
 }
 
-/// Of floats, strings and whatever else has an order: the first of the best ones.
+/// Of strings and whatever else has an order: the first of the best ones.
 void storeExtremeValue(const MathOperands& operands, bool isMaximum) {
   CodegenState& state = operands.state;
   Id<LirNode> slot = destinationSlot(state, operands.node);
@@ -141,9 +138,9 @@ void lowerMathOperation(CodegenState& state, const IrNode& node) {
     case Builtin::Min:
     case Builtin::Max: {
       bool isMaximum = builtin == Builtin::Max;
-      bool isInteger = operands.valueType >= Int8 && operands.valueType <= Int64;
-      if (isInteger) {
-        store(extremeInteger(operands, isMaximum));
+      bool isNumber = operands.valueType >= Int8 && operands.valueType <= Float64;
+      if (isNumber) {
+        store(extremeNumber(operands, isMaximum));
       } else {
         storeExtremeValue(operands, isMaximum);
       }

@@ -91,7 +91,7 @@ void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source,
   if (scalar == None) {
     return lirCopy(state.module, destination, source, typeSizeOf(state, type));
   }
-  lirStore(state.module, scalar, lirLoad(state.module, scalar, source), destination);
+  lirTypedStore(state.module, scalar, lirTypedLoad(state.module, scalar, source), destination);
 }
 
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {

@@ -1,6 +1,6 @@
 import totals
 
-Report in totals:  # error: 'Report' lists the module 'totals', which does not extend 'Report'
+Report in totals:
     public lines = [int]
 
-    total() -> int  # error: the function 'Report.total' has no body
+    total() -> int

@@ -1,5 +1,5 @@
 from report import Report  # error: importing 'report' closes a ring of modules that import each other  # note: a record needs no import for the modules behind its 'in'; leave out that of 'totals'
 
-extend Report:  # error: there is no record 'Report' to extend
+extend Report:
     total() -> int:
         return length(self.lines)

@@ -70,6 +70,24 @@ Tasks:
             pause
         return taken
 
+    # Several such texts keep their order, also for who comes right behind.
+    shift_of_three(texts=channel(string)):
+        takers = [&Taker]
+        for _ in range(3):
+            takers.push(&Taker(texts, [string]))
+            takers[length(takers) - 1].work()
+        pause
+        start Source.count(6, texts)
+        pause
+
+    rest_of_shift(room=int) -> [string]:
+        texts = channel(string, room)
+        self.shift_of_three(texts)
+        rest = [string]
+        for _ in range(6):
+            rest.push(texts.receive())
+        return rest
+
     channels():
         texts = channel(string, 2)
         source = Source()
@@ -87,7 +105,7 @@ Tasks:
         worker.work()
         self.channels()
         for room in range(4):
-            print(self.shifts(room))
+            print(self.shifts(room), self.rest_of_shift(room))
         for _ in range(1):
             left = &Worker()
             left.log.push("!")

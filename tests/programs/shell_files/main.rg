@@ -15,7 +15,7 @@ Main:
         self.links(directory)
         # Deeper than a path can be long.
         _ = Process.run("sh", ["-c", "cd \"$1\" && name=$(printf '%0200d' 0) && for i in $(seq 40); do mkdir $name && cd -P $name; done", "sh", directory])
-        print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error())
+        print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error(), Files.read_text("/proc/self/mem").error())
         print(Process.run("/bin/sh", ["-c", "exit 3"]).value(), Process.run("sh", ["-c", "echo \"$1 $2\"; exit 0", "x", "a b\"\\", "ü"]).value())
 
     # Some of them no text can hold.
@@ -42,7 +42,7 @@ Main:
     other_volume(directory=string):
         other = f"/dev/shm/rung test {Clock.ticks()}" if Files.is_directory("/dev/shm") else directory + "/other"
         tree = Paths.join(directory, "tree")
-        command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken && chmod 711 a/b && touch -d 2001-01-01 a/b a/b/f"
+        command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken && chmod 733 a/b && touch -d 2001-01-01 a/b a/b/f"
         print(Process.run("sh", ["-c", command, "sh", tree]).value())
         print(Files.move(tree, other).value(), Files.is_directory(tree), Files.list(other).value(), Files.list(other + "/a/b").value())
         print(Process.run("sh", ["-c", "cd \"$1/a\" && test -x b/f && readlink b/l broken && find b -maxdepth 0 -printf '%m %TY-%Tm-%Td\\n'", "sh", other]).value())

@@ -52,6 +52,7 @@ Main:
             print(listener.accept().error(), Sockets.connect("localhost", port).succeeded())
             self.refused(port)
             self.closing(port)
+            self.closed_in_time(port)
             self.full_queue(port)
             self.restless(port)
 
@@ -72,6 +73,30 @@ Main:
             if other := Sockets.listen("127.0.0.1", port).value():
                 client = Sockets.connect("127.0.0.1", port)
                 print(answers.receive(), client.succeeded(), other.accept().succeeded())
+
+    # The same when something has come already, and the socket is closed before the task could go on.
+    closed_in_time(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            client = Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens")
+            server = listener.accept().value().or_fail("nobody calls")
+            other = Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens")
+            _ = other.write("for another".bytes())
+            answers = channel(string, 2)
+            start:
+                sleep(0.01)
+                server.close()
+                next = listener.accept()
+                sleep(0.01)
+                answers.send(f"the other one: {next.succeeded()}")
+            start:
+                answers.send(server.read(100).error())
+            pause
+            _ = client.write("late".bytes())
+            end = Clock.ticks() + 20000
+            while Clock.ticks() < end:
+                _now = end
+            pause
+            print(answers.receive(), answers.receive())
 
     # The queue of a listener holds fewer callers. The others wait, each for itself, and so do several
     # tasks that want the next caller.

@@ -1,0 +1,107 @@
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+/// A division and where it stands.
+struct Division {
+  Id<LirNode> node{};
+  int block = 0;  // its position
+  size_t index = 0;
+};
+
+/// The numbers, and whether they have signs.
+using DivisionKey = std::tuple<Id<LirNode>, Id<LirNode>, bool>;
+DivisionKey keyOf(const LirNode& division) {
+  return {division.a, division.b, isSignedDivision(division.kind)};
+}
+
+/// Remainders by these need no division.
+bool isPowerOfTwo(const LirOptimizer& optimizer, Id<LirNode> divisor) {
+  return isIntConstant(optimizer, divisor) &&
+         std::has_single_bit(uint64_t(std::abs(signedConstant(optimizer, divisor))));
+}
+
+}  // namespace
+
+bool shareDivisions(LirOptimizer& optimizer) {
+  LowIrModule& module = optimizer.module;
+  buildBlockGraph(optimizer);
+  Map<DivisionKey, std::vector<Division>> quotients;
+  std::vector<Division> remainders;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    const std::vector<Id<LirNode>>& nodes =
+        nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    for (size_t i = 0; i < nodes.size(); i++) {
+      const LirNode& node = nodeAt(optimizer, nodes[i]);
+      if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
+      (isRemainder(node.kind) ? remainders : quotients[keyOf(node)]).push_back({nodes[i], block, i});
+    }
+  }
+  if (remainders.empty() || quotients.empty()) return false;
+
+  DominatorTree tree = computeDominators(optimizer);
+  auto comesBefore = [&tree](const Division& a, const Division& b) {
+    return a.block == b.block ? a.index <= b.index : tree.dominates(a.block, b.block);
+  };
+  // What takes the place of a division.
+  Map<Id<LirNode>, std::vector<Id<LirNode>>> parts;
+  for (const Division& remainder : remainders) {
+    std::vector<Division>* found = quotients.find(keyOf(nodeAt(optimizer, remainder.node)));
+    if (found == nullptr) continue;
+    auto partner = std::find_if(found->begin(), found->end(), [&](const Division& quotient) {
+      return comesBefore(quotient, remainder) || comesBefore(remainder, quotient);
+    });
+    if (partner == found->end()) continue;
+    Division& quotient = *partner;
+    // One instruction gives both when they are neighbours.
+    bool areNeighbours = quotient.block == remainder.block &&
+                         !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
+    std::vector<Id<LirNode>> nodes;
+    if (!comesBefore(quotient, remainder)) {
+      Id<LirNode> earlier = copyNode(optimizer, quotient.node);
+      nodeAt(optimizer, earlier).code = nodeAt(optimizer, remainder.node).code;
+      growNodeTables(optimizer);
+      optimizer.replacement[quotient.node] = earlier;
+      quotient = {earlier, remainder.block, remainder.index};
+      nodes.push_back(earlier);
+    } else if (areNeighbours) {
+      if (parts.contains(quotient.node)) continue;
+      Id<LirNode> earlier = copyNode(optimizer, remainder.node);
+      growNodeTables(optimizer);
+      optimizer.replacement[remainder.node] = earlier;
+      parts.add(quotient.node, {quotient.node, earlier});
+      continue;
+    }
+    if (!areNeighbours) {
+      LirNode& rest = nodeAt(optimizer, remainder.node);
+      nodes.push_back(lirAppendNode(module, LirOpKind::Multiply, rest.type, quotient.node, rest.b));
+      rest.kind = LirOpKind::Subtract;
+      rest.b = nodes.back();
+      rest.code = 0;
+    }
+    nodes.push_back(remainder.node);
+    parts.add(remainder.node, std::move(nodes));
+  }
+  if (parts.empty()) return false;
+  growNodeTables(optimizer);
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (const std::vector<Id<LirNode>>* found = parts.find(node)) {
+        nodes.insert(nodes.end(), found->begin(), found->end());
+      } else {
+        nodes.push_back(node);
+      }
+    }
+    nodesOf(optimizer, block) = std::move(nodes);
+  }
+  removeReplacedNodes(optimizer);
+  return true;
+}
+
+}  // namespace rung
