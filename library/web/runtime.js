@@ -22,7 +22,11 @@ const node = in_node ? {
   zlib: require("zlib"),
 } : null;
 const in_worker = in_node ? !node.threads.isMainThread : typeof document === "undefined";
-const script_address = in_node ? __filename : in_worker ? "" : document.currentScript.src;
+// No module is the current script, but a trace names it.
+const traced_address = () => new Error().stack.match(/\w+:\/\/.*?(?=:\d+:\d+)/)?.[0];
+const script_address = in_node ? __filename :
+    in_worker                  ? '' :
+                                 document.currentScript?.src || traced_address();
 
 const State = {running: 0, unwinding: 1, rewinding: 2};
 
@@ -217,9 +221,23 @@ const callbacks = new Map();
 const warned_borrowers = new Set();
 let called_record = 0;
 
-function read_callback(record, kinds, borrower) {
+// What they give becomes a value of the script, by the letter of its kind.
+const result_readers = {
+  s(address) {
+    const text = read_text(address);
+    program.release(address);
+    return text;
+  },
+  h: read_handle,
+  b: Boolean,
+  u: (number) => number >>> 0,
+  n: (number) => number,
+};
+
+function read_callback(record, kinds, result, borrower) {
   const run = program.functions.get(word_at(record + Callback.function));
-  const callback = {record, run, kinds, borrower, work: begun_work};
+  const read_result = result_readers[result];
+  const callback = {record, run, kinds, read_result, borrower, work: begun_work};
   callbacks.set(record, callback);
   return (...values) => call_program(callback, values);
 }
@@ -232,7 +250,7 @@ function warn_of_late_call({borrower, work}) {
 }
 
 function call_program(callback, values) {
-  const {record, run, kinds} = callback;
+  const {record, run, kinds, read_result} = callback;
   if (has_ended) return undefined;
   if (record === 0) return warn_of_late_call(callback);
   const texts = [];
@@ -240,7 +258,7 @@ function call_program(callback, values) {
     return on_other_stack(() => {
       const words = Array.from(kinds, (kind, i) => {
         if (kind === "h") return make_handle(values[i]);
-        if (kind === "n") return Number(values[i]);
+        if (kind !== 's') return Number(values[i]);
         const text = new TextEncoder().encode(String(values[i] ?? ""));
         const address = allocate(text.length + 1);
         texts.push(address);
@@ -249,7 +267,7 @@ function call_program(callback, values) {
         return address;
       });
       called_record = record;
-      const result = run(...words);
+      const result = read_result(run(...words));
       for (const address of texts) program.free(address);
       return result;
     });
@@ -756,6 +774,10 @@ async function run_program(file, functions, waiting) {
       imports[name] = import_until_end(waiting.includes(Number(name)) ? waiting_import(call) : call);
     }
     const data = await read_data(module);
+    // A script in the head of the page can be ready before the page is.
+    if (!in_node && !in_worker && document.readyState === 'loading') {
+      await new Promise((resolve) => addEventListener('DOMContentLoaded', resolve));
+    }
     program = (await WebAssembly.instantiate(module, {host: imports})).exports;
     memory = program.memory;
     heap.end = program.heap_start.value;

@@ -136,18 +136,19 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
 /// Tells two records of one name apart.
 void noteNamesakes(CheckerState& state, Id<Diagnostic> error, Id<Type> first, Id<Type> second) {
   const CompilationContext& context = state.context;
-  if (typeName(context, first) != typeName(context, second)) return;
-  auto addPlace = [&](std::string_view what, Id<Type> type, Id<Type> other) {
+  auto ownRecord = [&](Id<Type> type, Id<Type> other) {
     Id<Type> own = findInside(context, type, [&](Id<Type> part) {
       Id<Declaration> declaration = context.types[part].declaration;
       auto isSame = [&](Id<Type> found) { return context.types[found].declaration == declaration; };
       return declaration && !isTupleType(context, part) && !findInside(context, other, isSame);
     });
-    if (!own) return;
-    addPlaceNote(state, error, what, context.declarations[context.types[own].declaration].location);
+    return own ? context.types[own].declaration : Id<Declaration>{};
   };
-  addPlace("the first", first, second);
-  addPlace("the second", second, first);
+  Id<Declaration> one = ownRecord(first, second);
+  Id<Declaration> two = ownRecord(second, first);
+  if (!one || !two || context.declarations[one].name != context.declarations[two].name) return;
+  addPlaceNote(state, error, "the first", context.declarations[one].location);
+  addPlaceNote(state, error, "the second", context.declarations[two].location);
 }
 
 /// A variable whose value may be missing was used as if it never were: said once, not at each use.

@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "model/external_names.h"
 #include "model/type_queries.h"
+#include "support/names.h"
 
 namespace rung {
 namespace {
@@ -98,13 +99,14 @@ void checkFunctionName(CheckerState& state, const std::string& name, const Funct
     reportCheckError(state, function.location,
                      "'main' is where the C program begins that uses the library");
   } else if (std::ranges::find(functionsOfC, name) != std::end(functionsOfC)) {
-    const BlockOptions& options = state.context.declarations[function.owner].options;
+    const Declaration& block = state.context.declarations[function.owner];
     Id<Diagnostic> warning = reportCheckWarning(
         state, function.location,
         joinTexts("programs that link the library would call this function in place of '", name,
                   "' of the C library"));
-    addCheckHelp(state, warning,
-                 joinTexts("give the block a prefix, such as prefix=\"", options.tag, "_\""));
+    addCheckHelp(
+        state, warning,
+        joinTexts("give the block a prefix, such as prefix=\"", toLowerCase(block.name), "_\""));
   }
 }
 

@@ -570,6 +570,9 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
     case LirOpKind::SignedToFloat:
     case LirOpKind::UnsignedToFloat: return foldIntegerToFloat(state, id);
     case LirOpKind::FloatNegate:
+      if (state.at(node.a).kind == LirOpKind::FloatConstant) {
+        return makeNodeFloatConstant(state, id, -lirFloatValue(state.at(node.a)));
+      }
       if (state.at(node.a).kind != LirOpKind::FloatNegate) return false;
       replaceBy(state, id, state.resolved(state.at(node.a).a));
       return true;

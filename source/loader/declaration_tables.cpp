@@ -479,6 +479,8 @@ void checkMissingBodies(TableBuilder& builder) {
     if (owner.kind != DeclarationKind::Record && owner.kind != DeclarationKind::ReferenceRecord) {
       continue;
     }
+    const size_t* list = builder.fileListByNode.find(owner.node);
+    if (list && !builder.loader.fileLists[*list].isWhole) continue;  // the body may stand there
     if (!context.modules[owner.module].isCached) reportMissingBody(builder, function);
   }
 }

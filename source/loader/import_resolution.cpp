@@ -194,6 +194,7 @@ void reportInsidePackage(LoaderState& state, SourceLocation location, std::strin
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
+  std::string_view last = name.substr(name.rfind('.') + 1);
   Id<Diagnostic> error = reportError(diagnostics, import.location,
                                      joinTexts("there is no module named '", name, '\''));
   std::string places;
@@ -221,6 +222,10 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
                             : joinTexts("a module is a file ", name, sourceSuffix,
                                         " beside this one, or a package ", packageDirectoryName,
                                         '/', name, '/', name, sourceSuffix));
+  } else if (Id<SearchRoot> root = state.context.modules[import.module].searchRoot;
+             !findPackage(state, root, last).directory.empty()) {
+    addNote(diagnostics, error, joinTexts("'", last, "' is a package: write 'import ", last, "'"));
+    forgiveRequirement(state, root, last);
   } else {
     addNote(diagnostics, error, "every '.' in the name of a module leads into a directory");
   }

@@ -16,6 +16,7 @@ struct ListedFiles {
   Id<SyntaxNode> declaration{};  // a TypeDecl with a FileList
   Id<Module> module{};
   std::vector<Id<Module>> targets;  // those found so far
+  bool isWhole = true;              // none is missing
 };
 
 /// One load phase. Its results are in the context.

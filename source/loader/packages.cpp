@@ -199,15 +199,16 @@ void forgiveRequirement(LoaderState& state, Id<SearchRoot> importer, std::string
 }
 
 bool resolveFileLists(LoaderState& state) {
-  bool succeeded = true;
+  bool areWhole = true;
   // Modules that are loaded here can bring further lists.
   for (size_t i = 0; i < state.fileLists.size(); i++) {
     Id<SyntaxNode> list = state.context.tree.nodes[state.fileLists[i].declaration].childC;
     for (Id<SyntaxNode> item : childList(state.context.tree, list)) {
-      succeeded &= resolveListedFile(state, i, item);
+      if (!resolveListedFile(state, i, item)) state.fileLists[i].isWhole = false;
     }
+    areWhole &= state.fileLists[i].isWhole;
   }
-  return succeeded;
+  return areWhole;
 }
 
 void checkUnusedDependencies(LoaderState& state) {

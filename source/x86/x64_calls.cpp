@@ -41,24 +41,28 @@ void storeStackArguments(X64Generator& generator, std::span<const Id<LirNode>> a
 void loadRegisterArguments(X64Generator& generator, std::span<const Id<LirNode>> arguments,
                            Id<LirNode> callee) {
   std::vector<RegisterMove> moves;
+  std::vector<RegisterMove> floatMoves;
   bool isInRegister = callee && generator.locations[callee].kind == LocationKind::Register;
   if (isInRegister) moves.push_back({r10, generator.locations[callee].data});
   arguments = arguments.first(std::min<size_t>(arguments.size(), 4));
   for (size_t i = 0; i < arguments.size(); i++) {
     ValueLocation location = generator.locations[arguments[i]];
+    if (location.kind != LocationKind::Register) continue;
     if (isFloatNode(generator.at(arguments[i]))) {
-      loadFloat(generator, int(i), arguments[i]);
-    } else if (location.kind == LocationKind::Register) {
+      floatMoves.push_back({int(i), location.data});
+    } else {
       moves.push_back({x64ArgumentRegisters[i], location.data});
     }
   }
-  emitParallelMoves(generator.emitter, std::move(moves), rax, false);
+  emitIntegerMoves(generator.emitter, std::move(moves));
+  emitFloatMoves(generator.emitter, std::move(floatMoves));
   for (size_t i = 0; i < arguments.size(); i++) {
-    if (isFloatNode(generator.at(arguments[i])) ||
-        generator.locations[arguments[i]].kind == LocationKind::Register) {
-      continue;
+    if (generator.locations[arguments[i]].kind == LocationKind::Register) continue;
+    if (isFloatNode(generator.at(arguments[i]))) {
+      loadFloat(generator, int(i), arguments[i]);
+    } else {
+      loadInteger(generator, x64ArgumentRegisters[i], arguments[i]);
     }
-    loadInteger(generator, x64ArgumentRegisters[i], arguments[i]);
   }
   if (callee && !isInRegister) loadInteger(generator, r10, callee);
 }

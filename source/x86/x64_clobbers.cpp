@@ -171,7 +171,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
 
 uint32_t changeableRegisters(const FunctionPlan& plan, Id<LirNode> node) {
   return clobbersOf(plan, node).registers | integerBit(rax) | integerBit(rsp) | floatBit(0) |
-         floatBit(1) | floatBit(2) | floatBit(3);
+         floatBit(1);
 }
 
 void planClobbers(FunctionPlan& plan) {

@@ -64,6 +64,8 @@ struct X64Generator : FunctionPlan {
 };
 
 extern const MachineRules x64Rules;
+/// There functions of the program keep for each other what the system's functions keep.
+extern const MachineRules x64WindowsRules;
 
 constexpr int x64ArgumentRegisters[] = {rcx, rdx, r8, r9};
 constexpr int platformIntegerRegisters[] = {rdi, rsi, rdx, rcx, r8, r9};
@@ -152,9 +154,10 @@ void emitBlockRoutineCall(X64Generator& generator, BlockRoutine routine);
 // --- Moves that happen all at once ---
 
 using RegisterMove = ParallelMove<int>;
-/// `spare` may be changed; no move reads or writes it.
-void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int spare,
-                       bool isFloat);
+/// Changes rax.
+void emitIntegerMoves(X86Emitter& emitter, std::vector<RegisterMove> moves);
+/// Of arguments or parameters: between xmm0 to xmm3 and the registers in which values live.
+void emitFloatMoves(X86Emitter& emitter, std::vector<RegisterMove> moves);
 
 // --- Code behind and after the functions ---
 

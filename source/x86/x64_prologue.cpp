@@ -63,8 +63,8 @@ void placeParameters(X64Generator& generator) {
       emitStore(emitter, place.reg, frameSlot(location.data), 8);
     }
   });
-  emitParallelMoves(emitter, std::move(integers), rax, false);
-  emitParallelMoves(emitter, std::move(floats), 4, true);
+  emitIntegerMoves(emitter, std::move(integers));
+  emitFloatMoves(emitter, std::move(floats));
   for (Id<LirNode> id : fromStack) {
     const LirNode& node = generator.at(id);
     int32_t offset = generator.parameterPlaces[size_t(node.immediate)].offset;
@@ -159,11 +159,29 @@ void leaveCallFrame(X64Generator& generator) {
   emitPop(generator.emitter, rbp);
 }
 
-void emitParallelMoves(X86Emitter& emitter, std::vector<RegisterMove> moves, int spare,
-                       bool isFloat) {
-  emitInOrder(std::move(moves), spare, [&emitter, isFloat](const RegisterMove& move) {
-    isFloat ? emitMovaps(emitter, move.to, move.from) : emitMovRegReg(emitter, move.to, move.from);
-  });
+void emitIntegerMoves(X86Emitter& emitter, std::vector<RegisterMove> moves) {
+  emitInOrder(std::move(moves), int(rax),
+              [&emitter](const RegisterMove& move) { emitMovRegReg(emitter, move.to, move.from); });
+}
+
+void emitFloatMoves(X86Emitter& emitter, std::vector<RegisterMove> moves) {
+  auto isMove = [&moves](int to, int from) {
+    return std::any_of(moves.begin(), moves.end(), [&](const RegisterMove& move) {
+      return move.to == to && move.from == from;
+    });
+  };
+  // Values live in xmm2 and xmm3, too: only these two can change places, and no register is spare.
+  if (isMove(2, 3) && isMove(3, 2)) {
+    emitXorps(emitter, 2, 3);
+    emitXorps(emitter, 3, 2);
+    emitXorps(emitter, 2, 3);
+    for (RegisterMove& move : moves) {
+      if (move.from == 2 || move.from == 3) move.from = 5 - move.from;
+    }
+  }
+  constexpr int noSpare = -1;
+  emitInOrder(std::move(moves), noSpare,
+              [&emitter](const RegisterMove& move) { emitMovaps(emitter, move.to, move.from); });
 }
 
 }  // namespace rung

@@ -11,7 +11,8 @@ int32_t argumentBytes(const FunctionPlan&, const LirNode& call) { return 8 * cal
 class X64Target final : public NativeTargetWithThunks<X64Generator> {
  public:
   X64Target(LowIrModule& module, ObjectModule& object, Platform platform)
-      : NativeTargetWithThunks(module, object, x64Rules, platform) {
+      : NativeTargetWithThunks(
+            module, object, platform == Platform::Windows ? x64WindowsRules : x64Rules, platform) {
     if (module.usesThreads && module.x64PlatformThreadPointer) generator_.reservedRegister = r15;
   }
 
@@ -35,9 +36,9 @@ class X64Target final : public NativeTargetWithThunks<X64Generator> {
 
 const MachineRules x64Rules{
     .registers = {.savedIntegers = {r15, r14, r13, r12, rdi, rsi, rbx},
-                  .savedFloats = {15, 14, 13, 12, 11, 10, 9, 8, 7, 6},
+                  .savedFloats = {15, 14, 13, 12, 11, 10},
                   .scratchIntegers = {r9, r8},
-                  .scratchFloats = {5, 4},
+                  .scratchFloats = {5, 4, 3, 2, 9, 8, 7, 6},
                   .guardedIntegers = {rcx, r10, rdx, r11}},
     .calls = {.parametersCross = false, .lastUsesCross = false},
     .savedFloatBytes = 16,
@@ -56,6 +57,13 @@ const MachineRules x64Rules{
     .callAreaBytes = platformAreaSize,
     .planClobbers = planClobbers,
 };
+
+const MachineRules x64WindowsRules = [] {
+  MachineRules rules = x64Rules;
+  rules.registers.savedFloats = {15, 14, 13, 12, 11, 10, 9, 8, 7, 6};
+  rules.registers.scratchFloats = {5, 4, 3, 2};
+  return rules;
+}();
 
 std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types) {
   std::vector<ArgumentPlace> places;

@@ -129,6 +129,10 @@ typedef struct {
   int64_t cells[80];
 } Block;
 int64_t last(int32_t first, Block block) { return first + block.cells[79]; }
+typedef struct {
+  int64_t cells[9000];
+} Sheet;
+Sheet new_sheet(int64_t first) { return (Sheet){{first}}; }
 typedef void (*Notify)(int32_t code);
 static Notify kept;
 void keep(Notify notify) { kept = notify; }

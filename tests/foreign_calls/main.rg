@@ -37,6 +37,8 @@ foreign Native("./libnative.so"):
         height = float
     Block:
         cells = [int; 80]
+    Sheet:
+        cells = [int; 9000]
     handle Counter
     callback Turn(vector=Vector, by=f32) -> Vector
     callback Widen(value=Large, pair=Pair) -> Large
@@ -74,6 +76,7 @@ foreign Native("./libnative.so"):
     call_pick(pick=Pick) -> int
     call_tip(tip=Tip) -> float
     last(first=i32, block=Block) -> int
+    new_sheet(first=int) -> Sheet
     keep(notify=Notify) -> registration
     fire(code=i32)
 
@@ -189,7 +192,7 @@ Main:
         print(Native.call_tip(Tipper()))
         blocks = channel(int)
         start self.pass_block(blocks)
-        print(blocks.receive(), Native.last(2, Native.Block([7; 80])))
+        print(blocks.receive(), Native.last(2, Native.Block([7; 80])), Native.new_sheet(10).cells[0])
         log = [int]
         if length(args) == 0:
             keeper = Keeper(log)

@@ -260,25 +260,25 @@ Id<LirNode> loadTableFunction(ForeignCall& call, Id<LirNode> object) {
       lirAddOffset(module, table, call.function.tableSlot * pointerSize(call.state)));
 }
 
-/// Whether the package also calls a function of this name in another library: the loader of Linux
-/// would take one for both.
+/// Whether the package also declares a function of this name in another library: the loader of
+/// Linux would take one for both.
 bool hasNamesake(const ForeignCall& call) {
-  CodegenState& state = call.state;
-  Platform platform = state.context.target.platform;
+  const CompilationContext& context = call.state.context;
+  Platform platform = context.target.platform;
   if (call.calledByLibrary || (platform != Platform::Linux && platform != Platform::Android)) {
     return false;
   }
-  auto packageOf = [&state](const DeclaredFunction& function) {
-    Id<Declaration> block = state.context.functions[function.function].owner;
-    return state.context.modules[state.context.declarations[block].module].searchRoot;
+  auto packageOf = [&context](const Declaration& block) {
+    return context.modules[block.module].searchRoot;
   };
-  return std::ranges::any_of(
-      state.program.declaredFunctions, [&](const DeclaredFunction& function) {
-        return function.externalName == call.function.externalName &&
-               state.program.libraries[function.library].library != call.library.library &&
-               isPlatformLibrary(state, function.library) &&
-               packageOf(function) == packageOf(call.function);
-      });
+  const Declaration& own = context.declarations[context.functions[call.function.function].owner];
+  return std::ranges::any_of(context.declarations, [&](const Declaration& block) {
+    return block.kind == DeclarationKind::ForeignBlock && block.options.tag != own.options.tag &&
+           packageOf(block) == packageOf(own) &&
+           std::ranges::any_of(block.functions, [&](Id<Function> id) {
+             return context.functions[id].externalName == call.function.externalName;
+           });
+  });
 }
 
 /// The file name under which the image imports a library of the platform.

@@ -54,15 +54,23 @@ std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) 
   }
 }
 
-/// One letter for each parameter of a callback: text, handle or number.
+/// What a value of a callback is in the script: a text, a handle, a bool, a number without a sign
+/// or another one.
+char callbackValueKind(const CodegenState& state, Id<Type> type) {
+  if (isStringLikeType(state, type)) return 's';
+  if (lirTypeOf(state, type) == Pointer) return 'h';
+  TypeKind kind = typeKindOf(state.context, type);
+  return kind == TypeKind::Bool ? 'b' : kind == TypeKind::U32 ? 'u' : 'n';
+}
+
+/// The kinds of the parameters of a callback and that of its result, as two texts of the script.
 std::string callbackSignature(const CodegenState& state, Id<IrCallback> callback) {
+  const Function& function = state.context.functions[state.program.callbacks[callback].function];
   std::string letters;
-  Id<Function> function = state.program.callbacks[callback].function;
-  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
-    Id<Type> type = state.context.parameters[parameter].type;
-    letters += isStringLikeType(state, type) ? 's' : lirTypeOf(state, type) == Pointer ? 'h' : 'n';
+  for (Id<Parameter> parameter : function.parameters) {
+    letters += callbackValueKind(state, state.context.parameters[parameter].type);
   }
-  return letters;
+  return joinTexts('"', letters, "\", \"", callbackValueKind(state, function.resultType), '"');
 }
 
 /// The statement that gives a parameter its value in the script, if it needs one. Lists and arrays
@@ -85,8 +93,8 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
   if (Id<IrCallback> callback = callbackOf(state, type)) {
     std::string borrower =
         function.keepsCallbacks ? std::string() : joinTexts(", \"", function.name, '"');
-    return joinTexts(name, " = read_callback(", name, ", \"", callbackSignature(state, callback),
-                     '"', borrower, "); ");
+    return joinTexts(name, " = read_callback(", name, ", ", callbackSignature(state, callback),
+                     borrower, "); ");
   }
   if (lirTypeOf(state, type) == Pointer) return joinTexts(name, " = read_handle(", name, "); ");
   return {};

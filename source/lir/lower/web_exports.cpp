@@ -40,6 +40,7 @@ void generateWebExports(CodegenState& state) {
   exportRuntimeFunction(state, "allocate", RuntimeFunction::MemoryAlloc, true);
   exportRuntimeFunction(state, "free", RuntimeFunction::MemoryFree, false);
   exportRuntimeFunction(state, "make_string", RuntimeFunction::WebString, true);
+  exportRuntimeFunction(state, "release", RuntimeFunction::Release, false);
   bool anyWaits = std::any_of(module.externals.begin(), module.externals.end(),
                               [](const LirExternal& external) { return external.maySuspend; });
   // Tasks wait, too, and the script runs them.

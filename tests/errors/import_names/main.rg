@@ -18,4 +18,6 @@ Line:
 Main:
     init(args=[string]):
         print(args, files.Reader.size, Round().radius, Line().x)
+        lines = [&Line()]
+        lines.push(round.Line())  # error: the argument of push must be &Line, not Line  # note: the second is declared in line 7 of shapes.rg
         print(Line() == round.Line())  # error: the operator '==' does not take Line and Line  # note: the first is declared in line 15  # note: the second is declared in line 7 of shapes.rg

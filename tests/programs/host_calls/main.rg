@@ -3,6 +3,8 @@
 foreign Host("host"):
     handle Thing
     callback Each(number=int, text=string)
+    callback Label(number=int) -> string
+    callback IsOdd(number=int) -> bool
     later(value=int) -> int = "await new Promise((resolve) => setTimeout(resolve, 5)); return value * 2"
     greet_later(name=string) -> string = "await null; return `hello ${name}`"
     count_later(values=[int]) -> int = "await new Promise((resolve) => setTimeout(resolve, 30)); return values.length"
@@ -16,6 +18,7 @@ foreign Host("host"):
     last() -> string = "1 + 1, 'last'"
     has_digit(text=string) -> bool = "text.match(/[0-9']/)"
     named(each=Each) -> registration(string) = "each(7, 'named'), 'its name'"
+    labels(label=Label, is_odd=IsOdd) -> string = "[1, 2].map((n) => `${label(n)} ${is_odd(n)}`).join()"
     hide() = "if (globalThis.document) document.body.hidden = true"
     slow(failing=bool) -> string = "await new Promise((resolve) => setTimeout(resolve, 30)); if (failing) throw new Error('nobody asked'); return 'slow'"
 
@@ -44,6 +47,14 @@ Collector(Host.Each):
 
     call(number=int, text=string):
         self.lines.send(f"{text} {Host.later(number)}")
+
+Label(Host.Label):
+    call(number=int) -> string:
+        return f"größe {number}"
+
+IsOdd(Host.IsOdd):
+    call(number=int) -> bool:
+        return number % 2 == 1
 
 # Its tasks end with it, while they wait.
 Loader:
@@ -106,6 +117,7 @@ Main:
         print(Host.parts("a;b"), Host.doubled(), Host.last(), Host.has_digit("a0"), Host.has_digit("a"))
         Host.hide()
         print(Host.named(collector).result, collector.lines.receive())
+        print(Host.labels(Label(), IsOdd()))
         print(parallel Work.run(5))
 
         loader = &Loader()
