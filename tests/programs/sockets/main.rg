@@ -107,7 +107,8 @@ Main:
             for _ in range(150):
                 start:
                     connected.send(Sockets.connect("127.0.0.1", port).succeeded())
-            sleep(0.05)
+            while length(connected) < 50:
+                sleep(0.01)
             for _ in range(3):
                 start:
                     for _ in range(50):
