@@ -154,7 +154,7 @@ void noteNamesakes(CheckerState& state, Id<Diagnostic> error, Id<Type> first, Id
 void forgetOptionalType(CompilationContext& context, Id<SyntaxNode> node) {
   if (nodeKind(context, node) != NodeKind::NameExpr) return;
   const NodeInfo& info = context.nodeInfo[node];
-  if (info.resolution != NodeResolution::Local || context.locals[info.local].isParameter) return;
+  if (info.resolution != NodeResolution::Local) return;
   Id<Type>& type = context.locals[info.local].type;
   if (typeKindOf(context, type) == TypeKind::Nullable) type = invalidType;
 }

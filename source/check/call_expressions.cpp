@@ -73,7 +73,8 @@ Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
   std::string_view kind = row.isParameter ? "parameter" : "local";
   if (!state.context.builtinNames.functions.contains(row.name))
     return rejectCall(state, call, callee,
-                      joinTexts("the ", kind, " '", row.name, "' cannot be called"));
+                      joinTexts("the ", kind, " '", row.name, "' cannot be called"),
+                      "functions are no values; one of an interface is called on its object");
   return rejectCall(state, call, callee,
                     joinTexts("'", row.name, "' is the ", kind, " of line ", lineOf(row.location),
                               " here, which hides the function ", row.name),

@@ -28,7 +28,7 @@ bool keepsCallbacks(const CompilationContext& context, Id<Type> type, Set<Id<Dec
   }));
 }
 
-/// Why a local may seem to be used that is not, or what to do about it.
+/// Why a local may seem to be used that is not.
 std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) {
   const CompilationContext& context = state.context;
   Text name = local.name;
