@@ -172,7 +172,6 @@ std::string_view adviceForArguments(std::string_view function, size_t count) {
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
                          const std::vector<Id<Type>>& types, std::string_view label) {
   size_t count = callArguments(state, call).size();
-  if (count == types.size() && !rejectNamedArguments(state, call, label)) return;
   if (count != types.size()) {
     Id<Diagnostic> error =
         reportCheckError(state, nodeOf(state, call).location,
@@ -185,6 +184,7 @@ void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
     if (!advice.empty()) addCheckNote(state, error, advice);
     return checkArgumentValues(state, call);
   }
+  if (!rejectNamedArguments(state, call, label)) return;
   auto type = types.begin();
   for (Id<SyntaxNode> argument : callArguments(state, call))
     checkExpressionAs(state, nodeOf(state, argument).childA, *type++,

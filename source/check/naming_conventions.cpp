@@ -5,6 +5,7 @@
 #include "check/checker_services.h"
 #include "check/checker_state.h"
 #include "model/language_words.h"
+#include "support/names.h"
 
 namespace rung {
 namespace {
@@ -43,9 +44,9 @@ std::string toSnakeCase(std::string_view name) {
   std::string result;
   for (size_t i = 0; i < name.size(); i++) {
     if (isUpper(name[i]) && i > 0 && isLower(name[i - 1])) result += '_';
-    result += isUpper(name[i]) ? char(name[i] - 'A' + 'a') : name[i];
+    result += name[i];
   }
-  return result;
+  return toLowerCase(result);
 }
 
 Id<Diagnostic> reportSnakeCase(CheckerState& state, SourceLocation location, std::string_view kind,
