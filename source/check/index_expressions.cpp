@@ -89,10 +89,12 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
     case TypeKind::List:
     case TypeKind::Array: {
       Id<Type> index = checkExpression(state, row.childB, intType);
-      if (!isInvalid(state, index) && !isIntegerType(context, index))
-        reportCheckError(
+      if (!isInvalid(state, index) && !isIntegerType(context, index)) {
+        Id<Diagnostic> error = reportCheckError(
             state, nodeOf(state, row.childB).location,
             joinTexts("the position must be a whole number, not ", typeName(context, index)));
+        if (hasKind(state, index, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
+      }
       return container.kind == TypeKind::String ? charType : container.first;
     }
     case TypeKind::Map:
