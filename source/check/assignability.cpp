@@ -22,8 +22,7 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
   TypeKind kind = context.types[type].kind;
   if (kind != TypeKind::Struct && kind != TypeKind::Reference) return false;
   const Declaration& record = context.declarations[context.types[type].declaration];
-  return record.node && (record.kind == DeclarationKind::Record ||
-                         record.kind == DeclarationKind::ReferenceRecord);
+  return record.node && isRecordKind(record.kind);
 }
 
 /// Whether a reference to the record could stand where the type is expected.
@@ -155,7 +154,7 @@ void noteNamesakes(CheckerState& state, Id<Diagnostic> error, Id<Type> first, Id
 void forgetOptionalType(CompilationContext& context, Id<SyntaxNode> node) {
   if (nodeKind(context, node) != NodeKind::NameExpr) return;
   const NodeInfo& info = context.nodeInfo[node];
-  if (info.resolution != NodeResolution::Local || context.locals[info.local].isParameter) return;
+  if (info.resolution != NodeResolution::Local) return;
   Id<Type>& type = context.locals[info.local].type;
   if (typeKindOf(context, type) == TypeKind::Nullable) type = invalidType;
 }
