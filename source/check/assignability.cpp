@@ -336,14 +336,15 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   info.declaration = record;
   if (!requireOperatorForm(state, id, 1, syntax.location)) return invalidType;
   const Function& function = context.functions[id];
-  Id<SyntaxNode> right = syntax.childB;
-  requireAssignable(state, right, context.parameters[function.parameters[0]].type,
-                    joinTexts("the right side of ", tokenKindText(syntax.operation)));
-  Id<Type> result = functionResultType(state, id, syntax.location);
-  if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
-    return result;
+  bool isComparison =
+      syntax.operation >= TokenKind::EqualEqual && syntax.operation <= TokenKind::GreaterEqual;
+  // Both sides of a comparison are such records. A function that takes another type has an error.
+  if (!isComparison) {
+    requireAssignable(state, syntax.childB, context.parameters[function.parameters[0]].type,
+                      joinTexts("the right side of ", tokenKindText(syntax.operation)));
   }
-  return boolType;
+  Id<Type> result = functionResultType(state, id, syntax.location);
+  return isComparison ? boolType : result;
 }
 
 Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type> left,
