@@ -223,6 +223,25 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
 
 }  // namespace
 
+void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,
+                        std::string_view method) {
+  const CompilationContext& context = state.context;
+  if (isValueRecordType(context, type)) {
+    addCheckNote(state, error,
+                 joinTexts("records have this operator when they have a function '", method, "'"));
+    return;
+  }
+  TypeKind kind = typeKindOf(context, type);
+  if (kind != TypeKind::Reference && kind != TypeKind::Interface) return;
+  Id<Declaration> declaration = context.types[type].declaration;
+  if (!declaration || !findMethodByName(context, declaration, method)) return;
+  addCheckNote(
+      state, error,
+      isValueRecordReference(context, type)
+          ? "'*' in front of a reference gives a copy of its value, which has this operator"
+          : joinTexts("call the function '", method, "' by its name"));
+}
+
 std::string_view operatorMethodName(TokenKind operation) {
   switch (operation) {
     case TokenKind::Plus: return addName;
@@ -319,14 +338,15 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   info.declaration = record;
   if (!requireOperatorForm(state, id, 1, syntax.location)) return invalidType;
   const Function& function = context.functions[id];
-  Id<SyntaxNode> right = syntax.childB;
-  requireAssignable(state, right, context.parameters[function.parameters[0]].type,
-                    joinTexts("the right side of ", tokenKindText(syntax.operation)));
-  Id<Type> result = functionResultType(state, id, syntax.location);
-  if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
-    return result;
+  bool isComparison =
+      syntax.operation >= TokenKind::EqualEqual && syntax.operation <= TokenKind::GreaterEqual;
+  // Both sides of a comparison are such records. A function that takes another type has an error.
+  if (!isComparison) {
+    requireAssignable(state, syntax.childB, context.parameters[function.parameters[0]].type,
+                      joinTexts("the right side of ", tokenKindText(syntax.operation)));
   }
-  return boolType;
+  Id<Type> result = functionResultType(state, id, syntax.location);
+  return isComparison ? boolType : result;
 }
 
 Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type> left,
@@ -385,10 +405,7 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                  "map[key] ends the program when the key is missing; get(key) gives null");
   }
   std::string_view method = operatorMethodName(syntax.operation);
-  if (!isEquality && !method.empty() && isValueRecordType(context, left)) {
-    addCheckNote(state, error,
-                 joinTexts("records have this operator when they have a function '", method, "'"));
-  }
+  if (!isEquality && !method.empty()) noteOperatorMethod(state, error, left, method);
   if (!isEquality || left != right || typeKindOf(context, left) != TypeKind::Struct ||
       isTupleType(context, left)) {
     return invalidType;

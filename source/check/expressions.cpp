@@ -95,6 +95,9 @@ Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> exp
     return expected;
   }
   if (Id<Type> common = unifyBranchTypes(state.context, first, second)) return common;
+  if (first == nothingType || second == nothingType) {
+    return requireStorableType(state, first == nothingType ? row.childA : row.childB, nothingType);
+  }
   reportCheckError(
       state, row.location,
       joinTexts("the two values have different types: ", typeName(state.context, first), " and ",

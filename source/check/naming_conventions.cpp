@@ -49,11 +49,13 @@ std::string toSnakeCase(std::string_view name) {
   return toLowerCase(result);
 }
 
+/// Without other advice the note gives the name as it should be.
 Id<Diagnostic> reportSnakeCase(CheckerState& state, SourceLocation location, std::string_view kind,
-                               Text name) {
+                               Text name, std::string advice = {}) {
   Id<Diagnostic> error = reportNamingError(state, location, kind, name, snakeCaseRule);
   std::string meant = toSnakeCase(name);
-  if (isSnakeCaseName(meant)) addCheckNote(state, error, joinTexts("write ", meant));
+  if (advice.empty() && isSnakeCaseName(meant)) advice = joinTexts("write ", meant);
+  if (!advice.empty()) addCheckNote(state, error, advice);
   return error;
 }
 
@@ -104,14 +106,15 @@ void checkNamingConventions(CheckerState& state) {
       reportCheckError(state, row.location, "the function that makes an object is called 'init'");
       continue;
     }
-    std::string advice = adviceForForeignFunction(row.name);
+    bool isInLibrary =
+        row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock;
+    std::string advice = isInLibrary ? "" : adviceForForeignFunction(row.name);
     if (isSnakeCaseName(row.name)) {
       if (!advice.empty()) reportCheckWarning(state, row.location, std::move(advice));
       continue;
     }
-    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name);
-    if (!advice.empty()) addCheckNote(state, error, advice);
-    if (row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock) {
+    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name, advice);
+    if (isInLibrary) {
       addCheckNote(
           state, error,
           joinTexts("the name in the library stands behind the function: name(...) = \"", row.name, '"'));

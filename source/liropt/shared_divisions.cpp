@@ -12,7 +12,7 @@ struct Division {
   Id<LirNode> node{};
   int block = 0;  // its position
   size_t index = 0;
-  bool hasRemainder = false;  // as its neighbour
+  bool hasRemainder = false;  // right behind it
 };
 
 /// The numbers, and whether they have signs.
@@ -68,7 +68,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
       nodeAt(optimizer, earlier).code = nodeAt(optimizer, remainder.node).code;
       growNodeTables(optimizer);
       optimizer.replacement[quotient.node] = earlier;
-      quotient = {earlier, remainder.block, remainder.index, areNeighbours};
+      quotient = {earlier, remainder.block, remainder.index, true};
       nodes.push_back(earlier);
     } else if (areNeighbours) {
       quotient.hasRemainder = true;

@@ -207,8 +207,14 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   }
   addHelp(diagnostics, error,
           joinTexts("looked for the file ", localFile, " and for a package in ", places));
+  std::string_view folder = std::string_view(localFile).substr(0, localFile.rfind(sourceSuffix));
+  std::vector<std::string> inside = listModules(state, folder);
   std::string similar = findSimilarModule(state, name, localFile);
-  if (!similar.empty()) {
+  if (!inside.empty() && findPackage(state, root, last).directory.empty()) {
+    addNote(diagnostics, error,
+            joinTexts("it is a folder; its modules are imported as in 'import ", name, '.',
+                      inside[0], "'"));
+  } else if (!similar.empty()) {
     addNote(diagnostics, error, joinTexts("did you mean '", similar, "'?"));
   } else if (name.ends_with(sourceSuffix)) {
     addNote(diagnostics, error,

@@ -292,9 +292,8 @@ void findResults(LoopMover& state) {
         std::vector<Id<LirNode>>& results = state.loops[size_t(maker)].results;
         if (state.resultNumbers.add(value, results.size())) results.push_back(value);
         int at = isPhi ? *state.positions.find(lirBlocks(module, node)[operand]) : int(i);
-        bool isAtExit = state.loopOf[size_t(at)] == maker;
-        if (!isAtExit)
-          reads[size_t(maker)].push_back({*state.resultNumbers.find(value), at, isPhi});
+        if (state.loopOf[size_t(at)] == maker) continue;  // a phi right behind the loop
+        reads[size_t(maker)].push_back({*state.resultNumbers.find(value), at, isPhi});
       }
     }
   }

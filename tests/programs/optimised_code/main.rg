@@ -212,12 +212,18 @@ Main:
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
         print(vector.x, vector.y)
-        print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]))
+        print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]), self.divided_late(numbers[6], numbers[0]))
 
     divided(a=int, b=int) -> int:
         total = a % b
         total += a / b * 10
         return total + a % b * 100
+
+    divided_late(a=int, b=int) -> int:
+        total = a % b + a % b * 100
+        if total > 200:
+            total += a / b * 10
+        return total
 
     # The table of the function that it calls may not stand on the stack once for each step.
     climb(steps=int) -> int:
