@@ -123,7 +123,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"center", aboutWidth},
     {"char_at", "a character is read by its position: text[0]"},
     {"charAt", "a character is read by its position: text[0]"},
-    {"contains", "write 'in': \"part\" in text"},
+    {"contains", "write 'in': \"part\" in text, value in list, key in map"},
     {"contains_key", "write 'key in map'"},
     {"containsKey", "write 'key in map'"},
     {"count", aboutCounting},

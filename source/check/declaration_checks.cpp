@@ -145,8 +145,13 @@ void checkInterfaceList(CheckerState& state, Id<Declaration> id) {
           state, nodeLocation(context, node),
           joinTexts(declaration.name, " can only name interfaces and callback types here"));
       if (type.kind == TypeKind::Struct || type.kind == TypeKind::Reference) {
-        addCheckNote(state, error,
-                     "a record does not build on another one; give it a field of that record");
+        const Declaration& base = context.declarations[type.declaration];
+        addCheckNote(
+            state, error,
+            base.members.empty()
+                ? joinTexts("write 'interface ", base.name,
+                            ":', with its functions as in 'area() -> float', without a body")
+                : "a record does not build on another one; give it a field of that record");
       }
     } else if (type.declaration == id) {
       reportCheckError(state, nodeLocation(context, node),

@@ -86,7 +86,9 @@ PlaceResult analyzePlace(CheckerState& state, Id<SyntaxNode> node, bool report) 
         return notAPlace(state, node, report, "the elements of a tuple cannot be changed");
       }
       if (!type || typeKindOf(context, type) == TypeKind::String) {
-        return notAPlace(state, node, report, "the characters of a string cannot be changed");
+        return notAPlace(state, node, report,
+                         "the characters of a string cannot be changed; join the parts around one: "
+                         "text.slice(0, i) + \"x\" + text.slice(i + 1, length(text))");
       }
       if (isCollectionType(context, type)) return {.isPlace = true};
       return analyzePlace(state, object, report);

@@ -117,7 +117,8 @@ Id<SyntaxNode> parseSegmentExpression(ParserState& state, const FormatSegment& s
   } else if (!atToken(inner, TokenKind::EndOfInput)) {
     reportParseError(inner, atToken(inner, TokenKind::Colon)
                                 ? "between '{' and '}' stands an expression only, no format; "
-                                  "Texts.fixed(value, 2) of the module texts gives decimals"
+                                  "Texts.fixed(value, 2) of the module texts gives decimals, "
+                                  "Texts.right(text, 8) a column"
                                 : joinTexts("found ", describeToken(inner),
                                             " where the expression should end with '}'"));
   }

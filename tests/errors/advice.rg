@@ -59,7 +59,7 @@ Main:
         nodes.sort()  # error: &Node has no order to sort by # note: references cannot be sorted; sort a list of records that hold them, with a function 'less_than(other) -> bool'
         print(Tools.make(1).name)  # error: outcome(Node) has no field 'name' # note: an outcome may be a failure; 'if name := outcome.value():' gives its value a name when it is not
         word = "abc"
-        print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text
+        print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text, value in list, key in map
         print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
         print(list.slice(0, 1))  # error: [int] has no function 'slice' # note: a loop over range(start, end) goes over a part of a list
         print(list.index_of(1), word.index_of("a"))  # error: [int] has no function 'index_of' # note: 'for position, element in list.indexed():' looks for an element # error: string has no function 'index_of' # note: write find(...)

@@ -16,9 +16,9 @@ Main:
         point.y = 3
         point.y = "a"  # error: the new value must be int, not string
         text = "abc"
-        text[0] = char("x")  # error: the characters of a string cannot be changed
-        text[0] = "x"  # error: the characters of a string cannot be changed
-        text[0] += "x"  # error: the characters of a string cannot be changed
+        text[0] = char("x")  # error: the characters of a string cannot be changed; join the parts around one: text.slice(0, i) + "x" + text.slice(i + 1, length(text))
+        text[0] = "x"  # error: the characters of a string cannot be changed; join the parts around one: text.slice(0, i) + "x" + text.slice(i + 1, length(text))
+        text[0] += "x"  # error: the characters of a string cannot be changed; join the parts around one: text.slice(0, i) + "x" + text.slice(i + 1, length(text))
         text += 3  # error: the value behind '+=' must be string, not int
         pair = (1, 2)
         pair[0] = 3  # error: the elements of a tuple cannot be changed

@@ -35,7 +35,7 @@ Square(Shape, Named):  # error: Square lacks the function 'name' of Named
     grow(by=float):  # error: Square.grow differs from the function of Shape
         print(by)
 
-Line(Named, Circle, int, Unknown):  # error: Line can only name interfaces and callback types here  # error: Line can only name interfaces and callback types here  # error: undeclared name 'Unknown'
+Line(Named, Circle, int, Unknown):  # error: Line can only name interfaces and callback types here  # error: Line can only name interfaces and callback types here  # error: undeclared name 'Unknown' # note: write 'interface Circle:', with its functions as in 'area() -> float', without a body
     name() -> int:  # error: Line.name differs from the function of Named
         return 3
 

@@ -99,7 +99,7 @@ Main:
         x = [:]  # error: an empty map needs the types of its keys and values: [string: int]
         x = 5.  # error: a digit must follow the '.' of a number, as in 5.0
         x = f(a: 1)  # error: the value of a named argument follows a '=': name=value
-        x = f"{a:.2f}"  # error: between '{' and '}' stands an expression only, no format; Texts.fixed(value, 2) of the module texts gives decimals
+        x = f"{a:.2f}"  # error: between '{' and '}' stands an expression only, no format; Texts.fixed(value, 2) of the module texts gives decimals, Texts.right(text, 8) a column
         x = 1 +  # error: expected an expression, but found end of line; an expression goes on in the next line inside '(' and ')' only
             2
         x = 1

@@ -28,7 +28,7 @@ Main:
         pair = (1, 2)
         pair[0] = 2  # error: the elements of a tuple cannot be changed
         text = "abc"
-        text[0] = char("b")  # error: the characters of a string cannot be changed
+        text[0] = char("b")  # error: the characters of a string cannot be changed; join the parts around one: text.slice(0, i) + "x" + text.slice(i + 1, length(text))
         Color.red = 3  # error: 'red' is no field of a value and cannot be changed
         point.corner[0] += 1
         cells = [0; 4]
