@@ -42,6 +42,15 @@ void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> t
   }
 }
 
+/// After the error about a fraction for a whole number: "total = 0" was meant to hold it.
+void noteLostFraction(CheckerState& state, Id<Type> target, Id<SyntaxNode> value) {
+  if (!isIntegerType(state.context, target) || !isFloatType(state.context, typeOf(state, value))) {
+    return;
+  }
+  Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
+  addCheckHelp(state, error, "a variable or field that begins with 0.0 keeps fractions");
+}
+
 /// Says why a target cannot be written, or remembers what is written.
 bool requirePlace(CheckerState& state, Id<SyntaxNode> target) {
   PlaceResult place = analyzePlace(state, target, true);
@@ -73,6 +82,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
         Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
         addCheckHelp(state, error, "a variable keeps the type that it began with");
+        noteLostFraction(state, type, value);
       }
       return;
     }
@@ -185,6 +195,7 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
           joinTexts("the shift count must be a whole number, not ", typeName(context, count)));
   } else {
     checkExpressionAs(state, value, type, "the value behind the operator");
+    noteLostFraction(state, type, value);
   }
 }
 
