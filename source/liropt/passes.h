@@ -96,6 +96,8 @@ bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
+/// Tests in front of a loop, once, what ends the program and is the same in each round.
+bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
