@@ -108,6 +108,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   runPass(optimizer, "shortenAppends", shortenAppends, simplify);
   bool again = mergeEqualValues(optimizer);
+  runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
   again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);

@@ -385,7 +385,10 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
       id == module.suspendFunction || id == optimizer.known.stringAppend ||
-      facts.pushedBytes > 0) {  // `shortenAppends` looks for these calls
+      facts.pushedBytes >
+          0 ||  // `shortenAppends` looks for these calls, `pairSines` for the others
+      id == optimizer.known.sine ||
+      id == optimizer.known.cosine) {
     return -1;
   }
   int64_t cost = 0;

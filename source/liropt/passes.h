@@ -115,6 +115,9 @@ void layoutBlocks(LirOptimizer& optimizer);
 
 // --- Calls ---
 
+/// Lets one call give the sine and the cosine of an angle. Equal values must have one node.
+bool pairSines(LirOptimizer& optimizer);
+
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 /// A copy of the body of a small function that calls itself; empty for all others.
