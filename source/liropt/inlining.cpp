@@ -420,7 +420,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
           if (kind == LirIntrinsicKind::FrameAddress || kind == LirIntrinsicKind::StackAddress) {
             return -1;
           }
-          facts.isLeaf = facts.isQuick = false;
+          if (kind > LirIntrinsicKind::Truncate) facts.isLeaf = facts.isQuick = false;
           break;
         }
         case LirOpKind::Call:
