@@ -217,11 +217,11 @@ ThreadBlock:
     line_start = 2632  # in the output: where the line stands that is not complete
     line_held = 2640  # how much of that line waits for a value whose code may print
     socket_calls = 2648  # since the clock was last read for them
-    socket_turn = 2664   # when the others last got their turn for them
+    socket_turn = 2664  # when the others last got their turn for them
     ready_at_sockets = 2376  # notes of those who were woken, but did not go on yet
     woken_to_end = 2384  # 1 when a task that was woken had to end before it went on
     ended_sleeps = 2672  # entries among the sleepers that count for nothing
-    is_stuck = 2496      # 1 when every task waits for others, and the program's own one has to say so
+    is_stuck = 2496  # 1 when every task waits for others, and the program's own one has to say so
     spare_builder = 1144
     line_output = 1152
     first_frame = 1160

@@ -123,7 +123,6 @@ extend Runtime:
     close_socket(socket=int):
         Kernel.call_1(KernelCall.close, socket)
 
-extend Runtime:
     # While signals are held, those for this thread wait. Gives what was held before.
     hold_signals(signals=int) -> int:
         sets = self.rt_memory_alloc(16)

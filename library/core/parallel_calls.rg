@@ -268,7 +268,7 @@ extend Runtime:
             self.wake_sleeper_on(endings)
 
     # The tasks of this thread go on meanwhile only where objects live here, too.
-    wait_for_endings():
+    rt_task_await_endings():
         endings = self.main_block() + ThreadBlock.endings
         if Atomic.add(endings, 1) == 0:
             return

@@ -217,28 +217,30 @@ extend Runtime:
             Memory.store_64(place, to + size)
             next += size
 
-    # Floats: their bits, turned so that they have the order of whole numbers. What is no number goes to
-    # the end.
+    # What is no number goes to the end.
     rt_list_sort_floats(list=int):
         count = Memory.load_i64(list + ListObject.count)
         data = Memory.load_i64(list + ListObject.data)
         numbers = self.put_numbers_first(data, count)
-        spare = self.rt_memory_alloc(count * 8)
-        Memory.copy_memory(spare + numbers * 8, data + numbers * 8, (count - numbers) * 8)
-
-        sorted = data
         order = self.new_order(Memory.load_i64(list + ListObject.element))
-        if self.has_negative_zero(data, numbers):
-            sorted = self.sort_by_merging(order, data, spare, numbers)
-        else:
-            self.turn_floats(data, numbers)
-            Memory.store_64(order + SortOrder.kind, KeyKind.number)
-            sorted = self.sort_either_way(order, data, spare, numbers)
-            self.turn_floats(sorted, numbers)
+        if not self.is_sorted(order, data, numbers):
+            spare = self.rt_memory_alloc(count * 8)
+            Memory.copy_memory(spare + numbers * 8, data + numbers * 8, (count - numbers) * 8)
+            sorted = self.sort_floats(order, data, spare, numbers)
+            Memory.store_64(list + ListObject.data, sorted)
+            Memory.store_64(list + ListObject.capacity, count)
+            self.rt_memory_free(data + spare - sorted)
         self.rt_memory_free(order)
-        Memory.store_64(list + ListObject.data, sorted)
-        Memory.store_64(list + ListObject.capacity, count)
-        self.rt_memory_free(data + spare - sorted)
+
+    # By their bits, turned so that they have the order of whole numbers.
+    sort_floats(order=int, data=int, spare=int, count=int) -> int:
+        if self.has_negative_zero(data, count):
+            return self.sort_by_merging(order, data, spare, count)
+        self.turn_floats(data, count)
+        Memory.store_64(order + SortOrder.kind, KeyKind.number)
+        sorted = self.sort_either_way(order, data, spare, count)
+        self.turn_floats(sorted, count)
+        return sorted
 
     put_numbers_first(data=int, count=int) -> int:
         numbers = count

@@ -14,8 +14,6 @@ extend Runtime:
         self.start_scheduler()
 
     rt_shutdown():
-        when comptime.extra_pass:
-            self.wait_for_endings()
         self.flush_output()
 
     # A program whose output did not arrive has not succeeded.

@@ -41,24 +41,8 @@ extend RuntimeServices:
             case _:
                 return PathKind.other
 
-    # What goes to another volume is copied beside the target, then takes its place, and only then is
-    # deleted.
-    path_move(path=string, target=string, replace=bool) -> int:
-        if not self.is_path(path) or not self.is_path(target):
-            return Reason.invalid_name
-        result = self.rename_path(path, target, replace)
-        if result != Reason.other_volume:
-            return result
-        if not replace and self.tree_kind(path) >= 0 and self.tree_kind(target) >= 0:
-            return Reason.exists
-        copy = f"{target}.{Runtime.monotonic_time()}"
-        result = self.copy_tree(path, copy)
-        if result == 0:
-            result = self.rename_path(copy, target, replace)
-        if result != 0:
-            self.delete_tree(copy)
-            return result
-        return self.delete_tree(path)
+    has_entry(path=string) -> bool:
+        return self.tree_kind(path) >= 0
 
     # A directory is copied with all that is in it, a link as a link. Whoever copies a directory can always
     # change it.

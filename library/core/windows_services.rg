@@ -184,28 +184,11 @@ extend RuntimeServices:
     directory_create(path=string) -> int:
         return self.result_code(Files.create_directory(self.any_path(path), 0)) if self.is_path(path) else Reason.invalid_name
 
-    # The system could bring files to another volume, but no directories. Both are copied beside the
-    # target, then take its place, and only then are deleted.
-    path_move(path=string, target=string, replace=bool) -> int:
-        if not self.is_path(path) or not self.is_path(target):
-            return Reason.invalid_name
-        result = self.rename_path(path, target, replace)
-        if result != Reason.other_volume:
-            return result
-        copy = f"{target}.{Runtime.monotonic_time()}"
-        result = self.copy_tree(path, copy)
-        if result == 0:
-            result = self.rename_path(copy, target, replace)
-        if result != 0:
-            self.delete_tree(copy)
-            return result
-        return self.delete_tree(path)
-
     # A directory takes the place of an empty one, as elsewhere, and never that of a file.
     rename_path(path=string, target=string, replace=bool) -> int:
         is_directory = self.is_plain_directory(path)
         replaces_directory = replace and self.is_plain_directory(target)
-        if replace and is_directory != replaces_directory and self.attributes_of(path) >= 0 and self.attributes_of(target) >= 0:
+        if replace and is_directory != replaces_directory and self.has_entry(path) and self.has_entry(target):
             return Reason.exists
         result = self.rename_entry(path, target, replace)
         if result != Reason.refused or not replace:
@@ -260,6 +243,9 @@ extend RuntimeServices:
                 Files.set_times(directory, 0, 0, status + 20)
             Kernel.close(directory)
         Runtime.rt_memory_free(status)
+
+    has_entry(path=string) -> bool:
+        return self.attributes_of(path) >= 0
 
     # Those of a link itself, or why there are none.
     attributes_of(path=string) -> int:

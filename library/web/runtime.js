@@ -24,9 +24,9 @@ const node = in_node ? {
 const in_worker = in_node ? !node.threads.isMainThread : typeof document === "undefined";
 // No module is the current script, but a trace names it.
 const traced_address = () => new Error().stack.match(/\w+:\/\/.*?(?=:\d+:\d+)/)?.[0];
-const script_address = in_node ? __filename :
-    in_worker                  ? '' :
-                                 document.currentScript?.src || traced_address();
+const script_address = in_node
+  ? __filename
+  : in_worker ? "" : document.currentScript?.src || traced_address();
 
 const State = {running: 0, unwinding: 1, rewinding: 2};
 
@@ -258,7 +258,7 @@ function call_program(callback, values) {
     return on_other_stack(() => {
       const words = Array.from(kinds, (kind, i) => {
         if (kind === "h") return make_handle(values[i]);
-        if (kind !== 's') return Number(values[i]);
+        if (kind !== "s") return Number(values[i]);
         const text = new TextEncoder().encode(String(values[i] ?? ""));
         const address = allocate(text.length + 1);
         texts.push(address);
@@ -775,8 +775,8 @@ async function run_program(file, functions, waiting) {
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.
-    if (!in_node && !in_worker && document.readyState === 'loading') {
-      await new Promise((resolve) => addEventListener('DOMContentLoaded', resolve));
+    if (!in_node && !in_worker && document.readyState === "loading") {
+      await new Promise((resolve) => addEventListener("DOMContentLoaded", resolve));
     }
     program = (await WebAssembly.instantiate(module, {host: imports})).exports;
     memory = program.memory;

@@ -167,11 +167,6 @@ void findLibraryFunctions(CallGraphState& state) {
   }
 }
 
-bool isRecord(const CompilationContext& context, Id<Declaration> id) {
-  DeclarationKind kind = declarationKindOf(context, id);
-  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
-}
-
 void scanBodies(CallGraphState& state) {
   const CompilationContext& context = state.context;
   for (Id<Function> id : context.functions.ids()) {
@@ -186,7 +181,7 @@ void scanBodies(CallGraphState& state) {
     }
   }
   for (Id<Declaration> record : context.declarations.ids()) {
-    if (!isRecord(context, record)) continue;
+    if (!isRecordKind(declarationKindOf(context, record))) continue;
     int32_t item = constructionItem(state, record);
     for (Id<Member> member : context.declarations[record].members) {
       scanItemBody(state, item, context.members[member].node);
@@ -271,7 +266,7 @@ void writeMarks(CallGraphState& state) {
     context.nestedBodies[body].maySuspend = state.items[size_t(itemOf(state, body))].isMarked;
   }
   for (Id<Declaration> record : context.declarations.ids()) {
-    if (!isRecord(context, record)) continue;
+    if (!isRecordKind(declarationKindOf(context, record))) continue;
     context.declarations[record].maySuspendWhenMade =
         state.items[size_t(constructionItem(state, record))].isMarked;
   }

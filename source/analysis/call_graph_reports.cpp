@@ -98,9 +98,7 @@ bool isSpecialFunction(const CompilationContext& context, Id<Function> id) {
   const Function& function = context.functions[id];
   if (!function.owner) return false;
   const Declaration& owner = context.declarations[function.owner];
-  bool isOfRecord =
-      owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord;
-  return isOfRecord && !isCoreModule(context, owner.module) &&
+  return isRecordKind(owner.kind) && !isCoreModule(context, owner.module) &&
          (function.name == destructorName || function.name == toTextName ||
           function.name == equalsName || function.name == lessThanName);
 }

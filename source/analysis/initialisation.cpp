@@ -383,9 +383,7 @@ void checkInitialisation(const CheckerState& checker, Id<Function> id) {
   collectTrackedLocals(state, function.bodyNode);
   if (function.owner) {
     const Declaration& owner = context.declarations[function.owner];
-    state.isConstructor =
-        owner.constructor == id &&
-        (owner.kind == DeclarationKind::Record || owner.kind == DeclarationKind::ReferenceRecord);
+    state.isConstructor = owner.constructor == id && isRecordKind(owner.kind);
     if (state.isConstructor) {
       for (Id<Member> field : owner.members) {
         bool isRequired = context.members[field].isRequired;

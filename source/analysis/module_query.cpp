@@ -38,9 +38,8 @@ std::string_view packageName(const CompilationContext& context, const SearchRoot
 bool isQueryItem(const CompilationContext& context, Id<Declaration> id, Id<SearchRoot> root) {
   const Declaration& declaration = context.declarations[id];
   const Module& module = context.modules[declaration.module];
-  bool isListedKind = declaration.kind == DeclarationKind::Record ||
-                      declaration.kind == DeclarationKind::ReferenceRecord ||
-                      declaration.kind == DeclarationKind::Interface;
+  bool isListedKind =
+      isRecordKind(declaration.kind) || declaration.kind == DeclarationKind::Interface;
   return isListedKind && !declaration.parent && !module.isStandard && module.searchRoot &&
          !isLibraryRoot(context, module.searchRoot) && (!root || module.searchRoot == root);
 }

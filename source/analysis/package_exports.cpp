@@ -16,8 +16,7 @@ std::string functionLabel(const CompilationContext& context, Id<Declaration> own
 }
 
 bool isDeclaredType(DeclarationKind kind) {
-  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord ||
-         kind == DeclarationKind::Interface;
+  return isRecordKind(kind) || kind == DeclarationKind::Interface;
 }
 
 void reportPackageTypeLeak(const CompilationContext& context, Id<Module> module,

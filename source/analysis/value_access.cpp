@@ -225,8 +225,7 @@ bool mergeAccessSummary(AccessSummary& target, const AccessSummary& source) {
 bool isTrackedRecord(const CompilationContext& context, Id<Declaration> id) {
   if (!id) return false;
   const Declaration& declaration = context.declarations[id];
-  return declaration.node && (declaration.kind == DeclarationKind::Record ||
-                              declaration.kind == DeclarationKind::ReferenceRecord);
+  return declaration.node && isRecordKind(declaration.kind);
 }
 
 bool mayHoldInterface(AccessState& state, Id<Type> type) {

@@ -62,7 +62,10 @@ void transferRecord(Stream& stream, UnitCacheRecord& record) {
     stream.text(row.name);
     stream.number(row.hash);
   });
-  stream.each(record.definesRead, text);
+  stream.each(record.definesRead, [&](UnitCacheRecord::DefineRead& row) {
+    stream.text(row.path);
+    stream.text(row.name);
+  });
   stream.each(record.interface.sources, [&](UnitInterface::Source& row) {
     stream.text(row.path);
     stream.text(row.text);
@@ -229,9 +232,8 @@ bool validate(UnitCache& cache, const std::string& unit) {
 // --- The loaded program ---
 
 bool isRecordFunction(const CompilationContext& context, const Function& function) {
-  if (!function.owner || function.isEvent) return false;
-  DeclarationKind kind = declarationKindOf(context, function.owner);
-  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
+  return function.owner && !function.isEvent &&
+         isRecordKind(declarationKindOf(context, function.owner));
 }
 
 const std::vector<Id<Function>>& functionsOf(UnitCache& cache, size_t unit) {
@@ -356,9 +358,11 @@ std::optional<UnitCacheRecord> describeCompiledUnit(UnitCache& cache, int32_t un
         {joinTexts(tasksDependencyPrefix, used), hashOfTasks(context, interface)});
   }
   for (Id<SourceFile> file : files) {
-    Text path = findText(context.diagnostics.files[file].path);
-    if (const Set<Text>* names = context.target.definesRead.find(path)) {
-      for (Text define : *names) record.definesRead.push_back(define.string());
+    const std::string& path = context.diagnostics.files[file].path;
+    if (const Set<Text>* names = context.target.definesRead.find(findText(path))) {
+      for (Text define : *names) {
+        record.definesRead.push_back({storedPath(cache.state, path), define.string()});
+      }
     }
   }
   for (UnitInterface::FunctionFacts& row : record.interface.functions) {
@@ -388,8 +392,8 @@ Map<std::string, SourceOverride> loadUnitFiles(UnitCache& cache, bool wantTexts)
   TargetRecord& target = cache.state.context.target;
   for (auto& [unit, record] : cache.loaded) {
     if (!validate(cache, unit)) continue;
-    for (const std::string& name : record.definesRead) {
-      target.definesRead[Text(unit)].add(Text(name));
+    for (const auto& [path, name] : record.definesRead) {
+      target.definesRead[Text(pathOfStored(cache.state, path))].add(Text(name));
     }
     if (!wantTexts) continue;
     for (UnitInterface::Source& source : record.interface.sources) {

@@ -14,9 +14,15 @@ namespace rung {
 
 /// What an earlier build kept of a unit.
 struct UnitCacheRecord {
+  struct DefineRead {
+    std::string path;  // of the file whose compile-time code asked for it
+    std::string name;
+  };
+
+  // Paths are as `storedPath` writes them.
   std::vector<Dependency> dependencies;
-  std::vector<std::string> definesRead;  // by its compile-time code
-  UnitInterface interface;               // paths as `storedPath` writes them
+  std::vector<DefineRead> definesRead;
+  UnitInterface interface;
   /// What parallel calls of its functions touch, as "function=summary". Only builds of parallel
   /// programs find that out.
   std::vector<std::string> flowSummaries;

@@ -201,11 +201,9 @@ std::string declarationText(InterfaceBuilder& builder, const SourceFile& source,
 /// Whether the record, where nobody names it, changes nothing for the rest of a program. Whoever
 /// implements an interface or has events does.
 bool isOnDemand(const CompilationContext& context, const Declaration& row) {
-  bool isRecord =
-      row.kind == DeclarationKind::Record || row.kind == DeclarationKind::ReferenceRecord;
-  return isRecord && row.node && nodeKind(context, row.node) == NodeKind::TypeDecl && !row.parent &&
-         row.interfaceNodes.empty() && row.interfaces.empty() && row.events.empty() &&
-         row.extensionModules.empty() && row.nested.empty();
+  return isRecordKind(row.kind) && row.node && nodeKind(context, row.node) == NodeKind::TypeDecl &&
+         !row.parent && row.interfaceNodes.empty() && row.interfaces.empty() &&
+         row.events.empty() && row.extensionModules.empty() && row.nested.empty();
 }
 
 /// The records of a file that nothing but their name brings into a program, as they stand in the

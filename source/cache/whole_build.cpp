@@ -24,15 +24,22 @@ std::string pathOfResult(const CacheState& state, const std::string& keyText) {
   return joinTexts(directoryOfBuilds(state), '/', number, fileSuffix);
 }
 
-/// Each value of a define leaves a result: only the newest stay.
-void deleteOldResults(const std::string& directory) {
-  std::vector<std::pair<int64_t, std::string>> files;
+int64_t modificationTime(const std::string& path) {
+  platform::FileInformation information;
+  platform::informationOf(path, information);
+  return information.modifiedMillis;
+}
+
+/// Each value of a define leaves a result: only the newest stay. Those from after the last one come
+/// from a time when the clock was wrong, and go first.
+void deleteOldResults(const std::string& directory, const std::string& last) {
+  int64_t now = modificationTime(last);
+  std::vector<std::pair<int64_t, std::string>> files;  // by age
   for (const std::string& entry : platform::listDirectory(directory).value_or(platform::Words())) {
     if (!entry.ends_with(fileSuffix)) continue;
     std::string path = joinTexts(directory, '/', entry);
-    platform::FileInformation information;
-    platform::informationOf(path, information);
-    files.emplace_back(-information.modifiedMillis, std::move(path));
+    int64_t age = now - modificationTime(path);
+    files.emplace_back(age < 0 ? INT64_MAX : age, std::move(path));
   }
   std::ranges::sort(files);
   for (size_t i = maximumFiles; i < files.size(); i++) platform::deleteFile(files[i].second);
@@ -138,7 +145,8 @@ void writeWholeBuildResult(const CacheState& state, const std::string& keyText,
   file.writeRaw(bytesOf(magic));
   appendPart(file, head);
   appendPart(file, body);
-  if (writeCacheFile(pathOfResult(state, keyText), file.bytes)) deleteOldResults(directory);
+  std::string path = pathOfResult(state, keyText);
+  if (writeCacheFile(path, file.bytes)) deleteOldResults(directory, path);
 }
 
 }  // namespace rung

@@ -151,9 +151,26 @@ bool checkArgumentCount(CheckerState& state, Id<SyntaxNode> call, int minimum, i
   return false;
 }
 
+namespace {
+
+/// What was meant by arguments that the function of a built-in type does not take.
+std::string_view adviceForArguments(std::string_view function, size_t count) {
+  if (function == builtinName(Builtin::MapGet) && count == 2) {
+    return "write get(key).or_default(other) for another value";
+  }
+  if (function == builtinName(Builtin::ListPop) && count == 1) {
+    return "remove_at(position) takes out an element at another place than the end";
+  }
+  if (function == builtinName(Builtin::ListSort)) {
+    return "records are sorted by their function less_than; reverse() turns a sorted list around";
+  }
+  return {};
+}
+
+}  // namespace
+
 void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
                          const std::vector<Id<Type>>& types, std::string_view label) {
-  if (!rejectNamedArguments(state, call, label)) return;
   size_t count = callArguments(state, call).size();
   if (count != types.size()) {
     Id<Diagnostic> error =
@@ -163,11 +180,11 @@ void checkFixedArguments(CheckerState& state, Id<SyntaxNode> call,
     for (Id<Type> type : types)
       list += joinTexts(list.empty() ? "" : ", ", typeName(state.context, type));
     addCheckHelp(state, error, joinTexts("it is called as ", label, '(', list, ')'));
-    if (label == builtinName(Builtin::MapGet) && count == 2) {
-      addCheckNote(state, error, "write get(key).or_default(other) for another value");
-    }
+    std::string_view advice = adviceForArguments(label, count);
+    if (!advice.empty()) addCheckNote(state, error, advice);
     return checkArgumentValues(state, call);
   }
+  if (!rejectNamedArguments(state, call, label)) return;
   auto type = types.begin();
   for (Id<SyntaxNode> argument : callArguments(state, call))
     checkExpressionAs(state, nodeOf(state, argument).childA, *type++,

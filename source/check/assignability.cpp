@@ -22,8 +22,7 @@ bool isRecordType(const CompilationContext& context, Id<Type> type) {
   TypeKind kind = context.types[type].kind;
   if (kind != TypeKind::Struct && kind != TypeKind::Reference) return false;
   const Declaration& record = context.declarations[context.types[type].declaration];
-  return record.node && (record.kind == DeclarationKind::Record ||
-                         record.kind == DeclarationKind::ReferenceRecord);
+  return record.node && isRecordKind(record.kind);
 }
 
 /// Whether a reference to the record could stand where the type is expected.
@@ -155,7 +154,7 @@ void noteNamesakes(CheckerState& state, Id<Diagnostic> error, Id<Type> first, Id
 void forgetOptionalType(CompilationContext& context, Id<SyntaxNode> node) {
   if (nodeKind(context, node) != NodeKind::NameExpr) return;
   const NodeInfo& info = context.nodeInfo[node];
-  if (info.resolution != NodeResolution::Local || context.locals[info.local].isParameter) return;
+  if (info.resolution != NodeResolution::Local) return;
   Id<Type>& type = context.locals[info.local].type;
   if (typeKindOf(context, type) == TypeKind::Nullable) type = invalidType;
 }
@@ -221,6 +220,25 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
 }
 
 }  // namespace
+
+void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,
+                        std::string_view method) {
+  const CompilationContext& context = state.context;
+  if (isValueRecordType(context, type)) {
+    addCheckNote(state, error,
+                 joinTexts("records have this operator when they have a function '", method, "'"));
+    return;
+  }
+  TypeKind kind = typeKindOf(context, type);
+  if (kind != TypeKind::Reference && kind != TypeKind::Interface) return;
+  Id<Declaration> declaration = context.types[type].declaration;
+  if (!declaration || !findMethodByName(context, declaration, method)) return;
+  addCheckNote(
+      state, error,
+      isValueRecordReference(context, type)
+          ? "'*' in front of a reference gives a copy of its value, which has this operator"
+          : joinTexts("call the function '", method, "' by its name"));
+}
 
 std::string_view operatorMethodName(TokenKind operation) {
   switch (operation) {
@@ -318,14 +336,15 @@ Id<Type> checkOperatorMethod(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
   info.declaration = record;
   if (!requireOperatorForm(state, id, 1, syntax.location)) return invalidType;
   const Function& function = context.functions[id];
-  Id<SyntaxNode> right = syntax.childB;
-  requireAssignable(state, right, context.parameters[function.parameters[0]].type,
-                    joinTexts("the right side of ", tokenKindText(syntax.operation)));
-  Id<Type> result = functionResultType(state, id, syntax.location);
-  if (syntax.operation < TokenKind::EqualEqual || syntax.operation > TokenKind::GreaterEqual) {
-    return result;
+  bool isComparison =
+      syntax.operation >= TokenKind::EqualEqual && syntax.operation <= TokenKind::GreaterEqual;
+  // Both sides of a comparison are such records. A function that takes another type has an error.
+  if (!isComparison) {
+    requireAssignable(state, syntax.childB, context.parameters[function.parameters[0]].type,
+                      joinTexts("the right side of ", tokenKindText(syntax.operation)));
   }
-  return boolType;
+  Id<Type> result = functionResultType(state, id, syntax.location);
+  return isComparison ? boolType : result;
 }
 
 Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type> left,
@@ -384,10 +403,7 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                  "map[key] ends the program when the key is missing; get(key) gives null");
   }
   std::string_view method = operatorMethodName(syntax.operation);
-  if (!isEquality && !method.empty() && isValueRecordType(context, left)) {
-    addCheckNote(state, error,
-                 joinTexts("records have this operator when they have a function '", method, "'"));
-  }
+  if (!isEquality && !method.empty()) noteOperatorMethod(state, error, left, method);
   if (!isEquality || left != right || typeKindOf(context, left) != TypeKind::Struct ||
       isTupleType(context, left)) {
     return invalidType;

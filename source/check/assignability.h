@@ -9,6 +9,7 @@
 namespace rung {
 
 struct CheckerState;
+struct Diagnostic;
 struct Function;
 struct SyntaxNode;
 struct Type;
@@ -25,6 +26,10 @@ Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> f
 
 /// The function of a record that an operator stands for; empty for operators without one.
 std::string_view operatorMethodName(TokenKind operation);
+
+/// Says how values of the type, whose operator failed, come to it or do without.
+void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,
+                        std::string_view method);
 
 /// '&', '|', '^' and the shifts, which take whole numbers only.
 bool isBitOperation(TokenKind operation);

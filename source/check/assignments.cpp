@@ -28,6 +28,20 @@ void markReassigned(CheckerState& state, Id<Local> local) {
   if (row.isParameter) row.isWritten = true;
 }
 
+/// After an error: the new names exist, so that their uses are no further errors.
+void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> targets) {
+  for (Id<SyntaxNode> target : targets) {
+    const SyntaxNode& row = nodeOf(state, target);
+    if (row.kind == NodeKind::TupleExpr || row.kind == NodeKind::ListExpr) {
+      declareFailedTargets(state, childList(state.context.tree, target));
+    } else if (row.kind != NodeKind::NameExpr) {
+      checkExpression(state, target);
+    } else if (!isDiscard(row) && !lookupName(state, row.text)) {
+      declareLocal(state, row.text, row.location, invalidType);
+    }
+  }
+}
+
 /// Says why a target cannot be written, or remembers what is written.
 bool requirePlace(CheckerState& state, Id<SyntaxNode> target) {
   PlaceResult place = analyzePlace(state, target, true);
@@ -82,10 +96,15 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
           state, row.location, "only a variable, a field or an element can stand before '='");
       if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Minus) {
         addCheckNote(state, error, "a name holds no '-'; write '_'");
-      } else if (row.kind == NodeKind::TupleExpr) {
-        addCheckNote(state, error, "several targets stand without parentheses: a, b = f()");
       }
       checkExpression(state, value);
+      if (row.kind == NodeKind::TupleExpr || row.kind == NodeKind::ListExpr) {
+        addCheckNote(state, error,
+                     joinTexts("several targets stand without ",
+                               row.kind == NodeKind::TupleExpr ? "parentheses" : "brackets",
+                               ": a, b = f()"));
+        declareFailedTargets(state, childList(state.context.tree, target));
+      }
     }
   }
 }
@@ -170,18 +189,6 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
 }
 
 namespace {
-
-/// After an error: the new names exist, so that their uses are no further errors.
-void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> targets) {
-  for (Id<SyntaxNode> target : targets) {
-    const SyntaxNode& row = nodeOf(state, target);
-    if (row.kind != NodeKind::NameExpr) {
-      checkExpression(state, target);
-    } else if (!isDiscard(row) && !lookupName(state, row.text)) {
-      declareLocal(state, row.text, row.location, invalidType);
-    }
-  }
-}
 
 /// The type of a target when plain look-ups find it. The target is checked, with all its errors, in
 /// an assignment of its own later.

@@ -117,9 +117,7 @@ void checkOperands(CheckerState& state, const SyntaxNode& row, Id<Type> expected
 /// The name of a record stands where a value is compared: "shape == Circle".
 bool isRecordName(CheckerState& state, Id<SyntaxNode> node) {
   Id<Declaration> declaration = declarationOfNameNode(state, node);
-  if (!declaration) return false;
-  DeclarationKind kind = state.context.declarations[declaration].kind;
-  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
+  return declaration && isRecordKind(state.context.declarations[declaration].kind);
 }
 
 void reportRecordTest(CheckerState& state, Id<SyntaxNode> name) {

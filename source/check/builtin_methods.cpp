@@ -281,6 +281,9 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
                                        name, "(...)")
                            : joinTexts("the value is always there; leave out '.", name, "(...)'"));
   }
+  if (receiver == charType && names.methods.contains(std::pair(TypeKind::String, name))) {
+    addCheckNote(state, error, joinTexts("write to_text(value).", name, "(...)"));
+  }
   if (hasKind(state, receiver, TypeKind::Weak))
     addCheckNote(state, error,
                  "the object may be gone; 'if name := value:' gives it a name when it is not");

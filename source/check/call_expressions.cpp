@@ -73,7 +73,8 @@ Id<Type> rejectLocalCallee(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxNo
   std::string_view kind = row.isParameter ? "parameter" : "local";
   if (!state.context.builtinNames.functions.contains(row.name))
     return rejectCall(state, call, callee,
-                      joinTexts("the ", kind, " '", row.name, "' cannot be called"));
+                      joinTexts("the ", kind, " '", row.name, "' cannot be called"),
+                      "functions are no values; one of an interface is called on its object");
   return rejectCall(state, call, callee,
                     joinTexts("'", row.name, "' is the ", kind, " of line ", lineOf(row.location),
                               " here, which hides the function ", row.name),
@@ -231,7 +232,7 @@ Id<Type> checkParallelObjectCall(CheckerState& state, Id<SyntaxNode> call, Id<Sy
     return rejectCall(state, call, callee, std::move(message),
                       joinTexts("'", name, "' is a field; a parallel object has only functions"));
   }
-  if (rejectOwnCall(state, call)) return invalidType;
+  if (rejectReservedCall(state, call)) return invalidType;
   checkAddedFunctionUse(state, callee, declaration, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).declaration = declaration;
@@ -256,7 +257,7 @@ Id<Type> checkInterfaceCall(CheckerState& state, Id<SyntaxNode> call, Id<SyntaxN
     return rejectCall(state, call, callee,
                       joinTexts("the interface ", qualifiedName(context, interface),
                                 " has no function '", name, "'"));
-  if (rejectOwnCall(state, call)) return invalidType;
+  if (rejectReservedCall(state, call)) return invalidType;
   const Function& row = context.functions[function];
   checkDeclaration(state, row.owner);
   setNodeResolution(state, call, NodeResolution::InterfaceCall);
@@ -320,7 +321,7 @@ Id<Type> checkMemberCall(CheckerState& state, Id<SyntaxNode> call) {
           addSyntheticNode(state, NodeKind::CallExpr, nodeOf(state, receiver).location);
       nodeOf(state, made).childA = receiver;
       nodeOf(state, callee).childA = receiver = made;
-    } else if (kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord) {
+    } else if (isRecordKind(kind)) {
       return checkStaticCall(state, call, callee, declaration);
     }
   } else if (beginsWithModule(state, receiver)) {

@@ -12,7 +12,7 @@ namespace {
 
 /// What a name is bound to while the value is there.
 Id<Type> presentType(CheckerState& state, Id<SyntaxNode> condition) {
-  Id<Type> type = checkExpression(state, condition);
+  Id<Type> type = checkValue(state, condition);
   if (isInvalid(state, type)) return invalidType;
   const Type& row = rowOf(state, type);
   if (row.kind == TypeKind::Nullable || row.kind == TypeKind::Weak) return row.first;

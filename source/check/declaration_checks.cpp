@@ -250,7 +250,7 @@ bool bindCallback(CheckerState& state, Declaration& declaration) {
     return false;
   }
   if (isReservedFunctionName(name)) {
-    reportOwnCall(state, declaration.location, name);
+    reportReservedCall(state, declaration.location, name);
     return false;
   }
   declaration.callbackInterface = type.declaration;

@@ -49,29 +49,30 @@ Id<Type> checkReceiver(CheckerState& state, Id<SyntaxNode> node) {
   return state.context.declarations[state.position.owner].valueType;
 }
 
-void checkOperands(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
-                   std::string_view label) {
+/// 'and', 'or' and 'not'. Where a value is wanted, other languages choose one by them, as in
+/// "name or default".
+Id<Type> checkConnective(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected,
+                         std::string_view label) {
   const SyntaxNode& row = nodeOf(state, node);
-  Id<Type> left = checkValue(state, row.childA, boolType);
-  bool mayChoose = row.kind == NodeKind::OrExpr && expected != boolType;
-  if (mayChoose && !isInvalid(state, left) && left != boolType) {
-    Id<Type> right = checkValue(state, row.childB, boolType);
-    if (isInvalid(state, right) || right == boolType) {
-      requireAssignable(state, row.childA, boolType, label);
-      return;
-    }
-    Id<Diagnostic> error =
-        reportCheckError(state, row.location, "'or' joins conditions; it chooses no value");
+  bool mayChoose = row.childB && expected != boolType;
+  Id<Type> wanted = mayChoose ? Id<Type>{} : boolType;
+  Id<Type> left = checkValue(state, row.childA, wanted);
+  Id<Type> right = row.childB ? checkValue(state, row.childB, wanted) : boolType;
+  if (mayChoose && isInvalid(state, left)) return invalidType;
+  if (mayChoose && !isInvalid(state, right) && right != boolType) {
+    std::string_view word = row.kind == NodeKind::OrExpr ? "or" : "and";
+    Id<Diagnostic> error = reportCheckError(
+        state, row.location, joinTexts("'", word, "' joins conditions; it chooses no value"));
     addCheckNote(state, error,
                  hasKind(state, left, TypeKind::Nullable)
                      ? "value.or_default(other) gives another value for null"
                      : "a choice is written 'a if condition else b'");
-    return;
+    return invalidType;
   }
-  bool fits = requireAssignable(state, row.childA, boolType, label);
-  if (!row.childB) return;
-  checkExpression(state, row.childB, boolType);
-  if (fits) requireAssignable(state, row.childB, boolType, label);
+  if (requireAssignable(state, row.childA, boolType, label) && row.childB) {
+    requireAssignable(state, row.childB, boolType, label);
+  }
+  return boolType;
 }
 
 Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
@@ -87,6 +88,9 @@ Id<Type> checkConditional(CheckerState& state, Id<SyntaxNode> node, Id<Type> exp
     return expected;
   }
   if (Id<Type> common = unifyBranchTypes(state.context, first, second)) return common;
+  if (first == nothingType || second == nothingType) {
+    return requireStorableType(state, first == nothingType ? row.childA : row.childB, nothingType);
+  }
   reportCheckError(
       state, row.location,
       joinTexts("the two values have different types: ", typeName(state.context, first), " and ",
@@ -261,15 +265,9 @@ Id<Type> checkByKind(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected
     case NodeKind::BinaryExpr: return checkBinaryExpression(state, node, expected);
     case NodeKind::NotInExpr: return checkMembership(state, node);
     case NodeKind::IsNotExpr: return checkIdentity(state, node);
-    case NodeKind::AndExpr:
-      checkOperands(state, node, expected, "an operand of 'and'");
-      return boolType;
-    case NodeKind::OrExpr:
-      checkOperands(state, node, expected, "an operand of 'or'");
-      return boolType;
-    case NodeKind::NotExpr:
-      checkOperands(state, node, expected, "the operand of 'not'");
-      return boolType;
+    case NodeKind::AndExpr: return checkConnective(state, node, expected, "an operand of 'and'");
+    case NodeKind::OrExpr: return checkConnective(state, node, expected, "an operand of 'or'");
+    case NodeKind::NotExpr: return checkConnective(state, node, expected, "the operand of 'not'");
     case NodeKind::ConditionalExpr: return checkConditional(state, node, expected);
     case NodeKind::ListExpr: return checkList(state, node, expected);
     case NodeKind::MapExpr: return checkMap(state, node, expected);

@@ -16,7 +16,6 @@
 namespace rung {
 namespace {
 
-/// Why a local may seem to be used that is not.
 /// Whether callbacks end with a value of this type, or with the objects that it keeps.
 bool keepsCallbacks(const CompilationContext& context, Id<Type> type, Set<Id<Declaration>>& seen) {
   return bool(findInside(context, type, [&](Id<Type> part) {
@@ -29,6 +28,7 @@ bool keepsCallbacks(const CompilationContext& context, Id<Type> type, Set<Id<Dec
   }));
 }
 
+/// Why a local may seem to be used that is not.
 std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) {
   const CompilationContext& context = state.context;
   Text name = local.name;

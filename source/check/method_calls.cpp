@@ -74,15 +74,15 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
 
 bool isReservedFunctionName(Text name) { return name == constructorName || name == destructorName; }
 
-void reportOwnCall(CheckerState& state, SourceLocation location, Text name) {
+void reportReservedCall(CheckerState& state, SourceLocation location, Text name) {
   reportCheckError(state, location,
                    joinTexts("'", name, "' is called by itself, never by the program"));
 }
 
-bool rejectOwnCall(CheckerState& state, Id<SyntaxNode> call) {
+bool rejectReservedCall(CheckerState& state, Id<SyntaxNode> call) {
   const SyntaxNode& callee = nodeOf(state, nodeOf(state, call).childA);
   if (!isReservedFunctionName(callee.text)) return false;
-  reportOwnCall(state, callee.location, callee.text);
+  reportReservedCall(state, callee.location, callee.text);
   checkArgumentValues(state, call);
   return true;
 }
@@ -100,7 +100,7 @@ Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type>
     checkArgumentValues(state, call);
     return invalidType;
   }
-  if (rejectOwnCall(state, call)) return invalidType;
+  if (rejectReservedCall(state, call)) return invalidType;
   checkAddedFunctionUse(state, callee, record, function);
   setNodeResolution(state, call, NodeResolution::FunctionCall);
   factsOf(state, call).function = function;

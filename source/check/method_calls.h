@@ -18,9 +18,9 @@ Id<Type> checkValueMethodCall(CheckerState& state, Id<SyntaxNode> call, Id<Type>
 
 /// "init" and "destroy", which the language calls itself.
 bool isReservedFunctionName(Text name);
-void reportOwnCall(CheckerState& state, SourceLocation location, Text name);
+void reportReservedCall(CheckerState& state, SourceLocation location, Text name);
 /// Reports a call "value.init(...)" or "value.destroy()". True when it is one.
-bool rejectOwnCall(CheckerState& state, Id<SyntaxNode> call);
+bool rejectReservedCall(CheckerState& state, Id<SyntaxNode> call);
 
 /// The record has no function with the name that the callee gives.
 void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declaration> record);

@@ -98,6 +98,20 @@ Text findAliasWith(CheckerState& state, Text name) {
   return {};
 }
 
+/// "import tools.shapes" gives the name 'shapes' only: says so where 'tools' is written.
+bool addModuleFolderNote(CheckerState& state, Id<Diagnostic> error, Text folder) {
+  const FileNames* file = namesOfFile(state, state.position.file);
+  if (file == nullptr) return false;
+  for (const auto& [alias, module] : file->moduleAliases) {
+    std::string_view path = importedName(state, module);
+    if (!path.starts_with(joinTexts(folder, memberSeparator))) continue;
+    markNameUsedInFile(state, alias);
+    addCheckNote(state, error, joinTexts("write ", alias, " in place of ", path));
+    return true;
+  }
+  return false;
+}
+
 bool isBuiltinMethodName(const CheckerState& state, Text name) {
   for (const auto& [key, method] : state.context.builtinNames.methods) {
     if (key.second == name) return true;
@@ -136,6 +150,7 @@ bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name,
                   importedName(state, module), " import ", name, "' to call its functions"));
     return true;
   }
+  if (addModuleFolderNote(state, error, name)) return true;
   if (position.isMethod) {
     if (findMemberByName(state.context, position.owner, name)) {
       addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));

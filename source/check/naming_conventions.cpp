@@ -5,6 +5,7 @@
 #include "check/checker_services.h"
 #include "check/checker_state.h"
 #include "model/language_words.h"
+#include "support/names.h"
 
 namespace rung {
 namespace {
@@ -43,16 +44,18 @@ std::string toSnakeCase(std::string_view name) {
   std::string result;
   for (size_t i = 0; i < name.size(); i++) {
     if (isUpper(name[i]) && i > 0 && isLower(name[i - 1])) result += '_';
-    result += isUpper(name[i]) ? char(name[i] - 'A' + 'a') : name[i];
+    result += name[i];
   }
-  return result;
+  return toLowerCase(result);
 }
 
+/// Without other advice the note gives the name as it should be.
 Id<Diagnostic> reportSnakeCase(CheckerState& state, SourceLocation location, std::string_view kind,
-                               Text name) {
+                               Text name, std::string advice = {}) {
   Id<Diagnostic> error = reportNamingError(state, location, kind, name, snakeCaseRule);
   std::string meant = toSnakeCase(name);
-  if (isSnakeCaseName(meant)) addCheckNote(state, error, joinTexts("write ", meant));
+  if (advice.empty() && isSnakeCaseName(meant)) advice = joinTexts("write ", meant);
+  if (!advice.empty()) addCheckNote(state, error, advice);
   return error;
 }
 
@@ -103,14 +106,15 @@ void checkNamingConventions(CheckerState& state) {
       reportCheckError(state, row.location, "the function that makes an object is called 'init'");
       continue;
     }
-    std::string advice = adviceForForeignFunction(row.name);
+    bool isInLibrary =
+        row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock;
+    std::string advice = isInLibrary ? "" : adviceForForeignFunction(row.name);
     if (isSnakeCaseName(row.name)) {
       if (!advice.empty()) reportCheckWarning(state, row.location, std::move(advice));
       continue;
     }
-    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name);
-    if (!advice.empty()) addCheckNote(state, error, advice);
-    if (row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock) {
+    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name, advice);
+    if (isInLibrary) {
       addCheckNote(
           state, error,
           joinTexts("the name in the library stands behind the function: name(...) = \"", row.name, '"'));

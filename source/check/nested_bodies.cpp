@@ -131,7 +131,7 @@ void checkOn(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> access = nodeOf(state, handler).childA;
   Id<SyntaxNode> object = nodeOf(state, access).childA;
   bool isAllowed = allowsNestedBody(state, nodeOf(state, statement).location, "an 'on' block");
-  Id<Type> type = checkExpression(state, object);
+  Id<Type> type = checkValue(state, object);
   Id<Function> event = isAllowed ? resolveEvent(state, access, type) : Id<Function>{};
   Id<NestedBody> body;
   if (event) {
@@ -146,7 +146,7 @@ void checkOn(CheckerState& state, Id<SyntaxNode> statement) {
 
 void checkOff(CheckerState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> access = nodeOf(state, statement).childA;
-  resolveEvent(state, access, checkExpression(state, nodeOf(state, access).childA));
+  resolveEvent(state, access, checkValue(state, nodeOf(state, access).childA));
 }
 
 namespace {

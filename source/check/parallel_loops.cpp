@@ -25,7 +25,7 @@ ElementSource checkSubLists(CheckerState& state, Id<SyntaxNode> call) {
   Id<SyntaxNode> callee = nodeOf(state, call).childA;
   Text name = nodeOf(state, callee).text;
   bool isChunks = name == chunksName;
-  Id<Type> list = checkExpression(state, nodeOf(state, callee).childA);
+  Id<Type> list = checkValue(state, nodeOf(state, callee).childA);
   std::span<const Id<SyntaxNode>> arguments = callArguments(state, call);
   SourceLocation location = nodeOf(state, call).location;
   if (hasKind(state, list, TypeKind::List)) {
@@ -66,7 +66,7 @@ ElementSource classifyBareSource(CheckerState& state, Id<SyntaxNode> node, Id<Sy
         (nodeOf(state, callee).text == chunksName || nodeOf(state, callee).text == groupsName))
       return checkSubLists(state, source);
   }
-  Id<Type> type = checkExpression(state, source);
+  Id<Type> type = checkValue(state, source);
   if (isInvalid(state, type)) return {};
   if (isSharedCellType(context, type)) {
     source = valueOfSharedCell(state, source);

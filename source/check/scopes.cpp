@@ -42,7 +42,7 @@ Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, 
   if (earlier) {
     Id<Diagnostic> error =
         reportTakenName(state, location, name, state.context.locals[earlier].location);
-    addCheckHelp(state, error, "a local may not hide another one; choose a different name");
+    addCheckHelp(state, error, "a local may not hide another one; rename one of them");
     state.context.locals[earlier].isUsed = true;  // perhaps only by its second declaration
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);

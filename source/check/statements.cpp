@@ -95,7 +95,11 @@ void checkReturn(CheckerState& state, const SyntaxNode& statement) {
   Function& function = context.functions[position.function];
   auto refuseValue = [&](std::string_view where) {
     if (!value) return;
-    reportCheckError(state, nodeLocation(context, value), joinTexts(where, " returns no value"));
+    Id<Diagnostic> error = reportCheckError(state, nodeLocation(context, value),
+                                            joinTexts(where, " returns no value"));
+    if (position.isConstructor && context.declarations[position.owner].name == entryName) {
+      addCheckNote(state, error, "exit(1) ends the program with that code");
+    }
     checkExpression(state, value);
   };
   if (!position.nestedBodies.empty()) {

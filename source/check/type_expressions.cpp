@@ -177,9 +177,9 @@ Id<Type> requireReferenceType(CheckerState& state, Id<SyntaxNode> node, Id<Type>
   if (isInvalidType(context, type)) return invalidType;
   if (isValueRecordType(context, type)) return referenceTypeOf(context, type);
   const Type& row = context.types[type];
-  if (row.kind == TypeKind::Reference) {
-    DeclarationKind kind = declarationKindOf(context, row.declaration);
-    if (kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord) return type;
+  if (row.kind == TypeKind::Reference &&
+      isRecordKind(declarationKindOf(context, row.declaration))) {
+    return type;
   }
   Id<Diagnostic> error =
       reportCheckError(state, nodeLocation(context, node),

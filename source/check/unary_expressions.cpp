@@ -103,6 +103,7 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
   if (hasKind(state, type, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
   if (hasKind(state, type, TypeKind::Outcome)) addCheckNote(state, error, outcomeNote);
   if (isSharedCellType(context, type)) addCheckNote(state, error, sharedCellNote);
+  noteOperatorMethod(state, error, type, negateName);
   return invalidType;
 }
 

@@ -69,10 +69,10 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
         const WaysOn& way = ways[size_t(target)];
         const WaysOn& otherWay = ways[size_t(other)];
         bool staysInLoop = loopDepth[size_t(target)] > loopDepth[size_t(other)];
-        bool isRare = way.endsProgram ? !otherWay.endsProgram
-                                      : way.callsSomething && !otherWay.callsSomething &&
-                                            !otherWay.endsProgram && !staysInLoop &&
-                                            !hasCalled[size_t(block)];
+        bool isRare = way.endsProgram
+                          ? !otherWay.endsProgram
+                          : way.callsSomething && !otherWay.callsSomething &&
+                                !otherWay.endsProgram && !staysInLoop && !hasCalled[size_t(block)];
         here = std::min(here + isRare, maximumRarity);
       }
       rarity[size_t(target)] = uint8_t(std::min<int>(rarity[size_t(target)], here));

@@ -207,8 +207,7 @@ struct SharedCandidates {
 
   const AllocationState& state;
   const std::vector<BlockSpan>& spans;
-  BlockEdges predecessors = reversedEdges(state.shape.successors);
-  Liveness live{predecessors, reversePostOrder(state.shape.successors)};
+  Liveness live{reversedEdges(state.shape.successors), reversePostOrder(state.shape.successors)};
   std::vector<Member> batch{};
 
   template <typename Use>
@@ -245,7 +244,7 @@ void addSharedRanges(SharedCandidates& shared) {
   };
   forEachLiveBlock(shared.live, [&](int block) {
     const BlockSpan& span = shared.spans[size_t(block)];
-    const LiveBits bits = shared.live.bits[size_t(block)];
+    const LiveBits bits = liveBitsOf(shared.live, block);
     uint64_t defined = bits.defined, in = bits.in, out = bits.out;
     if (block != last + 1) leave(std::exchange(before, 0));
     uint64_t passing = before & in & out;

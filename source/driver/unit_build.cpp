@@ -77,13 +77,8 @@ struct UnitCompiler {
   Set<std::string> neededNames{};  // link names of functions that a unit asks others for
 };
 
-/// For whoever wants to look at them.
-std::optional<std::string> copyDirectory() {
-  return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
-}
-
 void copyUnit(const std::string& name, std::span<const uint8_t> bytes) {
-  std::optional<std::string> directory = copyDirectory();
+  std::optional<std::string> directory = unitCopyDirectory();
   if (!directory) return;
   platform::writeWholeFile(joinTexts(*directory, '/', name, unitCopySuffix), textOf(bytes),
                            platform::WriteMode::Plain);
@@ -102,7 +97,7 @@ void keepReads(TargetBuild& build, const UnitCacheRecord& record) {
 /// Programs find functions by their names, and whoever looks at units wants to see whole ones.
 bool needsWholeUnits(const UnitCompiler& compiler) {
   const TargetBuild& build = compiler.build;
-  return build.context->hasNameTable || build.libraryUnits != nullptr || copyDirectory();
+  return build.context->hasNameTable || build.libraryUnits != nullptr || unitCopyDirectory();
 }
 
 /// The first build of a unit leaves out what the program does not need. Whoever changes a unit, or
@@ -230,7 +225,7 @@ Bytes keptBytes(const UnitCompiler& compiler, CompiledUnit& unit) {
 void keepCompiledUnits(UnitCompiler& compiler) {
   const UnitPartition& partition = compiler.cache.partition;
   if (!compiler.job.errors.empty()) return;
-  if (compiler.cache.state.compilerKey == 0 && !copyDirectory()) return;
+  if (compiler.cache.state.compilerKey == 0 && !unitCopyDirectory()) return;
   for (int32_t unit = 0; unit < int32_t(partition.names.size()); unit++) {
     if (unit == partition.mainUnit || !compiler.isCompiled[size_t(unit)]) continue;
     Bytes bytes = keptBytes(compiler, compiler.units[size_t(unit)]);
@@ -256,6 +251,10 @@ void collectUnits(UnitCompiler& compiler) {
 }
 
 }  // namespace
+
+std::optional<std::string> unitCopyDirectory() {
+  return platform::environmentVariable(joinTexts(variablePrefix, "UNIT_COPIES"));
+}
 
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
                                                std::optional<UnitCache>& cache) {

@@ -11,6 +11,9 @@ namespace rung {
 struct IrProgram;
 struct TargetBuild;
 
+/// Where copies of the units go, for whoever wants to look at them.
+std::optional<std::string> unitCopyDirectory();
+
 /// Opens the build cache. The result stands for source files of units that need not be compiled.
 Map<std::string, SourceOverride> openUnitCache(TargetBuild& build, std::optional<UnitCache>& cache);
 

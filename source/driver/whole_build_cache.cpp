@@ -8,6 +8,7 @@
 #include "driver/output_files.h"
 #include "driver/program_run.h"
 #include "driver/target_build.h"
+#include "driver/unit_build.h"
 #include "driver/web_build.h"
 #include "platform/regular_files.h"
 #include "support/paths.h"
@@ -27,7 +28,7 @@ bool isKept(const TargetBuild& build) {
          !options.skipOptimizer && !options.reportTimes && options.symbolMapPath.empty() &&
          !(build.pair.platform == Platform::Web && options.mode == BuildMode::BuildAndRun) &&
          !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
-         !isSwitchedOff("CACHE");
+         !unitCopyDirectory() && !isSwitchedOff("CACHE");
 }
 
 std::string keyTextOf(const TargetBuild& build) {
@@ -109,10 +110,9 @@ std::optional<int64_t> repeatWholeBuild(TargetBuild& build) {
   std::optional<WholeBuildResult> result = readWholeBuildResult(state, keyText);
   if (result && mayWrite(build, state, *result) && findContents(*result)) {
     if (result->outputs[0].path.empty()) return runExecutable(build, result->outputs[0].contents);
-    if (writeOutputs(build, *result)) {
-      printOutputLine(*build.options.sink, result->message);
-      return 0;
-    }
+    if (!writeOutputs(build, *result)) return 1;
+    printOutputLine(*build.options.sink, result->message);
+    return 0;
   }
   build.fileHashes = std::move(state.fileHashes);
   // An ordinary program is soon linked again from its units, when its file is gone.

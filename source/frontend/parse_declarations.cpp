@@ -237,19 +237,14 @@ void reportBodilessFunction(ParserState& state, std::string_view message) {
 
 /// "private count = 0", "static int size():". The current token is a name, and so is the next.
 bool rejectWordsBeforeMember(ParserState& state) {
-  std::string words = currentToken(state).text.string();
-  std::string_view type = words;
-  int32_t ahead = 1;
-  for (; peekToken(state, ahead + 1) == TokenKind::Name; ahead++) {
-    type = tokenAhead(state, ahead).text;
-    words += joinTexts(' ', type);
-  }
-  TokenKind end = peekToken(state, ahead + 1);
+  NamesInRow names = readNamesInRow(state, 0);
+  TokenKind end = peekToken(state, names.last + 1);
   if (end != TokenKind::Assign && end != TokenKind::LeftParen) return false;
   bool isField = end == TokenKind::Assign;
-  reportParseError(state, joinTexts("leave out '", words, "': a ", isField ? "field" : "function",
-                                    " begins with its name, '", tokenAhead(state, ahead).text, '\'',
-                                    isField ? noteForNumber(type) : std::string_view()));
+  reportParseError(state,
+                   joinTexts("leave out '", names.words, "': a ", isField ? "field" : "function",
+                             " begins with its name, '", tokenAhead(state, names.last).text, '\'',
+                             isField ? noteForNumber(names.type) : std::string_view()));
   return true;
 }
 

@@ -25,17 +25,11 @@ bool isRecordName(Text name) {
 /// "let x = 1", "int x" and "final int x = 1". The current token follows the first word.
 bool rejectWordsBeforeName(ParserState& state, Text first) {
   if (!atToken(state, TokenKind::Name)) return false;
-  std::string words(first);
-  std::string_view type = first;
-  int32_t ahead = 0;
-  for (; peekToken(state, ahead + 1) == TokenKind::Name; ahead++) {
-    type = tokenAhead(state, ahead).text;
-    words += joinTexts(' ', type);
-  }
-  if (peekToken(state, ahead + 1) != TokenKind::Assign && !isCommonType(first)) return false;
-  reportParseError(state, joinTexts("leave out '", words, "': the first assignment '",
-                                    tokenAhead(state, ahead).text, " = ...' declares a variable",
-                                    noteForNumber(type)));
+  NamesInRow names = readNamesInRow(state, -1);
+  if (peekToken(state, names.last + 1) != TokenKind::Assign && !isCommonType(first)) return false;
+  reportParseError(state, joinTexts("leave out '", names.words, "': the first assignment '",
+                                    tokenAhead(state, names.last).text,
+                                    " = ...' declares a variable", noteForNumber(names.type)));
   return true;
 }
 

@@ -42,6 +42,16 @@ bool areJoined(const ParserState& state, int32_t position, TokenKind first, Toke
          columnOf(a.location) + lengthOf(a.location) == columnOf(b.location);
 }
 
+NamesInRow readNamesInRow(const ParserState& state, int32_t ahead) {
+  NamesInRow names{.last = ahead};
+  while (peekToken(state, names.last + 1) == TokenKind::Name) {
+    names.type = tokenAhead(state, names.last).text;
+    names.words += joinTexts(names.words.empty() ? "" : " ", names.type);
+    names.last++;
+  }
+  return names;
+}
+
 void reportErrorAt(ParserState& state, SourceLocation location, std::string message) {
   if (state.panic) return;
   state.panic = true;

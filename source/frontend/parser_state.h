@@ -84,6 +84,15 @@ std::string describeToken(const ParserState& state);
 /// second one is at the position.
 bool areJoined(const ParserState& state, int32_t position, TokenKind first, TokenKind second);
 
+/// Names that follow one another, as in "private int size", from the token so far ahead on. The
+/// last is the one that is meant.
+struct NamesInRow {
+  std::string words;      // those before the last, with blanks between them
+  std::string_view type;  // the one before the last
+  int32_t last = 0;       // how far ahead the last one is
+};
+NamesInRow readNamesInRow(const ParserState& state, int32_t ahead);
+
 // --- Errors ---
 
 /// Reports unless an earlier error of the same statement was reported.

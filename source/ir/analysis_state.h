@@ -67,8 +67,7 @@ struct AnalysisState {
   SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
   SideColumn<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
   bool hasExportedEntries = false;                  // foreign code can call into the program
-  SideColumn<IrFunction, bool>
-      neverWritesReceiver{};  // functions that leave their receiver as it is
+  SideColumn<IrFunction, bool> neverWritesReceiver{};
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
 

@@ -68,11 +68,11 @@ struct FlowValue {
   bool isVariable = false;    // the box of a variable that blocks share, or the address in it
   OriginMask identity = 0;
   OriginMask reach = 0;
-  OriginMask pointee = 0;  // addresses: of what stands there
-  OriginMask owners = 0;   // new values: the parameters that lead to it by now
-  OriginMask got = 0;      // what was stored into it
+  OriginMask pointee = 0;   // addresses: of what stands there
+  OriginMask owners = 0;    // new values: the parameters that lead to it by now
+  OriginMask got = 0;       // what was stored into it
   OriginMask partsGot = 0;  // what was stored into objects that came out of it
-  Id<Type> objectType{};   // addresses: of the object into which they lead; none: not known
+  Id<Type> objectType{};    // addresses: of the object into which they lead; none: not known
   Id<IrLocal> addressedLocal{};
   bool isLocalAddress = false;
 };

@@ -159,8 +159,9 @@ std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool
 std::string_view textAt(const CoffInput& object, int64_t section, int64_t offset) {
   std::string_view text = object.sections[size_t(section - 1)].name;
   visitSymbols(object, [&](int64_t i, const CoffWideSymbol& symbol) {
+    bool isSection = symbol.furtherRecords > 0 && symbol.type != coffFunctionType;
     bool isNamed = symbol.storage == CoffStorage::External ||
-                   (symbol.storage == CoffStorage::Static && symbol.furtherRecords == 0);
+                   (symbol.storage == CoffStorage::Static && !isSection);
     if (!isNamed || symbol.section != section || symbol.value != offset) return true;
     text = symbolText(object, i);
     return false;

@@ -96,10 +96,11 @@ std::vector<std::string_view> definedNames(std::span<const uint8_t> member, bool
 std::string_view textAt(const LoadedObject& object, uint32_t section, int64_t offset) {
   for (int64_t i = 1; i < object.file.symbolCount(*object.symbols); i++) {
     ElfInputSymbol symbol = object.file.symbolAt(*object.symbols, i);
-    bool isNamed = symbol.type() != ElfSymbolType::Section && symbol.name != 0;
-    if (isNamed && symbol.value == offset && sectionOf(object, symbol, i) == section) {
-      return cStringAt(object.strings, symbol.name);
-    }
+    std::string_view text = cStringAt(object.strings, symbol.name);
+    // Compilers for Arm64 add names of their own, such as $x and .LANCHOR0.
+    bool isNamed = symbol.type() != ElfSymbolType::Section && !text.empty() && text[0] != '$' &&
+                   !text.starts_with(".L");
+    if (isNamed && symbol.value == offset && sectionOf(object, symbol, i) == section) return text;
   }
   return object.file.nameOf(object.file.sections[section]);
 }
@@ -199,7 +200,13 @@ bool findUses(ElfLinker& linker, LoadedObject& object, std::vector<uint8_t>& use
         return int64_t(row.offset) + type->size <= room;
       }
       std::string_view symbol = symbolText(object, row.symbol);
-      if (object.file.symbolAt(*object.symbols, row.symbol).type() == ElfSymbolType::ThreadLocal) {
+      ElfInputSymbol target = object.file.symbolAt(*object.symbols, row.symbol);
+      uint32_t section = sectionOf(object, target, row.symbol);
+      if (section < object.file.sections.size() &&
+          (object.file.sections[section].flags & threadLocalFlag) != 0) {
+        return true;  // an error already
+      }
+      if (target.type() == ElfSymbolType::ThreadLocal) {
         reportMember(linker.libraries, object.member,
                      joinTexts(" cannot be linked: ", symbol, threadLocalProblem));
       } else if (row.type != 0) {

@@ -23,20 +23,26 @@ constexpr size_t livenessBatch = 64;
 /// looks at blocks where something lives.
 struct Liveness {
   /// `reached` holds the blocks that can be reached, in reverse post-order.
-  Liveness(const BlockEdges& edges, std::vector<int> reached);
+  Liveness(const BlockEdges& predecessors, std::vector<int> reached);
 
-  const BlockEdges& predecessors;
-  std::vector<int> order;      // all blocks
-  std::vector<int> places;     // of the blocks in `order`
-  std::vector<LiveBits> bits;  // of the blocks
+  std::vector<int> order;   // all blocks
+  std::vector<int> places;  // of the blocks in `order`
+  // By place, so that large functions are read from one end to the other:
+  std::vector<LiveBits> bits;
+  std::vector<int> edges;     // places of the blocks before
+  std::vector<int> edgeEnds;  // in `edges`
   // A bit for each:
   std::vector<uint64_t> touched;  // block with bits
-  std::vector<uint64_t> waiting;  // place of a block whose predecessors are to learn what lives
+  std::vector<uint64_t> waiting;  // place whose predecessors are to learn what lives there
 };
 
 void beginBatch(Liveness& live);
 LiveBits& liveBitsAt(Liveness& live, int block);
 void spreadLiveness(Liveness& live);
+
+inline const LiveBits& liveBitsOf(const Liveness& live, int block) {
+  return live.bits[size_t(live.places[size_t(block)])];
+}
 
 /// Calls `visit` with each block where something lives or is written, in ascending order.
 template <typename Visit>

@@ -80,8 +80,8 @@ enum class LirOpKind : uint8_t {
   SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
-  Load,           // from address a. `code` 1: marked, the header word of an object; 4: see `isTyped`
-  Store,          // a at address b; the type is that of a. `code` 2: marked; 4: see `isTyped`
+  Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
+  Store,          // a at address b; the type is that of a. `code` 2: marked; 4: `isTyped`
   Copy,           // `immediate` bytes (1 or more) from address b to address a
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
   Offset,         // pointer a plus the 64-bit integer b

@@ -229,6 +229,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::TaskCallDone, {"rt_task_call_done", {Address}}},
     {F::TaskNewIdentifier, {"rt_task_new_identifier", {Int8}, Int64}},
     {F::TaskReleaseObject, {"rt_task_release_object", {Int64, Int64}}},
+    {F::TaskAwaitEndings, {"rt_task_await_endings", {}}},
     {F::ThreadMain, {"rt_thread_main", {Int64}}},
     // Value streams of the web target.
     {F::StreamWrite, {"rt_stream_write", {Address, Address, Int64}}},

@@ -240,6 +240,7 @@ enum class RuntimeFunction : uint16_t {
   TaskCallDone,
   TaskNewIdentifier,
   TaskReleaseObject,
+  TaskAwaitEndings,
   ThreadMain,
 
   // Value streams of the web target.

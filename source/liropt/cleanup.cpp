@@ -146,19 +146,25 @@ bool removeUnreachableBlocks(LirOptimizer& optimizer) {
     }
   }
   std::vector<Id<LirBlock>> kept;
+  std::vector<uint8_t> losesEdges(reached.size());
   for (size_t block = 0; block < reached.size(); block++) {
     if (reached[block]) {
       kept.push_back(graph.blocks[block]);
-      continue;
-    }
-    for (int successor : graph.successors[block]) {
-      if (!reached[size_t(successor)]) continue;
-      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
-        removePhiIncoming(optimizer, phi, graph.blocks[block]);
-      }
+    } else {
+      for (int successor : graph.successors[block]) losesEdges[size_t(successor)] = 1;
     }
   }
   if (kept.size() == reached.size()) return false;
+  auto isGone = [&](Id<LirBlock> block) {
+    int position = optimizer.blockPosition[block];
+    return position >= 0 && !reached[size_t(position)];
+  };
+  for (size_t block = 0; block < reached.size(); block++) {
+    if (!reached[block] || !losesEdges[block]) continue;
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[block])) {
+      removePhiIncomingIf(optimizer, phi, isGone);
+    }
+  }
   setBlocks(optimizer, std::move(kept));
   buildBlockGraph(optimizer);
   return true;

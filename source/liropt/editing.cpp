@@ -154,28 +154,13 @@ void setPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, LirList<Id<LirBloc
 
 void addPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block,
                     Id<LirNode> value) {
-  const LirNode& node = nodeAt(optimizer, phi);
-  std::span<const Id<LirBlock>> oldBlocks = lirBlocks(optimizer.module, node);
-  std::span<const Id<LirNode>> oldValues = lirOperands(optimizer.module, node);
-  std::vector<Id<LirBlock>> blocks(oldBlocks.begin(), oldBlocks.end());
-  std::vector<Id<LirNode>> values(oldValues.begin(), oldValues.end());
-  blocks.push_back(block);
-  values.push_back(value);
-  setPhiIncoming(optimizer, phi, blocks, values);
+  LirNode& node = nodeAt(optimizer, phi);
+  optimizer.module.blockPool.append(node.blocks, block);
+  optimizer.module.operandPool.append(node.operands, value);
 }
 
 void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block) {
-  LirNode& node = nodeAt(optimizer, phi);
-  std::span<Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
-  std::span<Id<LirNode>> values = lirOperands(optimizer.module, node);
-  int32_t kept = 0;
-  for (size_t i = 0; i < blocks.size(); i++) {
-    if (blocks[i] == block) continue;
-    blocks[size_t(kept)] = blocks[i];
-    values[size_t(kept)] = values[i];
-    kept++;
-  }
-  node.blocks.count = node.operands.count = kept;
+  removePhiIncomingIf(optimizer, phi, [block](Id<LirBlock> from) { return from == block; });
 }
 
 Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> id) {

@@ -92,6 +92,21 @@ void setPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, LirList<Id<LirBloc
                     LirValues values);
 void addPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block,
                     Id<LirNode> value);
+/// Takes out what comes from blocks for which `isGone` is true.
+template <typename Predicate>
+void removePhiIncomingIf(LirOptimizer& optimizer, Id<LirNode> phi, const Predicate& isGone) {
+  LirNode& node = nodeAt(optimizer, phi);
+  std::span<Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
+  std::span<Id<LirNode>> values = lirOperands(optimizer.module, node);
+  int32_t kept = 0;
+  for (size_t i = 0; i < blocks.size(); i++) {
+    if (isGone(blocks[i])) continue;
+    blocks[size_t(kept)] = blocks[i];
+    values[size_t(kept)] = values[i];
+    kept++;
+  }
+  node.blocks.count = node.operands.count = kept;
+}
 void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block);
 
 // --- Calls and addresses ---

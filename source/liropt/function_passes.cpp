@@ -69,7 +69,8 @@ void finishFunction(LirOptimizer& optimizer) {
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
   buildBlockGraph(optimizer);
-  if (hasReturningEdge(optimizer.graph) && !findLoops(optimizer, computeDominators(optimizer)).empty()) {
+  if (hasReturningEdge(optimizer.graph) &&
+      !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {

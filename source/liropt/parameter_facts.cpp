@@ -1,4 +1,3 @@
-
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"

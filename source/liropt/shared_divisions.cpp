@@ -12,6 +12,7 @@ struct Division {
   Id<LirNode> node{};
   int block = 0;  // its position
   size_t index = 0;
+  bool hasRemainder = false;  // right behind it
 };
 
 /// The numbers, and whether they have signs.
@@ -59,7 +60,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
     if (partner == found->end()) continue;
     Division& quotient = *partner;
     // One instruction gives both when they are neighbours.
-    bool areNeighbours = quotient.block == remainder.block &&
+    bool areNeighbours = quotient.block == remainder.block && !quotient.hasRemainder &&
                          !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
     std::vector<Id<LirNode>> nodes;
     if (!comesBefore(quotient, remainder)) {
@@ -67,10 +68,10 @@ bool shareDivisions(LirOptimizer& optimizer) {
       nodeAt(optimizer, earlier).code = nodeAt(optimizer, remainder.node).code;
       growNodeTables(optimizer);
       optimizer.replacement[quotient.node] = earlier;
-      quotient = {earlier, remainder.block, remainder.index};
+      quotient = {earlier, remainder.block, remainder.index, true};
       nodes.push_back(earlier);
     } else if (areNeighbours) {
-      if (parts.contains(quotient.node)) continue;
+      quotient.hasRemainder = true;
       Id<LirNode> earlier = copyNode(optimizer, remainder.node);
       growNodeTables(optimizer);
       optimizer.replacement[remainder.node] = earlier;

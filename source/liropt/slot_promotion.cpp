@@ -133,7 +133,7 @@ void placePhis(PromotionState& state, const std::vector<std::vector<int>>& front
       if (std::exchange(state.isReached[size_t(meeting)], 1)) continue;
       reached.push_back(meeting);
       work.push_back(meeting);
-      if (!(live.bits[size_t(meeting)].in & bit)) continue;
+      if (!(liveBitsOf(live, meeting).in & bit)) continue;
       state.phisOfBlock[size_t(meeting)].push_back(state.phis.size());
       state.phis.push_back(
           {.node = lirAppendNode(state.optimizer.module, LirOpKind::Phi, slot.type),

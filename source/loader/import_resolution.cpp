@@ -194,7 +194,10 @@ void reportInsidePackage(LoaderState& state, SourceLocation location, std::strin
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
-  std::string_view last = name.substr(name.rfind('.') + 1);
+  Id<SearchRoot> root = state.context.modules[import.module].searchRoot;
+  const std::string& directory = state.context.searchRoots[root].directory;
+  size_t stop = name.rfind('.');
+  std::string_view last = name.substr(stop + 1);
   Id<Diagnostic> error = reportError(diagnostics, import.location,
                                      joinTexts("there is no module named '", name, '\''));
   std::string places;
@@ -204,8 +207,14 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   }
   addHelp(diagnostics, error,
           joinTexts("looked for the file ", localFile, " and for a package in ", places));
+  std::string_view folder = std::string_view(localFile).substr(0, localFile.rfind(sourceSuffix));
+  std::vector<std::string> inside = listModules(state, folder);
   std::string similar = findSimilarModule(state, name, localFile);
-  if (!similar.empty()) {
+  if (!inside.empty() && findPackage(state, root, last).directory.empty()) {
+    addNote(diagnostics, error,
+            joinTexts("it is a folder; its modules are imported as in 'import ", name, '.',
+                      inside[0], "'"));
+  } else if (!similar.empty()) {
     addNote(diagnostics, error, joinTexts("did you mean '", similar, "'?"));
   } else if (name.ends_with(sourceSuffix)) {
     addNote(diagnostics, error,
@@ -222,8 +231,10 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
                             : joinTexts("a module is a file ", name, sourceSuffix,
                                         " beside this one, or a package ", packageDirectoryName,
                                         '/', name, '/', name, sourceSuffix));
-  } else if (Id<SearchRoot> root = state.context.modules[import.module].searchRoot;
-             !findPackage(state, root, last).directory.empty()) {
+  } else if (isVfsFile(state.context.vfs, moduleFilePath(directory, name.substr(0, stop)))) {
+    addNote(diagnostics, error,
+            joinTexts("write 'from ", name.substr(0, stop), " import ", last, "'"));
+  } else if (!findPackage(state, root, last).directory.empty()) {
     addNote(diagnostics, error, joinTexts("'", last, "' is a package: write 'import ", last, "'"));
     forgiveRequirement(state, root, last);
   } else {

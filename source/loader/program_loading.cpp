@@ -234,11 +234,12 @@ void collectImportClosures(CompilationContext& context) {
 
 void warnUnusedDefines(CompilationContext& context) {
   const TargetRecord& target = context.target;
+  // The build cache also knows what files read that this program does not use.
   auto isRead = [&](Text name) {
-    for (const auto& entry : target.definesRead) {
-      if (entry.value.contains(name)) return true;
-    }
-    return false;
+    return std::ranges::any_of(context.diagnostics.files, [&](const SourceFile& file) {
+      const Set<Text>* names = target.definesRead.find(findText(file.path));
+      return names != nullptr && names->contains(name);
+    });
   };
   for (const auto& [name, value] : target.defineValues) {
     if (isRead(name)) continue;

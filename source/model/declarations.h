@@ -33,6 +33,11 @@ enum class DeclarationKind : uint8_t {
   Last = Tuple
 };
 
+/// A record of either form.
+constexpr bool isRecordKind(DeclarationKind kind) {
+  return kind == DeclarationKind::Record || kind == DeclarationKind::ReferenceRecord;
+}
+
 /// Declarations and function bodies are checked once, at their first use. A check that meets itself
 /// finds `Running` and goes on with what is known so far.
 enum class CheckState : uint8_t { Unchecked, Running, Checked };

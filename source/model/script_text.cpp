@@ -138,10 +138,21 @@ bool hasStatementMarker(std::string_view code) {
   });
 }
 
-bool isExpression(std::string_view code, std::string_view outerText) {
-  std::string_view text = trim(outerText, " \t\r\n;");
+/// Whether what begins with a brace is an object: its first name has a colon and is no label.
+bool beginsObject(std::string_view text) {
+  text = trim(text.substr(1), blanks);
+  std::string_view behind = text.substr(text.starts_with('"') ? 1 : firstWord(text).size());
+  behind = trim(behind, blanks);
+  return behind.starts_with(':') &&
+         !isOneOf(firstWord(trim(behind.substr(1), blanks)), statementWords);
+}
+
+bool isExpression(const Outline& outline) {
+  std::string_view text = trim(outline.outerText, " \t\r\n;");
   if (text.empty() || isOneOf(firstWord(text), statementWords)) return false;
-  if (text.starts_with('{')) return !hasStatementMarker(code);  // a block or an object
+  if (text.starts_with('{') && !beginsObject(trim(outline.text, blanks))) {
+    return !hasStatementMarker(outline.code);
+  }
   std::string_view declared = text.starts_with("async ") ? text.substr(6) : text;
   if (firstWord(declared) == "function" || firstWord(declared) == "class") {
     return text.find('}') == text.size() - 1;  // else something follows the declaration
@@ -166,7 +177,7 @@ ScriptText readScriptText(std::string_view code) {
             .isExpression = !hasStatementMarker(code),
             .waits = code.find(awaitWord) != std::string_view::npos};
   }
-  bool isValue = isExpression(code, outline.outerText);
+  bool isValue = isExpression(outline);
   return {.code = isValue ? code.substr(0, outline.end) : code,
           .isExpression = isValue,
           .waits = hasWord(outline.text, awaitWord)};

@@ -16,6 +16,7 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
       "function (event) { return false; }",
       "async () => { await rest(); }",
       "{name: 'a'}",
+      "{name: 'a; b', run: () => { a(); }}",
       "iffy + returned",
       "await rest();\n",
   };
@@ -29,6 +30,7 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
       "/* the sum */ return 1 + 1",
       "function f() { return 1 } f()",
       "{ let a = 1; b(a); }",
+      "{ rows: for (const a of list) b(a); }",
       "for (const a of list) b(a)",
       "",
   };

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 #include <span>
 #include <type_traits>
 
 #include "support/check.h"
+#include "support/map.h"
 #include "support/region.h"
 
 namespace rung {
@@ -43,6 +45,19 @@ class RunPool {
     return run;
   }
 
+  /// Puts a value behind those of the run, which moves when it has no room. Then it gets more than
+  /// it needs, so that long runs can grow step by step.
+  void append(Run<Value>& run, const Value& value) {
+    const int32_t* room = room_.find(run.start);
+    if (room == nullptr || *room == run.count) {
+      int32_t start = addFilled(std::max(4, run.count * 2), Value{}).start;
+      std::ranges::copy((*this)[run], data() + start);
+      room_.add(start, size_ - start);
+      run.start = start;
+    }
+    data()[run.start + run.count++] = value;
+  }
+
   std::span<Value> operator[](Run<Value> run) { return {slice(run), size_t(run.count)}; }
   std::span<const Value> operator[](Run<Value> run) const { return {slice(run), size_t(run.count)}; }
   int32_t size() const { return size_; }
@@ -58,6 +73,7 @@ class RunPool {
 
   Region region_;
   int32_t size_ = 0;
+  Map<int32_t, int32_t> room_;  // of runs that have grown, by their start
 };
 
 }  // namespace rung

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "lir/control_flow.h"
+#include "lir/liveness.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "support/side_column.h"
@@ -109,8 +110,9 @@ bool canMove(const LowIrModule& module, const FunctionGraph& graph, const Natura
 
 /// A way out of a loop.
 struct LoopExit {
-  int from = 0;  // position of the block
-  Id<LirBlock> target{};
+  int from = 0;  // positions of the blocks
+  int to = 0;
+  std::vector<size_t> results{};  // numbers of those that may be read behind it
 };
 
 /// A loop on its way into a function of its own.
@@ -120,7 +122,7 @@ struct MovedLoop {
   Id<LirBlock> before{};            // through which control comes to the header
   std::vector<Id<LirNode>> phis{};  // of the header
   std::vector<Id<LirNode>> firstValues{};
-  Set<Id<LirNode>> results{};  // values of the loop that are read elsewhere
+  std::vector<Id<LirNode>> results{};  // values of the loop that are read elsewhere
   std::vector<LoopExit> exits{};
   Id<LirFunction> inner{};
   Id<LirNode> innerFrame{};
@@ -136,16 +138,18 @@ struct LoopMover {
   std::vector<int> loopOf{};  // by the position of a block: the number of its loop or -1
   Map<Id<LirBlock>, int> positions{};
   Map<Id<LirNode>, int> homes{};           // positions of the blocks that make the values
+  Map<Id<LirNode>, size_t> resultNumbers{};
   Map<Id<LirNode>, Id<LirNode>> loaded{};  // results of the loops, in the outer function
 
-  bool isInside(Id<LirBlock> block, int loop) const {
-    const int* position = positions.find(block);
-    return position != nullptr && loopOf[size_t(*position)] == loop;
-  }
   /// The number of the loop that makes the value; -1 for others of the function, -2 for new values.
   int makerOf(Id<LirNode> value) const {
     const int* home = homes.find(value);
     return home == nullptr ? -2 : loopOf[size_t(*home)];
+  }
+  /// Control comes to other loops through a block of their own.
+  Id<LirBlock> targetOf(const LoopExit& exit) const {
+    int loop = loopOf[size_t(exit.to)];
+    return loop < 0 ? graph.blocks[size_t(exit.to)] : loops[size_t(loop)].before;
   }
 };
 
@@ -190,9 +194,9 @@ std::vector<Id<LirNode>> openWayToHeader(LoopMover& state, int number, bool from
   return values;
 }
 
-/// Chooses the loops that stand in no other one, and gives each of them one way in.
+/// Chooses the loops that stand in no other one.
 void chooseLoops(LoopMover& state) {
-  LowIrModule& module = state.module;
+  const LowIrModule& module = state.module;
   const FunctionGraph& graph = state.graph;
   std::vector<int> depth(graph.blocks.size());
   for (const NaturalLoop& loop : graph.loops) {
@@ -206,10 +210,64 @@ void chooseLoops(LoopMover& state) {
     for (int block : loop.blocks) state.loopOf[size_t(block)] = int(state.loops.size());
     state.loops.push_back({.loop = loop, .header = header, .phis = {phis.begin(), phis.end()}});
   }
-  module.currentFunction = state.outer;
+}
+
+/// Gives each loop one way in.
+void openLoops(LoopMover& state) {
+  state.module.currentFunction = state.outer;
   for (size_t i = 0; i < state.loops.size(); i++) {
     state.loops[i].firstValues = openWayToHeader(state, int(i), false);
-    state.loops[i].before = module.currentBlock;
+    state.loops[i].before = state.module.currentBlock;
+  }
+}
+
+/// Where a value of a loop is read outside of it.
+struct ResultRead {
+  size_t result = 0;  // its number
+  int block = 0;
+  bool isAtEnd = false;  // for a phi behind the block
+
+  friend auto operator<=>(const ResultRead&, const ResultRead&) = default;
+};
+
+/// Finds the ways out of a loop, and which results they have to hand over: those that live behind
+/// them, and what phis take right there. `reads` holds all others.
+void findExits(LoopMover& state, int number, std::vector<ResultRead>& reads, Liveness& live) {
+  const FunctionGraph& graph = state.graph;
+  MovedLoop& loop = state.loops[size_t(number)];
+  for (int from : loop.loop.blocks) {
+    for (int to : graph.successors[size_t(from)]) {
+      if (state.loopOf[size_t(to)] != number) loop.exits.push_back({from, to});
+    }
+  }
+  std::ranges::sort(reads);
+  auto read = reads.begin();
+  for (size_t first = 0; first < loop.results.size(); first += livenessBatch) {
+    size_t end = std::min(first + livenessBatch, loop.results.size());
+    beginBatch(live);
+    for (size_t i = first; i < end; i++) {
+      liveBitsAt(live, *state.homes.find(loop.results[i])).defined |= uint64_t(1) << (i - first);
+    }
+    for (; read != reads.end() && read->result < end; ++read) {
+      LiveBits& bits = liveBitsAt(live, read->block);
+      (read->isAtEnd ? bits.out : bits.in) |= uint64_t(1) << (read->result - first);
+    }
+    spreadLiveness(live);
+    for (LoopExit& exit : loop.exits) {
+      for (uint64_t in = liveBitsOf(live, exit.to).in; in != 0; in &= in - 1) {
+        exit.results.push_back(first + size_t(std::countr_zero(in)));
+      }
+    }
+  }
+  for (LoopExit& exit : loop.exits) {
+    for (Id<LirNode> phi : lirBlockPhis(state.module, graph.blocks[size_t(exit.to)])) {
+      const LirNode& node = state.module.nodes[phi];
+      Id<LirNode> value = lirPhiValueFor(state.module, node, graph.blocks[size_t(exit.from)]);
+      if (state.makerOf(value) != number) continue;
+      size_t result = *state.resultNumbers.find(value);
+      auto place = std::ranges::lower_bound(exit.results, result);
+      if (place == exit.results.end() || *place != result) exit.results.insert(place, result);
+    }
   }
 }
 
@@ -221,14 +279,26 @@ void findResults(LoopMover& state) {
     state.positions.add(graph.blocks[i], int(i));
     for (Id<LirNode> id : module.blocks[graph.blocks[i]].nodes) state.homes.add(id, int(i));
   }
+  std::vector<std::vector<ResultRead>> reads(state.loops.size());
   for (size_t i = 0; i < graph.blocks.size(); i++) {
     for (Id<LirNode> id : module.blocks[graph.blocks[i]].nodes) {
-      for (Id<LirNode> value : lirUsedValues(module, module.nodes[id])) {
+      const LirNode& node = module.nodes[id];
+      bool isPhi = node.kind == LirOpKind::Phi;
+      size_t next = 0;
+      for (Id<LirNode> value : lirUsedValues(module, node)) {
+        size_t operand = next++;
         int maker = state.makerOf(value);
-        if (maker >= 0 && maker != state.loopOf[i]) state.loops[size_t(maker)].results.add(value);
+        if (maker < 0 || maker == state.loopOf[i]) continue;
+        std::vector<Id<LirNode>>& results = state.loops[size_t(maker)].results;
+        if (state.resultNumbers.add(value, results.size())) results.push_back(value);
+        int at = isPhi ? *state.positions.find(lirBlocks(module, node)[operand]) : int(i);
+        if (state.loopOf[size_t(at)] == maker) continue;  // a phi right behind the loop
+        reads[size_t(maker)].push_back({*state.resultNumbers.find(value), at, isPhi});
       }
     }
   }
+  Liveness live(graph.predecessors, graph.tree.order);
+  for (size_t i = 0; i < state.loops.size(); i++) findExits(state, int(i), reads[i], live);
 }
 
 /// Ends each round: the next one begins, or the function comes back with the values for it.
@@ -264,22 +334,21 @@ void countRounds(LoopMover& state, int number, Id<LirBlock> entry,
   lirReturn(module, lirIntConst(module, Int64, 0));
 }
 
-/// Each way out stores the results that are known there, and says its number.
+/// Each way out stores the results that may be read behind it, and says its number.
 void leaveThroughExits(LoopMover& state, MovedLoop& loop) {
   LowIrModule& module = state.module;
   const FunctionGraph& graph = state.graph;
   size_t firstResult = loop.cells.size();
   for (Id<LirNode> value : loop.results) loop.cells.push_back(value);
   for (size_t i = 0; i < loop.exits.size(); i++) {
-    auto [from, target] = loop.exits[i];
+    const LoopExit& exit = loop.exits[i];
     module.currentBlock = lirNewBlock(module);
-    lirReplaceTarget(module, endOf(module, graph.blocks[size_t(from)]), target,
+    lirReplaceTarget(module, endOf(module, graph.blocks[size_t(exit.from)]), state.targetOf(exit),
                      module.currentBlock);
-    size_t cell = firstResult;
-    for (Id<LirNode> value : loop.results) {
-      Id<LirNode> place = cellAddress(module, loop.innerFrame, cell++);
-      if (!graph.tree.dominates(*state.homes.find(value), from)) continue;
-      lirStore(module, module.nodes[value].type, value, place);
+    for (size_t result : exit.results) {
+      Id<LirNode> value = loop.results[result];
+      lirStore(module, module.nodes[value].type, value,
+               cellAddress(module, loop.innerFrame, firstResult + result));
     }
     lirReturn(module, lirIntConst(module, Int64, int64_t(i) + 1));
   }
@@ -318,13 +387,6 @@ void makeLoopFunction(LoopMover& state, int number) {
   LowIrModule& module = state.module;
   const FunctionGraph& graph = state.graph;
   MovedLoop& loop = state.loops[size_t(number)];
-  for (int position : loop.loop.blocks) {
-    const LirNode& end = module.nodes[endOf(module, graph.blocks[size_t(position)])];
-    for (Id<LirBlock> target : {end.target, end.falseTarget}) {
-      if (target && !state.isInside(target, number)) loop.exits.push_back({position, target});
-      if (end.target == end.falseTarget) break;
-    }
-  }
   const LirFunction& old = module.functions[state.outer];
   loop.inner = lirNewFunction(module, Text(joinTexts(old.linkName, loopSuffix, number + 1)),
                               {Pointer, Int64}, Int64, old.text);
@@ -405,10 +467,11 @@ void callLoopFunction(LoopMover& state, int number) {
       lirBranch(module, way);
     }
     Id<LirBlock> last = std::exchange(module.currentBlock, way);
-    lirBranch(module, loop.exits[i].target);
+    Id<LirBlock> target = state.targetOf(loop.exits[i]);
+    lirBranch(module, target);
     module.currentBlock = last;
     Id<LirBlock> from = state.graph.blocks[size_t(loop.exits[i].from)];
-    for (Id<LirNode> phi : lirBlockPhis(module, loop.exits[i].target)) {
+    for (Id<LirNode> phi : lirBlockPhis(module, target)) {
       std::ranges::replace(lirBlocks(module, module.nodes[phi]), from, way);
     }
   }
@@ -420,6 +483,7 @@ void moveLoops(LowIrModule& module, Id<LirFunction> function) {
   chooseLoops(state);
   if (state.loops.empty()) return;
   findResults(state);
+  openLoops(state);
   std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
   std::erase_if(blocks, [&](Id<LirBlock> block) {
     const int* position = state.positions.find(block);

@@ -221,8 +221,8 @@ void emitFloatCompare(Generator& generator, const LirNode& compare) {
   emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
 }
 
-/// Whether the select gives the smaller or the larger of the two floats that its condition compares,
-/// and the second operand of the instruction in the other cases: "a < b ? a : b".
+/// Whether the select gives the smaller or the larger of the two floats that its condition
+/// compares, and the second operand of the instruction in the other cases: "a < b ? a : b".
 template <typename Generator>
 std::optional<X86Sse> extremeOperation(const Generator& generator, const LirNode& select) {
   const LirNode& compare = generator.at(select.a);

@@ -5,6 +5,8 @@ namespace {
 
 constexpr uint32_t allGuarded =
     integerBit(rcx) | integerBit(rdx) | integerBit(r10) | integerBit(r11);
+/// Of `emitBlockRoutineCall`.
+constexpr uint32_t blockRegisters = integerBit(rcx) | integerBit(r10) | integerBit(r11);
 
 /// The guarded registers among the next `count` that `scratch` hands out.
 uint32_t takenBits(int count, int taken = 0) {
@@ -61,7 +63,7 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
   switch (kind) {
     case LirIntrinsicKind::CopyMemory:
     case LirIntrinsicKind::MoveMemory:
-    case LirIntrinsicKind::FillMemory: return integerBit(r10) | integerBit(r11) | integerBit(rcx);
+    case LirIntrinsicKind::FillMemory: return blockRegisters;
     case LirIntrinsicKind::SetContext:
     case LirIntrinsicKind::EnterContext:
     case LirIntrinsicKind::LeaveContext: return allGuarded;
@@ -95,12 +97,10 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       return {takenBits(countForAddress(plan, node.b) + forValue)};
     }
     case LirOpKind::Copy:
-      if (node.immediate > unrolledBytes)
-        return {integerBit(r10) | integerBit(r11) | integerBit(rcx)};
+      if (node.immediate > unrolledBytes) return {blockRegisters};
       return {takenBits(countForAddress(plan, node.a) + countForAddress(plan, node.b), 1)};
     case LirOpKind::Fill:
-      if (node.immediate > unrolledBytes)
-        return {integerBit(r10) | integerBit(r11) | integerBit(rcx)};
+      if (node.immediate > unrolledBytes) return {blockRegisters};
       return {takenBits(countForAddress(plan, node.a), 1)};
     case LirOpKind::Offset:
     case LirOpKind::Add:

@@ -16,10 +16,10 @@
 //
 // Functions call each other with the arguments in rcx, rdx, r8 and r9, or xmm0 to xmm3, by their
 // position, the others on the stack above 32 free bytes. They keep rbx, rbp, rsi, rdi, r12 to r15
-// and xmm6 to xmm15. No value lives in rax and xmm0 to xmm3 from one operation to the next, except
-// for a result that only the next one reads. In rcx, rdx, r10 and r11 values live only where
-// no operation needs these registers: see `planClobbers`. What stands in a register or slot above
-// the width of a value is undefined.
+// and xmm10 to xmm15, on Windows xmm6 to xmm15. No value lives in rax, xmm0 and xmm1 from one
+// operation to the next, except for a result that only the next one reads. In rcx, rdx, r10 and r11
+// values live only where no operation needs these registers: see `planClobbers`. What stands in a
+// register or slot above the width of a value is undefined.
 namespace rung {
 
 /// An entry of a jump table: the distance from the table to a block.

@@ -61,7 +61,7 @@ void emitThreadLookup(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   constexpr int integers[] = {rdi, rsi, r8, r9};  // hold values, and the library destroys them
-  constexpr int firstFloat = 4;                   // so do all from here on
+  constexpr int firstFloat = 2;                   // so do all from here on
   constexpr int32_t savedBytes = 32 + (16 - firstFloat) * 16;
   emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
   emitLoad(emitter, rax, {.base = rax, .displacement = Block::threadLookupKey}, 8);

@@ -105,6 +105,9 @@ Main:
         for x in words.sort():  # error: this call returns nothing # note: 'sort' changes the value itself; call it on a line of its own
             print(x)
         word.replace("a", "b").replace("c", "d")  # error: this call returns nothing
+        word = word.append("b") if word == "a" else "c"  # error: this call returns nothing
+        if text := word.clear():  # error: this call returns nothing
+            print(text)
         print(parallel [Work.count(start, min(10, 95 - start)) for start in range(0, 95, 10)])  # error: an argument of a parallel loop must be simple, without a call # note: the called function can work it out
         if text := word.to_int().or_fail("no"):  # error: ':=' needs a value that may be missing, not int
             print(text)

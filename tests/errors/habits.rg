@@ -69,3 +69,7 @@ Main:
                 pass
         --count  # error: there is no '--'; write '-= 1'
         print(--count, process.run("ls"))  # warning: '--' negates twice # error: undeclared name 'process' # note: write 'from process import Process' at the beginning of the file, and Process.name(...)
+        size = count > 2 and "big" or "small"  # error: 'and' joins conditions; it chooses no value # note: a choice is written 'a if condition else b'
+        print(size, args.pop(0), args[0][0].upper())  # error: pop takes 0 arguments, not 1 # note: remove_at(position) takes out an element at another place than the end # error: char has no function 'upper' # note: write to_text(value).upper(...)
+        args.sort(reverse=true)  # error: sort takes 0 arguments, not 1 # note: records are sorted by their function less_than; reverse() turns a sorted list around
+        return 1  # error: init returns no value # note: exit(1) ends the program with that code

@@ -22,6 +22,12 @@ Box(Sized):
     size(by=string) -> int:
         return length(by)
 
+Label:
+    text = ""
+
+    equals(other=&Label) -> bool:  # error: 'equals' must be written equals(other=Label) -> bool
+        return self.text == other.text
+
 Door:
     destroy():
         pass
@@ -69,6 +75,9 @@ Main:
         count = 0
         for count in range(3):  # error: the name 'count' is already taken
             pass
+        (left, right) = (1, 2)  # error: only a variable, a field or an element can stand before '=' # note: several targets stand without parentheses: a, b = f()
+        [top, bottom] = 1, 2  # error: only a variable, a field or an element can stand before '=' # note: several targets stand without brackets: a, b = f()
+        print(left + right, top, bottom, Label() == Label())
         numbers = List[int]  # error: undeclared name 'List'
         if 5 in range(10):  # error: 'in range(...)' stands behind 'for' only; write first <= x and x < end
             print(numbers)

@@ -101,6 +101,8 @@ Main:
         count += "a"  # error: the value behind the operator must be int, not string
         count <<= 1.5  # error: the shift count must be a whole number, not float
         small <<= count
+        _opposite = -channels  # error: '-' needs a number, not Channels # note: records have this operator when they have a function 'negate'
+        _object = &money + money  # error: the operator '+' does not take &Money and Money # note: '*' in front of a reference gives a copy of its value, which has this operator
         flag = true
         flag += true  # error: '+=' does not take bool
         print(flag, small, count, money.owner)

@@ -21,5 +21,5 @@ Main:
         _branches = 1 if length(args) > 0 else "none"  # error: the two values have different types: int and string
         _condition = 1 if length(args) else 2  # error: the condition must be bool, not int
         _both = 1 and true  # error: an operand of 'and' must be bool, not int
-        _either = true or "a"  # error: an operand of 'or' must be bool, not string
+        _either = true or "a"  # error: 'or' joins conditions; it chooses no value
         _not = not 1  # error: the operand of 'not' must be bool, not int

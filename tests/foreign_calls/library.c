@@ -80,6 +80,10 @@ void negate(int32_t* values, uint64_t count) {
   for (uint64_t i = 0; i < count; i++) values[i] = -values[i];
 }
 
+int64_t join_words(const intptr_t* list, const intptr_t* array) {
+  return list[0] * 1000 + list[1] * 100 + array[0] * 10 + array[1];
+}
+
 int32_t divide(int32_t a, int32_t b, int32_t* rest, double* exact) {
   *rest = a % b;
   *exact = (double)a / b;

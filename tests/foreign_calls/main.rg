@@ -64,6 +64,7 @@ foreign Native("./libnative.so"):
     age_of(person=Person) -> i32
     behind(text=string, mark=i8) -> null(string)
     negate(values=[i32], count=uword)
+    join_words(list=[word], array=[word; 2]) -> int
 
     divide(a=i32, b=i32, rest=out(i32), exact=out(float)) -> i32
     advance(counter=inout(int), mixed=inout(Mixed))
@@ -176,7 +177,8 @@ Main:
         print(Wide.first_unit("ü"))
         values = [i32(1), -2, 3]
         Native.negate(values, 3)
-        print(values)
+        numbers = [4, 3]
+        print(values, Native.join_words(numbers, [2, 1; 2]))
 
         divided = Native.divide(17, 5)
         print(divided.result, divided.rest, divided.exact)

@@ -100,13 +100,12 @@ Id<LirNode> lowerDivision(CodegenState& state, IrOperator operation, const Opera
   };
   if (operation == IrOperator::Divide) return quotient();
 
-  // Rounding down differs from rounding to zero when something is left whose sign is not that of the
-  // divisor: when it is negative, taken with that sign.
+  // Rounding down differs from rounding to zero when something is left whose sign is not that of
+  // the divisor: when it is negative, taken with that sign.
   Id<LirNode> rest = node(LirOpKind::SignedRemainder, of.left, divisor);
   Id<LirNode> sign =
       node(LirOpKind::ArithmeticShiftRight, of.right, constant(8 * sizeOf(of.lirType) - 1));
-  Id<LirNode> signedRest =
-      node(LirOpKind::Subtract, node(LirOpKind::Xor, rest, sign), sign);
+  Id<LirNode> signedRest = node(LirOpKind::Subtract, node(LirOpKind::Xor, rest, sign), sign);
   Id<LirNode> adjust = isNegative(signedRest);
   if (isRemainder) {
     return lirSelect(module, adjust, node(LirOpKind::Add, rest, of.right), rest, of.lirType);

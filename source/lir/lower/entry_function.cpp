@@ -118,6 +118,11 @@ void writeEntryFunction(CodegenState& state) {
     callRuntimeFunction(state, RuntimeFunction::Release, {arguments});
     callRuntimeFunction(state, RuntimeFunction::Release, {result});
   }
+  // Units may hold parallel objects that only they know of.
+  if (module.usesThreads &&
+      (state.context.separateCompilation || !state.context.parallelObjectRecords.empty())) {
+    callRuntimeFunction(state, RuntimeFunction::TaskAwaitEndings, {});
+  }
   callRuntimeFunction(state, RuntimeFunction::Shutdown, {});
   endProcess(state);
 }

@@ -83,7 +83,7 @@ void convertElement(CodegenState& state, Id<Type> type, Id<LirNode> source, Id<L
 
 bool isConvertedList(CodegenState& state, Id<Type> type) {
   const Type& row = state.context.types[type];
-  if (row.kind != TypeKind::List) return false;
+  if (row.kind != TypeKind::List && row.kind != TypeKind::Array) return false;
   return isStringLikeType(state, row.first) || needsForeignLayout(state, row.first) ||
          (pointerSize(state) == 4 && isPointerWordType(state, row.first));
 }
@@ -104,8 +104,10 @@ Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
   Id<LirNode> zero = constInt64(state, 0);
   lirStore(module, Int64, zero, result);
   lirStore(module, Int64, zero, position);
-  Id<LirNode> count = loadListCount(state, list);
-  Id<LirNode> data = loadListData(state, list);
+  const Type& row = state.context.types[type];
+  bool isArray = row.kind == TypeKind::Array;
+  Id<LirNode> count = isArray ? constInt64(state, row.count) : loadListCount(state, list);
+  Id<LirNode> data = isArray ? list : loadListData(state, list);
   if (!isConvertedList(state, type)) {
     return lirSelect(module, lirIntCompare(module, LirCompareCode::Equal, count, zero), zero, data,
                      Int64);

@@ -13,12 +13,13 @@ struct ForeignScope {
   SourceLocation location{};
 };
 
-/// Lists whose elements C cannot read where they are.
+/// Lists and arrays whose elements C cannot read where they are.
 bool isConvertedList(CodegenState& state, Id<Type> type);
 
 /// A C string with the text, or null.
 Id<LirNode> cStringArgument(CodegenState& state, Id<LirNode> string, const ForeignScope& scope);
-/// A C array with the converted elements of the list; null for an empty list.
+/// A C array with the converted elements of the list, or of the array at the address; null without
+/// elements.
 Id<LirNode> listArgument(CodegenState& state, Id<Type> type, Id<LirNode> list,
                          const ForeignScope& scope);
 /// The function pointer for the interface value at the address; null for null.

@@ -131,12 +131,15 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (isStringLikeType(state, type)) {
     return word(cStringArgument(state, operandValue(state, call.node, operand), call.scope));
   }
-  if (kind == TypeKind::List) {
-    Id<LirNode> list = operandValue(state, call.node, operand);
-    if (isConvertedList(state, type)) return word(listArgument(state, type, list, call.scope));
-    return word(loadListData(state, list));
+  if (kind == TypeKind::List || kind == TypeKind::Array) {
+    bool isArray = kind == TypeKind::Array;
+    Id<LirNode> list = isArray ? slot : operandValue(state, call.node, operand);
+    // Lists of `int` may be given for those of words.
+    if (isConvertedList(state, parameter.type)) {
+      return word(listArgument(state, parameter.type, list, call.scope));
+    }
+    return word(isArray ? list : loadListData(state, list));
   }
-  if (kind == TypeKind::Array) return word(slot);
   if (callbackOf(state, type)) {
     return word(callbackArgument(state, type, slot, call.scope));
   }

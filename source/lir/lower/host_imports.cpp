@@ -101,10 +101,11 @@ std::string parameterConversion(const CodegenState& state, std::string_view name
 }
 
 /// What stands before a result that the script must convert. The results of a function that waits
-/// are made when its caller takes them.
+/// are made when its caller takes them. Elements of lists of 64-bit numbers are no plain numbers.
 std::string resultConversion(const CodegenState& state, Id<Type> type, bool waits) {
   if (isNoValue(state, type)) return {};
   if (typeKindOf(state.context, type) == TypeKind::Bool) return "!!(";
+  if (lirTypeOf(state, type) == Int64) return "Number(";
   std::string_view maker = isStringLikeType(state, type)       ? "make_text"
                            : lirTypeOf(state, type) == Pointer ? "make_handle"
                                                                : "";

@@ -48,8 +48,8 @@ void moveLargeSlotsToHeap(CodegenState& state) {
       Id<LirNode> size = constInt64(state, module.nodes[slot].immediate);
       Id<LirNode> memory = callRuntimeFunction(state, RuntimeFunction::MemoryAlloc, {size});
       // C takes pointers of 4 bytes on some machines, but numbers of 8.
-      Id<LirNode> address = lirNewNode(module, LirOpKind::Offset, LirValueType::Pointer,
-                                       nullPointer(state), memory);
+      Id<LirNode> address =
+          lirNewNode(module, LirOpKind::Offset, LirValueType::Pointer, nullPointer(state), memory);
       check(entry.back() == address, "the address is the last node");
       module.nodes[slot] = module.nodes[address];  // what refers to the slot stays as it is
       entry.back() = slot;

@@ -38,9 +38,10 @@ uint64_t layoutHash(CodegenState& state) {
   std::vector<std::string> texts;
   for (Id<Declaration> id : context.declarations.ids()) {
     const Declaration& declaration = context.declarations[id];
-    bool isRecord = declaration.kind == DeclarationKind::Record ||
-                    declaration.kind == DeclarationKind::ReferenceRecord;
-    if (!isRecord || !declaration.node || !isCoreModule(context, declaration.module)) continue;
+    if (!isRecordKind(declaration.kind) || !declaration.node ||
+        !isCoreModule(context, declaration.module)) {
+      continue;
+    }
     std::string text = describeDeclaration(context, id);
     for (Id<Member> field : declaration.members) {
       const Member& member = context.members[field];

@@ -63,9 +63,7 @@ int64_t fieldLocationKey(const ReachabilityState& state, Id<IrFunction> function
     return -1;
   }
   const Declaration& declaration = context.declarations[owner->declaration];
-  bool isRecord = declaration.kind == DeclarationKind::Record ||
-                  declaration.kind == DeclarationKind::ReferenceRecord;
-  if (!isRecord || isCoreModule(context, declaration.module) ||
+  if (!isRecordKind(declaration.kind) || isCoreModule(context, declaration.module) ||
       (context.hasNameTable && isLibraryDeclaration(context, owner->declaration)) ||
       size_t(field) >= declaration.members.size()) {
     return -1;

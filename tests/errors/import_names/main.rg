@@ -21,3 +21,4 @@ Main:
         lines = [&Line()]
         lines.push(round.Line())  # error: the argument of push must be &Line, not Line  # note: the second is declared in line 7 of shapes.rg
         print(Line() == round.Line())  # error: the operator '==' does not take Line and Line  # note: the first is declared in line 15  # note: the second is declared in line 7 of shapes.rg
+        print(tools.files.Reader.size)  # error: undeclared name 'tools' # note: write files in place of tools.files

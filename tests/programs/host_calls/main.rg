@@ -12,6 +12,7 @@ foreign Host("host"):
     name_of(thing=Thing) -> string = "thing.name"
     each(limit=int, each=Each) -> registration = "for (let i = 0; i < limit; i++) each(i, `item ${i}`)"
     sum(values=[float]) -> float = "values.reduce((a, b) => a + b, 0)"
+    last_of(values=[int]) -> int = "values.at(-1)"
     fill(values=[u8]) = "values.fill(7)"
     parts(text=string) -> int = "text.split(';').length; // not \"text\""
     doubled() -> int = "[1, 2].map((x) => { return x * 2; })[1]"
@@ -104,7 +105,7 @@ Main:
 
         thing = Host.thing("one")
         print(thing == Host.thing("one"), thing == Host.thing("two"), Host.name_of(thing))
-        print(Host.sum([0.5, 1.25, 3.0]))
+        print(Host.sum([0.5, 1.25, 3.0]), Host.last_of([1, 2]))
         bytes = [u8(1), u8(2)]
         Host.fill(bytes)
         print(bytes)

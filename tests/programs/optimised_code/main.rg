@@ -241,6 +241,7 @@ Main:
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
         print(vector.x, vector.y)
+        print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]), self.divided_late(numbers[6], numbers[0]))
 
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
@@ -270,6 +271,17 @@ Main:
         for factor in [3, 5, x, 9]:
             sum += factor
         return sum
+
+    divided(a=int, b=int) -> int:
+        total = a % b
+        total += a / b * 10
+        return total + a % b * 100
+
+    divided_late(a=int, b=int) -> int:
+        total = a % b + a % b * 100
+        if total > 200:
+            total += a / b * 10
+        return total
 
     compared(a=float, b=float) -> string:
         text = "=" if a == b else ""

@@ -8,6 +8,8 @@ Work:
         return n * 2
 
 Main:
+    calls = 0
+
     init(args=[string]):
         port = 20000 + Clock.ticks() % 10000
         made = Sockets.listen("127.0.0.1", port)
@@ -107,7 +109,8 @@ Main:
             for _ in range(150):
                 start:
                     connected.send(Sockets.connect("127.0.0.1", port).succeeded())
-            sleep(0.05)
+            while length(connected) < 50:
+                sleep(0.01)
             for _ in range(3):
                 start:
                     for _ in range(50):
@@ -127,14 +130,15 @@ Main:
                 stop = channel(bool, 1)
                 ended = channel(string, 1)
                 start:
-                    calls = 0
                     while length(stop) == 0:
                         _ = server.read(10)
-                        calls += 1
-                    ended.send("many calls" if calls > 10 else f"{calls} calls")
+                        self.calls += 1
+                    ended.send("many calls")
                 client.close()
-                sleep(0.02)
+                while self.calls < 10:
+                    sleep(0.001)
                 server.close()
-                sleep(0.02)
+                while self.calls < 20:
+                    sleep(0.001)
                 stop.send(true)
                 print(ended.receive())
