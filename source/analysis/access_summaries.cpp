@@ -235,7 +235,7 @@ std::string describeOrder(const CompilationContext& context, Id<Declaration> hel
     return joinTexts(source.name, ", which is not declared before ", target.name);
   }
   return joinTexts(source.name, ", and '", context.modules[target.module].name,
-                   "' does not import its module");
+                   "' uses nothing of its module");
 }
 
 /// Nothing is known of the value but its type: every record with the interface must suit.
@@ -366,7 +366,7 @@ void checkStore(StoreState& state, const StoreCheck& check,
   } else {
     addHelp(diagnostics, error,
             joinTexts(std::ranges::any_of(check.summary.held, isElsewhere)
-                          ? joinTexts("declare ", name, " in a module that uses the value's record")
+                          ? joinTexts("declare ", name, " behind the value's record, in its module")
                           : "declare the record of the value first",
                       ", or keep all objects in a pool and link them by weak references, as in "
                       "children = [@Node]"));

@@ -122,7 +122,9 @@ void checkStartedCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& r
         joinTexts("the task works on a copy of this record, where the changes of ",
                   qualifiedFunctionName(context, context.nodeInfo[call].function), " stay"));
     addNote(context.diagnostics, warning,
-            "start it on a reference, whose object is shared, or on a new value");
+            nodeKind(context, receiver) == NodeKind::SelfExpr
+                ? "to share this object, write 'object = &self' and start the call on 'object'"
+                : "start it on a reference, whose object is shared, or on a new value");
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/contextual_words.h"
+#include "model/declaration_queries.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 
@@ -35,10 +36,7 @@ void reportPackageTypeLeak(const CompilationContext& context, Id<Module> module,
                     ", an internal file of the package"));
   addNote(diagnostics, error,
           joinTexts("other packages could not name ", declaration.name, " when they use ", label));
-  addNote(
-      diagnostics, error,
-      "types that others meet stand in the root file; 'Name in file:' there lets 'extend Name:' "
-      "in that file hold functions of a record");
+  addNote(diagnostics, error, packageTypesNote);
 }
 
 /// What the root file of a package declares is there for other packages.

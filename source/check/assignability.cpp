@@ -191,6 +191,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = sharedCellNote;
   } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
     note = "only strings are joined by '+'; to_text(character) makes one";
+  } else if (isComparison && left == right && isTupleType(context, left)) {
+    note = "tuples have an order when all their elements have one; bool has none";
   } else if (left == charType && isNumericType(context, right)) {
     note = "the number of a character is int(character), and char(number) the character";
   } else if (syntax.operation == TokenKind::Star && (left == stringType || right == stringType)) {

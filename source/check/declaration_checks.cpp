@@ -369,7 +369,7 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
     if (isInvalidType(context, parameter.type)) continue;  // nobody knows what it was meant to be
     if (isForeign) parameter.isRequired = true;
     if (!parameter.isRequired) {
-      optional = &parameter;
+      if (optional == nullptr) optional = &parameter;
     } else if (optional != nullptr) {
       Id<Diagnostic> error = reportCheckError(
           state, parameter.location,

@@ -69,6 +69,13 @@ Id<Type> checkConnective(CheckerState& state, Id<SyntaxNode> node, Id<Type> expe
                      : "a choice is written 'a if condition else b'");
     return invalidType;
   }
+  if (row.kind == NodeKind::NotExpr && hasKind(state, left, TypeKind::Nullable)) {
+    Id<Diagnostic> error =
+        reportCheckError(state, nodeOf(state, row.childA).location,
+                         joinTexts(label, " must be bool, not ", typeName(state.context, left)));
+    addCheckNote(state, error, "write 'value == null'");
+    return boolType;
+  }
   if (requireAssignable(state, row.childA, boolType, label) && row.childB) {
     requireAssignable(state, row.childB, boolType, label);
   }

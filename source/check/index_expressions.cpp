@@ -89,10 +89,12 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
     case TypeKind::List:
     case TypeKind::Array: {
       Id<Type> index = checkExpression(state, row.childB, intType);
-      if (!isInvalid(state, index) && !isIntegerType(context, index))
-        reportCheckError(
+      if (!isInvalid(state, index) && !isIntegerType(context, index)) {
+        Id<Diagnostic> error = reportCheckError(
             state, nodeOf(state, row.childB).location,
             joinTexts("the position must be a whole number, not ", typeName(context, index)));
+        if (hasKind(state, index, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
+      }
       return container.kind == TypeKind::String ? charType : container.first;
     }
     case TypeKind::Map:
@@ -130,7 +132,16 @@ Id<Type> checkMembership(CheckerState& state, Id<SyntaxNode> node) {
     }
     case TypeKind::List:
     case TypeKind::Array:
-      checkExpressionAs(state, row.childA, container.first, "the element");
+      checkExpression(state, row.childA, container.first);
+      if (isValueRecordReference(context, container.first) &&
+          typeOf(state, row.childA) == structTypeOf(context, container.first)) {
+        Id<Diagnostic> error =
+            reportCheckError(state, nodeOf(state, row.childA).location,
+                             joinTexts("a value is never in ", typeName(context, type)));
+        addCheckNote(state, error, "a loop finds the object with an equal one: *object == value");
+        break;
+      }
+      requireAssignable(state, row.childA, container.first, "the element");
       if (!isEqualityComparableType(context, container.first))
         reportCheckError(
             state, row.location,

@@ -646,11 +646,18 @@ bool isBehindValue(const LexerState& state) {
 }
 
 void rejectQuestionMark(LexerState& state) {
+  bool endsCall = state.cursor > state.lineStart && state.text[state.cursor - 1] == ')';
   switch (isBehindValue(state) ? state.peek(1) : ' ') {
     case ')':
     case ',':
     case ']':
+    case ':':
     case '\n':
+      if (endsCall) {
+        return rejectCharacter(state,
+                               "'?' has no meaning here; write 'if not result.succeeded():' and "
+                               "'return failure(result.error())' below it");
+      }
       return rejectCharacter(state,
                              "'?' has no meaning here; a value that may be missing is "
                              "written null(int)");

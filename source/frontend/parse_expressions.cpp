@@ -368,7 +368,10 @@ void reportMissingExpression(ParserState& state) {
                                       " begins a declaration, which stands outside of records"));
   }
   if (atToken(state, TokenKind::LeftBrace)) {
-    return reportParseError(state, "'{' begins no value; a map is written [key: value]");
+    return reportParseError(state, peekToken(state, 1) == TokenKind::RightBrace
+                                       ? "'{' begins no value; an empty map is written with its "
+                                         "types, [string: int]"
+                                       : "'{' begins no value; a map is written [key: value]");
   }
   if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot)) {
     return reportParseError(state,

@@ -13,6 +13,7 @@ constexpr std::string_view aboutFailures =
     "there are no exceptions; a function that can fail returns an outcome(T)";
 constexpr std::string_view aboutForLoops = "write 'for name in values:'";
 constexpr std::string_view aboutEndlessLoops = "write 'while true:', and 'break' where it ends";
+constexpr std::string_view aboutPi = "write 3.141592653589793";
 constexpr std::string_view aboutPicking = "a loop with an 'if' looks at the elements one by one";
 constexpr std::string_view aboutFunctions =
     "functions stand in records and begin with their name, as in 'area() -> float:'";
@@ -92,6 +93,8 @@ constexpr WordAdvice wordAdvice[] = {
     {"ord", "write int(character)"},
     {"parseFloat", numberInTextNote},
     {"parseInt", numberInTextNote},
+    {"pi", aboutPi},
+    {"PI", aboutPi},
     {"pow", "write a ** b"},
     {"printf", aboutPrinting},
     {"println", aboutPrinting},
@@ -104,7 +107,9 @@ constexpr WordAdvice wordAdvice[] = {
     {"set", "the keys of a map are each there once: [string: bool]"},
     {"Set", "the keys of a map are each there once: [string: bool]"},
     {"sorted", "a line 'values.sort()' sorts a list itself; values.copy() makes a new one before"},
-    {"start", "it begins a statement and gives no value; results come back through a channel"},
+    {"start",
+     "it begins a statement, as in 'start object.run()', and gives no value; results come back "
+     "through a channel"},
     {"str", aboutTexts},
     {"String", aboutTexts},
     {"sum", "add the elements up in a loop"},

@@ -66,11 +66,9 @@ void noteWrite(SlotSearch& search, Id<LirNode> node, Id<LirNode> to, std::string
 /// The bytes of a constant number; empty for other values.
 std::string constantBytes(const LirNode& node) {
   Bytes bytes;
-  if (node.kind == LirOpKind::IntConstant) {
-    appendRecord(bytes, node.immediate);
-  } else if (node.kind == LirOpKind::FloatConstant && node.type == LirValueType::Float32) {
+  if (node.kind == LirOpKind::FloatConstant && node.type == LirValueType::Float32) {
     appendRecord(bytes, std::bit_cast<uint32_t>(float(lirFloatValue(node))));
-  } else if (node.kind == LirOpKind::FloatConstant) {
+  } else if (node.kind == LirOpKind::IntConstant || node.kind == LirOpKind::FloatConstant) {
     appendRecord(bytes, node.immediate);
   }
   return std::string(bytes.begin(), bytes.begin() + (bytes.empty() ? 0 : sizeOf(node.type)));

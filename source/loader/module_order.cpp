@@ -167,6 +167,8 @@ bool recordImportTarget(LoaderState& state, Id<Module> module, size_t position, 
               ? joinTexts("a record needs no import for the modules behind its 'in'; leave out "
                           "that of '",
                           importer.name, '\'')
+          : isPackageRootModule(context, target)
+              ? std::string(packageTypesNote)
               : "move what both need into a module of its own, and import that one");
   return false;
 }

@@ -9,6 +9,10 @@
 // Questions about declarations and modules. They report nothing and change nothing.
 namespace rung {
 
+inline constexpr std::string_view packageTypesNote =
+    "types that others meet stand in the root file; 'Name in file:' there lets 'extend Name:' in "
+    "that file hold functions of a record";
+
 /// Name for messages: a nested declaration has its parent's name in front.
 std::string qualifiedName(const CompilationContext& context, Id<Declaration> declaration);
 std::string qualifiedFunctionName(const CompilationContext& context, Id<Function> function);

@@ -21,8 +21,8 @@ Tools:
     make(x=int) -> outcome(Node):
         return success(Node()) if x == 1 else failure("no")
 
-    place(items=[string], thing=string):  # error: the required parameter 'thing' stands behind an optional one # note: 'items' may be left out: [string] is empty then
-        print(items, thing)
+    place(items=[string], names=[string], thing=string):  # error: the required parameter 'thing' stands behind an optional one # note: 'items' may be left out: [string] is empty then
+        print(items, names, thing)
 
 Door:
     destroy():

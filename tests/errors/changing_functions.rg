@@ -16,6 +16,9 @@ Counter:
     show():
         print(self.count)
 
+    begin():
+        start self.step()  # warning: the task works on a copy of this record, where the changes of Counter.step stay # note: to share this object, write 'object = &self' and start the call on 'object'
+
 Box:
     counter = Counter()
     public open = Counter()

@@ -8,6 +8,7 @@ Main:
         _before = pair[-3]  # error: there is no position -3 in (int, string), which has 2 elements
         _variable = pair[position]  # error: the position in a tuple must be a constant
         _word = args["a"]  # error: the position must be a whole number, not string
+        _place = args["1".to_int()]  # error: the position must be a whole number, not null(int) # note: the value may be null; 'if name := value:' gives it a name when it is not
         _character = "abc"[1.5]  # error: the position must be a whole number, not float
         _key = ["a": 1][1]  # error: the key must be string, not int
         _number = position[0]  # error: int has no elements to read with [...]

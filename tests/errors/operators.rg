@@ -103,6 +103,7 @@ Main:
         small <<= count
         _opposite = -channels  # error: '-' needs a number, not Channels # note: records have this operator when they have a function 'negate'
         _object = &money + money  # error: the operator '+' does not take &Money and Money # note: '*' in front of a reference gives a copy of its value, which has this operator
+        _found = money in [&money]  # error: a value is never in [&Money] # note: a loop finds the object with an equal one: *object == value
         flag = true
         flag += true  # error: '+=' does not take bool
         print(flag, small, count, money.owner)

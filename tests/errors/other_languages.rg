@@ -29,6 +29,8 @@ Main:
         pass
     o(a=int?):  # error: '?' has no meaning here; a value that may be missing is written null(int)
         pass
+    next() -> int?:  # error: '?' has no meaning here; a value that may be missing is written null(int)
+        print(self.save()?)  # error: '?' has no meaning here; write 'if not result.succeeded():' and 'return failure(result.error())' below it
     ratio: float = 0  # error: leave out ': float': the default gives the field its type; a float is written 1.0
     private float share = 0  # error: leave out 'private float': a field begins with its name, 'share'; a float is written 1.0
     public items: [int]  # error: write '=' for the ':' behind 'items'
@@ -93,6 +95,7 @@ Main:
             pass
         x = [i for i in y]  # error: fill a list in a loop with push(...); a 'for' stands in brackets only behind 'parallel'
         x = y[1:2]  # error: brackets hold one position; text.slice(start, end) gives a part of a string, a loop over range(start, end) the elements of a list
+        x = {}  # error: '{' begins no value; an empty map is written with its types, [string: int]
         x = [:]  # error: an empty map needs the types of its keys and values: [string: int]
         x = 5.  # error: a digit must follow the '.' of a number, as in 5.0
         x = f(a: 1)  # error: the value of a named argument follows a '=': name=value

@@ -22,4 +22,6 @@ Main:
         _condition = 1 if length(args) else 2  # error: the condition must be bool, not int
         _both = 1 and true  # error: an operand of 'and' must be bool, not int
         _either = true or "a"  # error: 'or' joins conditions; it chooses no value
+        _missing = not "1".to_int()  # error: the operand of 'not' must be bool, not null(int) # note: write 'value == null'
+        _earlier = (true, 1) < (false, 2)  # error: the operator '<' does not take (bool, int) and (bool, int) # note: tuples have an order when all their elements have one; bool has none
         _not = not 1  # error: the operand of 'not' must be bool, not int

@@ -12,6 +12,7 @@ import main  # error: importing 'main' closes a ring of modules that import each
 import geometry.points  # error: 'geometry.points' is inside the package 'geometry', which is imported as a whole
 from packages.geometry.points import Point as Corner  # error: 'packages.geometry.points' is inside the package 'geometry', which is imported as a whole
 import packages.geometry  # error: there is no module named 'packages.geometry'  # note: 'geometry' is a package: write 'import geometry'
+import ring
 import empty  # error: the package 'empty' in packages/empty/ has no root file
 from tools.points import Point
 import tools.points as points

@@ -1,0 +1,1 @@
+from ring import Link  # error: importing 'ring' closes a ring of modules that import each other  # note: types that others meet stand in the root file; 'Name in file:' there lets 'extend Name:' in that file hold functions of a record

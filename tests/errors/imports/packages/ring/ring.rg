@@ -1,0 +1,6 @@
+package ring "1.0"
+
+import parts
+
+Link:
+    width = 1
