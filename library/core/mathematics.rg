@@ -90,6 +90,25 @@ Estimate:
     rounded() -> float:
         return self.high + self.low
 
+# What the sines of all angles that lie this far behind a known one have in common.
+SmallAngle:
+    size = float
+    start = float   # with few digits
+    behind = float  # the others
+    odd = float     # the sine without `size`
+    even = float    # 1 without the cosine
+    border = float
+
+    init(angle=Precise):
+        x = angle.high
+        square = x * x
+        self.size = x
+        self.start = x + 3145728.0 - 3145728.0
+        self.behind = x - self.start
+        self.odd = angle.low - x * square * (0.16666666666666666 - square * (0.008333333333333333 - square * 0.00019841145))
+        self.even = x * angle.low + square * (0.5 - square * (0.041666666666666664 - square * (0.001388888888888889 - square * 0.0000248015873015873)))
+        self.border = square + 5.960464477539063e-8
+
 # Known values, from which those between them are a small step away. A thread makes each one when it
 # first needs it. It is the sum of two floats; the first has so few digits that sums or products with it
 # are exact.
@@ -312,28 +331,40 @@ extend Runtime:
         return abs(value) < 9007199254740992.0 and floor(value) == value and int(value) & 1 == 1
 
     rt_math_sin(value=float) -> float:
-        if abs(value) < 1e-8:
-            return value
-        if abs(value) < 5000000.0:
-            steps = self.nearest_step(value * 20.371832715762604)
-            result = self.sine_near(steps, self.behind_steps(value, steps))
-            if result.is_sure():
-                return result.rounded()
-        if not self.is_finite(value):
-            return value - value
-        angle = self.reduce_angle(value)
-        return self.sine_of_quarter(angle.rest, angle.quarter).rounded()
+        return value if abs(value) < 1e-8 else self.turned_sine(value, 0)
 
     rt_math_cos(value=float) -> float:
+        return self.turned_sine(value, 1)
+
+    # Puts the sine and behind it the cosine at `result`.
+    rt_math_sine_pair(value=float, result=int):
+        if abs(value) >= 1e-8 and abs(value) < 5000000.0:
+            steps = self.nearest_step(value * 20.371832715762604)
+            angle = SmallAngle(self.behind_steps(value, steps))
+            sines = self.known_sines()
+            sine = self.sine_near(sines, steps, angle)
+            cosine = self.sine_near(sines, steps + 32, angle)
+            Memory.store_f64(result, sine.rounded() if sine.is_sure() else self.turned_sine(value, 0))
+            Memory.store_f64(result + 8, cosine.rounded() if cosine.is_sure() else self.turned_sine(value, 1))
+            return
+        Memory.store_f64(result, value if abs(value) < 1e-8 else self.turned_sine(value, 0))
+        Memory.store_f64(result + 8, self.turned_sine(value, 1))
+
+    # The sine of an angle and so many right angles.
+    turned_sine(value=float, turns=int) -> float:
         if abs(value) < 5000000.0:
             steps = self.nearest_step(value * 20.371832715762604)
-            result = self.sine_near(steps + 32, self.behind_steps(value, steps))
+            angle = self.behind_steps(value, steps)
+            steps += turns * 32
+            result = self.sine_near(self.known_sines(), steps, SmallAngle(angle))
             if result.is_sure():
                 return result.rounded()
+            if steps & 63 == 0 and abs(angle.high) < 1e-9:
+                return angle.rounded() if steps & 64 == 0 else -angle.rounded()
         if not self.is_finite(value):
             return value - value
         angle = self.reduce_angle(value)
-        return self.sine_of_quarter(angle.rest, angle.quarter + 1).rounded()
+        return self.sine_of_quarter(angle.rest, angle.quarter + turns).rounded()
 
     rt_math_tan(value=float) -> float:
         if not self.is_finite(value):
@@ -342,44 +373,39 @@ extend Runtime:
             return value
         if abs(value) < 5000000.0:
             steps = self.nearest_step(value * 20.371832715762604)
-            angle = self.behind_steps(value, steps)
-            result = self.sine_near(steps, angle).divide(self.sine_near(steps + 32, angle))
+            angle = SmallAngle(self.behind_steps(value, steps))
+            sines = self.known_sines()
+            result = self.sine_near(sines, steps, angle).divide(self.sine_near(sines, steps + 32, angle))
             if result.is_sure():
                 return result.rounded()
         angle = self.reduce_angle(value)
         sine = self.sine_of_quarter(angle.rest, angle.quarter)
         return (sine / self.sine_of_quarter(angle.rest, angle.quarter + 1)).rounded()
 
-    # What is left of an angle when 64ths of pi are taken off. They are given as three parts, so that the
-    # first two products are exact.
+    # What is left of an angle when 64ths of pi are taken off. They are given as four parts, so that the
+    # first three products are exact.
     behind_steps(value=float, steps=int) -> Precise:
         count = float(steps)
         near = value - count * 0.04908738564699888
         second = count * -4.34658364856233e-10
-        third = count * 1.9135106236677394e-18
+        third = count * 1.9135106037667482e-18
         part = second + third
         rest = near - part
         change = rest - near
-        return Precise(rest, near - (rest - change) - (part + change) - (second - part + third))
+        low = near - (rest - change) - (part + change) - (second - part + third) - count * 1.9900991135971718e-26
+        return Precise(rest, low)
 
-    # The sine of so many 64ths of pi and a small angle.
-    sine_near(steps=int, angle=Precise) -> Estimate:
-        sines = self.known_sines()
+    # The sine of so many 64ths of pi and a small angle. `sines` are those of the 64ths.
+    sine_near(sines=int, steps=int, angle=SmallAngle) -> Estimate:
         sine = Memory.load_f64(sines + (steps & 127) * 16)
         sine_rest = Memory.load_f64(sines + (steps & 127) * 16 + 8)
         cosine = Memory.load_f64(sines + (steps + 32 & 127) * 16)
         cosine_rest = Memory.load_f64(sines + (steps + 32 & 127) * 16 + 8)
         size = Memory.load_f64(sines + (steps & 63) * 16)
-
-        x = angle.high
-        square = x * x
-        odd = angle.low - x * square * (0.16666666666666666 - square * (0.008333333333333333 - square * 0.00019841145))
-        even = x * angle.low + square * (0.5 - square * (0.041666666666666664 - square * (0.001388888888888889 - square * 0.0000248015873015873)))
-        start = x + 3145728.0 - 3145728.0
-        step = cosine * start
+        step = cosine * angle.start
         sum = sine + step
-        low = sine - sum + step + (sine_rest + (cosine * (x - start) + cosine_rest * x)) + ((cosine + cosine_rest) * odd - (sine + sine_rest) * even)
-        return Estimate(sum, low, (square + 5.960464477539063e-8) * (size * 4.440892098500626e-16 + 1.3877787807814457e-17))
+        low = sine - sum + step + (sine_rest + (cosine * angle.behind + cosine_rest * angle.size)) + ((cosine + cosine_rest) * angle.odd - (sine + sine_rest) * angle.even)
+        return Estimate(sum, low, angle.border * (size * 4.440892098500626e-16 + 1.3877787807814457e-17))
 
     # The sines of all 64ths of pi.
     known_sines() -> int:
@@ -406,6 +432,8 @@ extend Runtime:
         return result.scaled(-1.0) if quarter & 2 == 2 else result
 
     sine_series(angle=Precise) -> Precise:
+        if abs(angle.high) < 1e-9:
+            return angle
         return angle - angle * self.even_series(angle * angle, 21.0, 9.0)
 
     cosine_series(angle=Precise) -> Precise:

@@ -35,6 +35,7 @@ struct ValueLocation {
 struct ValueUses {
   int32_t count = 0;
   int32_t asCondition = 0;  // of branches and selects
+  int32_t asBranch = 0;     // of branches alone
   int32_t asAddress = 0;    // in loads and stores, and in addresses that they compute themselves
   int8_t depth = 0;         // of such computations
   bool isIndexed = false;   // one of them adds an index
@@ -67,6 +68,7 @@ struct MachineRules {
   /// Lets further operations of the block compute their operands themselves.
   void (*foldOperands)(FunctionPlan& plan, Id<LirBlock> block) = nullptr;
   bool testsFloatEquality = false;  // with one condition, as it tests "less"
+  bool jumpsOnFloatEquality = false;  // with two jumps, which only branches have
   bool addsInMemory = false;        // "load, add a constant, store" is one instruction
   bool testsMasks = false;          // so is a compare of "a & constant" with 0
 

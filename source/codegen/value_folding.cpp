@@ -98,14 +98,13 @@ bool takesCondition(const LirNode& node) {
 /// Lets the few users of a compare make it, when they need nothing but its condition.
 void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
   const LirNode& node = plan.at(compare);
-  bool isOrdered =
-      node.kind == LirOpKind::FloatCompare &&
-      (plan.machine.testsFloatEquality || compareCode(node) >= LirCompareCode::FloatLess);
   ValueUses uses = plan.uses[compare];
-  if (uses.asCondition != uses.count || uses.count > maximumConditionUses ||
-      (node.kind != LirOpKind::IntCompare && !isOrdered)) {
-    return;
-  }
+  bool takesEquality = plan.machine.testsFloatEquality ||
+                       (plan.machine.jumpsOnFloatEquality && uses.asBranch == uses.count);
+  bool canFold = node.kind == LirOpKind::IntCompare ||
+                 (node.kind == LirOpKind::FloatCompare &&
+                  (takesEquality || compareCode(node) >= LirCompareCode::FloatLess));
+  if (uses.asCondition != uses.count || uses.count > maximumConditionUses || !canFold) return;
   plan.locations[compare] = {LocationKind::Flags};
   plan.allocator.ties[compare] = {node.a, node.b};
 }
@@ -210,6 +209,7 @@ void foldValues(FunctionPlan& plan) {
         plan.uses[value].count++;
       }
       if (takesCondition(plan.at(id))) plan.uses[plan.at(id).a].asCondition++;
+      if (plan.at(id).kind == LirOpKind::ConditionalBranch) plan.uses[plan.at(id).a].asBranch++;
     }
   }
   for (Id<LirBlock> block : plan.blocks()) {

@@ -85,6 +85,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Vector_plus", "copy", 2, 1},
            // One check before a copy of the loop without any.
            {"Main_turned", "icmp ult", 4, 3},
+           // One division for quotient and remainder, and none for a second constant remainder.
+           {"Main_parts", "srem", 2, 1},
+           // Steps that never change are data.
+           {"Main_around", "rt_constants_", 0, 2},
        }},
   };
   for (const auto& [program, cases] : programs) {

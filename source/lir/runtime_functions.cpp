@@ -181,6 +181,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::UintPow, {"rt_uint_pow", {Int64, Int64}, Int64}},
     {F::MathSin, {"rt_math_sin", {Float64}, Float64}},
     {F::MathCos, {"rt_math_cos", {Float64}, Float64}},
+    {F::MathSinePair, {"rt_math_sine_pair", {Float64, Address}}},
     {F::MathTan, {"rt_math_tan", {Float64}, Float64}},
     {F::MathRound, {"rt_math_round", {Float64}, Float64}},
     {F::MathExp, {"rt_math_exp", {Float64}, Float64}},

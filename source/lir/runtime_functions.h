@@ -188,6 +188,7 @@ enum class RuntimeFunction : uint16_t {
   UintPow,
   MathSin,
   MathCos,
+  MathSinePair,
   MathTan,
   MathRound,
   MathExp,

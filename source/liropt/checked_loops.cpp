@@ -7,6 +7,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumBlocks = 16;
+constexpr size_t maximumExits = 8;
 constexpr size_t maximumChecks = 4;
 constexpr int maximumAddends = 6;
 constexpr int maximumLoops = 32;  // in a function: each of them reads it once
@@ -39,8 +40,14 @@ struct SteadyTest {
   bool staysWhenTrue = false;
 };
 
-/// A loop that counts up in equal steps, leaves at the limit, and otherwise only where a check
-/// fails or a steady test says so. The limit may itself come down by 1 in each round.
+/// Another way out of the loop.
+struct SideExit {
+  Id<LirBlock> block{};
+  Id<LirBlock> target{};
+};
+
+/// A loop that counts up in equal steps and leaves at the limit at the latest. The limit may itself
+/// come down by 1 in each round.
 struct CheckedLoop {
   LirOptimizer& optimizer;
   std::vector<int> blocks{};
@@ -57,6 +64,7 @@ struct CheckedLoop {
   Id<LirNode> falling{};  // the limit of this round, when it comes down; `limit` is its start then
   std::vector<IndexCheck> checks{};
   std::vector<SteadyTest> steadyTests{};
+  std::vector<SideExit> sideExits{};
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
@@ -162,7 +170,7 @@ bool readIndex(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
   return (isFirst || node.b == loop.counter) && !loop.holds(index.factor);
 }
 
-/// Every way out but the one at the end has to be a check or a steady test.
+/// Sorts the ways out but the one at the end. False when there is no check.
 bool findChecks(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   for (int position : loop.blocks) {
@@ -173,7 +181,8 @@ bool findChecks(CheckedLoop& loop) {
       }
       Id<LirBlock> block = loop.blockAt(position);
       Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
-      if (!choice || loop.checks.size() + loop.steadyTests.size() == maximumChecks) return false;
+      size_t exits = loop.checks.size() + loop.steadyTests.size() + loop.sideExits.size();
+      if (!choice || exits == maximumExits || loop.checks.size() == maximumChecks) return false;
       const LirNode& branch = nodeAt(optimizer, choice);
       if (!loop.holds(branch.a)) {
         bool staysWhenTrue = branch.falseTarget == loop.blockAt(successor);
@@ -185,7 +194,8 @@ bool findChecks(CheckedLoop& loop) {
       if (branch.falseTarget != loop.blockAt(successor) || test.kind != LirOpKind::IntCompare ||
           compareCode(test) != LirCompareCode::UnsignedLess || loop.holds(test.b) ||
           nodeAt(optimizer, test.a).type != LirValueType::Int64) {
-        return false;
+        loop.sideExits.push_back({block, loop.blockAt(successor)});
+        continue;
       }
       IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
       if (loop.falling) {
@@ -207,13 +217,16 @@ struct LaterUse {
   int operand = -1;  // of a phi
 };
 
-/// What is used behind the exit. Nothing when a use could also come from a failed check.
+/// What is used behind the exit. Nothing when a use could also come from another way out.
 std::optional<std::vector<LaterUse>> findLaterUses(CheckedLoop& loop, const DominatorTree& tree) {
   LirOptimizer& optimizer = loop.optimizer;
   const BlockGraph& graph = optimizer.graph;
   int exit = optimizer.blockPosition[loop.exit];
   std::vector<uint8_t> isBehind(graph.blocks.size());
   std::vector<int> work{exit};
+  for (const SideExit& side : loop.sideExits) {
+    work.push_back(optimizer.blockPosition[side.target]);
+  }
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
@@ -425,6 +438,12 @@ void mergeBehind(CheckedLoop& loop, const LoopCopy& copy, const std::vector<Late
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, loop.exit)) {
     Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), latch);
     addPhiIncoming(optimizer, phi, copiedLatch, mapped(copy.values, value));
+  }
+  for (auto [block, target] : loop.sideExits) {
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+      Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block);
+      addPhiIncoming(optimizer, phi, *copy.blocks.find(block), mapped(copy.values, value));
+    }
   }
   for (LaterUse use : uses) {
     if (use.operand >= 0) {

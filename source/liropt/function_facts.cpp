@@ -54,7 +54,8 @@ bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
          isUnwindFunction(module, function);
 }
 
-void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept) {
+void removeUnreachableFunctions(LirOptimizer& optimizer,
+                                std::initializer_list<Id<LirFunction>> kept) {
   LowIrModule& module = optimizer.module;
   SideColumn<LirFunction, bool> reached(module.functions.size(), false);
   std::vector<Id<LirFunction>> work;
@@ -65,7 +66,7 @@ void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept) {
     if (isRoot(module, function)) reach(function);
   }
   forEachOutsideReference(module, reach);
-  reach(kept);
+  for (Id<LirFunction> function : kept) reach(function);
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();

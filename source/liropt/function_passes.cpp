@@ -5,7 +5,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumSlotRounds = 3;
-constexpr int maximumHoistRounds = 3;
+constexpr int maximumHoistRounds = 6;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -109,6 +109,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   runPass(optimizer, "shortenAppends", shortenAppends, simplify);
   bool again = mergeEqualValues(optimizer);
+  runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
   again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
@@ -117,10 +118,13 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
-    // Only when the address of a list has left the loop can its length follow.
+    // Only when the address of a list has left the loop can its length follow, then the test of a
+    // fixed index, and then the element.
     for (int round = 0; round < maximumHoistRounds; round++) {
-      if (!runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) break;
-      mergeEqualValues(optimizer);
+      bool changed = runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      if (changed) mergeEqualValues(optimizer);
+      changed |= runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures);
+      if (!changed) break;
     }
   }
   if (again) simplifyToFixpoint(optimizer);

@@ -385,7 +385,10 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
       id == module.suspendFunction || id == optimizer.known.stringAppend ||
-      facts.pushedBytes > 0) {  // `shortenAppends` looks for these calls
+      facts.pushedBytes >
+          0 ||  // `shortenAppends` looks for these calls, `pairSines` for the others
+      id == optimizer.known.sine ||
+      id == optimizer.known.cosine) {
     return -1;
   }
   int64_t cost = 0;
@@ -417,7 +420,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
           if (kind == LirIntrinsicKind::FrameAddress || kind == LirIntrinsicKind::StackAddress) {
             return -1;
           }
-          facts.isLeaf = facts.isQuick = false;
+          if (kind > LirIntrinsicKind::Truncate) facts.isLeaf = facts.isQuick = false;
           break;
         }
         case LirOpKind::Call:

@@ -45,6 +45,9 @@ struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
+  Id<LirFunction> sine{};
+  Id<LirFunction> cosine{};
+  Id<LirFunction> sinePair{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

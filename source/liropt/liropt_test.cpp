@@ -164,6 +164,67 @@ TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
   }
 }
 
+TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
+  // "for i in range(limit): sum += record.number; floats[i] = 0.5", each behind a pointer.
+  using enum LirValueType;
+  const struct {
+    const char* name;
+    LirValueType stored;
+    bool isTyped;
+    bool leaves;
+  } cases[] = {
+      {"typed", Float64, true, true},
+      {"of the library", Float64, false, false},
+      {"of the same type", Int64, true, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Program p(1);
+    Id<LirNode> limit = p.parameter(0);
+    auto pointer = [&p](const char* name) {
+      Id<LirGlobal> global = lirNewGlobal(p.module, Text(name), {}, 8, 8, false);
+      return lirLoad(p.module, Pointer,
+                     lirGlobalAddress(p.module, p.module.globals[global].symbol));
+    };
+    Id<LirNode> record = pointer("record");
+    Id<LirNode> elements = pointer("elements");
+    Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
+    Id<LirNode> sum = lirNewStackSlot(p.module, 8, 8);
+    lirStore(p.module, Int64, p.number(0), count);
+    lirStore(p.module, Int64, p.number(0), sum);
+    Id<LirBlock> test = lirNewBlock(p.module);
+    Id<LirBlock> body = lirNewBlock(p.module);
+    Id<LirBlock> end = lirNewBlock(p.module);
+    lirBranch(p.module, test);
+    p.begin(test);
+    lirCondBranch(p.module, p.less(lirLoad(p.module, Int64, count), limit), body, end);
+    p.begin(body);
+    Id<LirNode> number = lirTypedLoad(p.module, Int64, record);
+    lirStore(p.module, Int64, p.binary(LirOpKind::Add, lirLoad(p.module, Int64, sum), number), sum);
+    Id<LirNode> index = lirLoad(p.module, Int64, count);
+    Id<LirNode> place = lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
+                                   p.binary(LirOpKind::Multiply, index, p.number(8)));
+    Id<LirNode> value = isFloat(c.stored) ? lirFloatConst(p.module, c.stored, 0.5) : p.number(5);
+    (c.isTyped ? lirTypedStore : lirStore)(p.module, c.stored, value, place);
+    lirStore(p.module, Int64, p.binary(LirOpKind::Add, index, p.number(1)), count);
+    lirBranch(p.module, test);
+    p.begin(end);
+    lirReturn(p.module, lirLoad(p.module, Int64, sum));
+    p.optimize();
+
+    BlockEdges successors = blockSuccessors(p.module, p.function);
+    BlockEdges predecessors = reversedEdges(successors);
+    std::vector<NaturalLoop> loops =
+        findLoops(computeDominators(successors, predecessors), successors, predecessors);
+    ASSERT_EQ(loops.size(), 1U);
+    size_t loads = 0;
+    for (size_t block : p.find(LirOpKind::Load)) {
+      loads += size_t(std::count(loops[0].blocks.begin(), loops[0].blocks.end(), int(block)));
+    }
+    EXPECT_EQ(loads, c.leaves ? 0U : 1U);
+  }
+}
+
 TEST(LowLevelOptimizer, SmallRecordsBecomeValues) {
   Program p(2);
   Id<LirNode> first = p.parameter(0);

@@ -6,7 +6,8 @@
 namespace rung {
 
 /// Takes the bodies of functions that nothing refers to, but for `kept`.
-void removeUnreachableFunctions(LirOptimizer& optimizer, Id<LirFunction> kept = {});
+void removeUnreachableFunctions(LirOptimizer& optimizer,
+                                std::initializer_list<Id<LirFunction>> kept = {});
 /// Calls functions directly where the dispatch tables of an interface lead to at most two.
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.

@@ -25,8 +25,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, listNew, listReserve] = known;
-  for (Id<LirFunction> id : {stringAppend, listNew, listReserve}) {
+  const auto& [stringAppend, listNew, listReserve, sine, cosine, sinePair] = known;
+  for (Id<LirFunction> id : {stringAppend, listNew, listReserve, sine, cosine, sinePair}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -96,6 +96,8 @@ bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
+/// Tests in front of a loop, once, what ends the program and is the same in each round.
+bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
@@ -112,6 +114,9 @@ void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
 void layoutBlocks(LirOptimizer& optimizer);
 
 // --- Calls ---
+
+/// Lets one call give the sine and the cosine of an angle. Equal values must have one node.
+bool pairSines(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);

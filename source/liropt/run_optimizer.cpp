@@ -49,7 +49,10 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .listNew = find(RuntimeFunction::ListNew),
-                     .listReserve = find(RuntimeFunction::ListReserve)};
+                     .listReserve = find(RuntimeFunction::ListReserve),
+                     .sine = find(RuntimeFunction::MathSin),
+                     .cosine = find(RuntimeFunction::MathCos),
+                     .sinePair = find(RuntimeFunction::MathSinePair)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -166,8 +169,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
-  // New calls of this one may come.
-  removeUnreachableFunctions(optimizer, optimizer.known.listReserve);
+  // New calls of these may come.
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
   makeDispatchedCallsDirect(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);

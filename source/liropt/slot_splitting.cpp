@@ -5,8 +5,8 @@
 namespace rung {
 namespace {
 
-constexpr int64_t maximumSlotSize = 64;
-constexpr size_t maximumFields = 10;  // unless all are words
+constexpr int64_t maximumSlotSize = 128;
+constexpr size_t maximumFields = 16;
 
 struct Field {
   int64_t offset = 0;
@@ -18,12 +18,25 @@ struct Field {
   }
 };
 
+/// Bytes that a store sets to 0, whatever fields they belong to.
+struct ZeroRange {
+  int64_t offset = 0;
+  int64_t end = 0;
+
+  /// Whether the range covers a part of the field, but not all of it.
+  bool cuts(const Field& field) const {
+    int64_t fieldEnd = field.offset + sizeOf(field.type);
+    return field.offset < end && offset < fieldEnd && (field.offset < offset || fieldEnd > end);
+  }
+};
+
 struct SplitCandidate {
   Id<LirNode> node{};
   int64_t size = 0;
   bool canSplit = true;
   bool isCopied = false;      // or filled, as a whole
   std::vector<Field> fields;  // by offset
+  std::vector<ZeroRange> zeros;
 };
 
 /// An address inside a candidate.
@@ -93,6 +106,24 @@ void noteAccess(SplitState& state, Id<LirNode> address, LirValueType type) {
   }
 }
 
+bool isZero(const SplitState& state, Id<LirNode> value) {
+  const LirNode& node = nodeAt(state.optimizer, value);
+  return (node.kind == LirOpKind::IntConstant || node.kind == LirOpKind::FloatConstant) &&
+         node.immediate == 0;
+}
+
+void noteZeroStore(SplitState& state, const LirNode& store) {
+  const SlotPlace* place = state.find(store.b);
+  if (place == nullptr) return;
+  SplitCandidate& slot = state.slots[place->slot];
+  int64_t end = place->offset + sizeOf(store.type);
+  if (place->offset < 0 || end > slot.size) {
+    slot.canSplit = false;
+  } else {
+    slot.zeros.push_back({place->offset, end});
+  }
+}
+
 /// Only copies and zero fills of whole slots can be split.
 void noteBlockAccess(SplitState& state, const LirNode& node) {
   for (Id<LirNode> address : {node.a, node.kind == LirOpKind::Copy ? node.b : Id<LirNode>{}}) {
@@ -117,7 +148,10 @@ void noteUse(SplitState& state, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
   switch (node.kind) {
     case LirOpKind::Load: return noteAccess(state, node.a, node.type);
-    case LirOpKind::Store: state.refuse(node.a); return noteAccess(state, node.b, node.type);
+    case LirOpKind::Store:
+      state.refuse(node.a);
+      return isZero(state, node.a) ? noteZeroStore(state, node)
+                                   : noteAccess(state, node.b, node.type);
     case LirOpKind::Copy:
     case LirOpKind::Fill: return noteBlockAccess(state, node);
     case LirOpKind::Offset:
@@ -180,7 +214,10 @@ void completeFields(SplitCandidate& slot) {
   }
   coverGap(fields, end, slot.size);
   if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
-  if (fields.size() > maximumFields && !areWords(fields)) slot.canSplit = false;
+  if (fields.size() > maximumFields) slot.canSplit = false;
+  for (const ZeroRange& range : slot.zeros) {
+    for (const Field& field : fields) slot.canSplit &= !range.cuts(field);
+  }
   slot.fields = std::move(fields);
 }
 
@@ -218,8 +255,9 @@ struct Rewriter {
     module().nodes[offset].immediate = field.offset;
     return append(LirOpKind::Offset, LirValueType::Pointer, base, offset);
   }
-  void clear(const SplitCandidate& slot) {
+  void clear(const SplitCandidate& slot, const ZeroRange& range) {
     for (const Field& field : slot.fields) {
+      if (field.offset < range.offset || field.offset >= range.end) continue;
       LirOpKind kind = isFloat(field.type) ? LirOpKind::FloatConstant : LirOpKind::IntConstant;
       append(LirOpKind::Store, field.type, append(kind, field.type, {}), field.slot);
     }
@@ -232,6 +270,12 @@ struct Rewriter {
   }
   void rewrite(Id<LirNode> id) {
     LirNode node = module().nodes[id];
+    if (node.kind == LirOpKind::Store && isZero(state, node.a)) {
+      if (SplitCandidate* slot = state.splitSlot(node.b)) {
+        int64_t offset = state.find(node.b)->offset;
+        return clear(*slot, {offset, offset + sizeOf(node.type)});
+      }
+    }
     Id<LirNode>* address = node.kind == LirOpKind::Load    ? &module().nodes[id].a
                            : node.kind == LirOpKind::Store ? &module().nodes[id].b
                                                            : nullptr;
@@ -242,7 +286,9 @@ struct Rewriter {
     } else if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Copy) {
       SplitCandidate* target = state.splitSlot(node.a);
       SplitCandidate* source = node.kind == LirOpKind::Copy ? state.splitSlot(node.b) : nullptr;
-      if (node.kind == LirOpKind::Fill && target != nullptr) return clear(*target);
+      if (node.kind == LirOpKind::Fill && target != nullptr) {
+        return clear(*target, {0, target->size});
+      }
       if (target != nullptr || source != nullptr) {
         return copy(node.a, node.b, (target != nullptr ? target : source)->fields);
       }

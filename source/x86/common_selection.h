@@ -283,9 +283,32 @@ void emitJumpToBlock(Generator& generator, Id<LirBlock> target) {
   emitBranchFixup(generator, emitJmpRel32(generator.emitter), target);
 }
 
+/// Jumps when two floats are equal, or when they differ. The parity flag is set when one is NaN.
+template <typename Generator>
+void emitJumpOnFloatEquality(Generator& generator, const LirNode& compare, bool whenEqual,
+                             Id<LirBlock> target) {
+  X86Emitter& emitter = generator.emitter;
+  int a = floatIn(generator, compare.a, 0);
+  emitUcomis(emitter, a, floatIn(generator, compare.b, 1), sizeOf(generator.at(compare.a).type));
+  int64_t differ = emitJccRel32(emitter, X86Condition::NotEqual);
+  int64_t parity = emitJccRel32(emitter, whenEqual ? X86Condition::NoParity : X86Condition::Parity);
+  emitBranchFixup(generator, parity, target);
+  if (whenEqual) {
+    patchRel32(emitter, differ, emitter.position());
+  } else {
+    emitBranchFixup(generator, differ, target);
+  }
+}
+
 /// Jumps when the truth value is `expected`.
 template <typename Generator>
 void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id<LirBlock> target) {
+  const LirNode& compare = generator.at(condition);
+  if (generator.locations[condition].kind == LocationKind::Flags &&
+      compare.kind == LirOpKind::FloatCompare && compareCode(compare) < LirCompareCode::FloatLess) {
+    bool whenEqual = (compareCode(compare) == LirCompareCode::FloatEqual) == expected;
+    return emitJumpOnFloatEquality(generator, compare, whenEqual, target);
+  }
   X86Condition holds = emitCondition(generator, condition);
   int64_t jump = emitJccRel32(generator.emitter, expected ? holds : opposite(holds));
   emitBranchFixup(generator, jump, target);

@@ -49,6 +49,7 @@ const MachineRules x64Rules{
     .addressDepth = 10,
     .maximumScale = 3,
     .foldOperands = foldX64Operands,
+    .jumpsOnFloatEquality = true,
     .addsInMemory = true,
     .testsMasks = true,
     .argumentRegisters = x64ArgumentRegisters,

@@ -191,7 +191,11 @@ class Generator:
         if form < 6:
             return f"({a} {self.pick(['+', '-', '*', '&', '|', '^'])} {self.expression(type, level - 1)})"
         if form == 6:
-            return f"({a} {self.pick(['/', '//', '%'])} ({self.expression(type, level - 1)} | 1))"
+            divisor = f"({self.expression(type, level - 1)} | 1)"
+            if self.chance(0.3):  # several quotients and remainders of the same numbers
+                parts = [f"{a} {self.pick('/%')} {divisor}" for _ in range(4)]
+                return f"({' + '.join(parts)})"
+            return f"({a} {self.pick(['/', '//', '%'])} {divisor})"
         if form == 7:
             if self.is_literal(a):  # it would take the type of the distance
                 return a

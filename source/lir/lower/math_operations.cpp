@@ -151,7 +151,11 @@ void lowerMathOperation(CodegenState& state, const IrNode& node) {
     case Builtin::Floor: emit(LirIntrinsicKind::Floor); return;
     case Builtin::Ceil: emit(LirIntrinsicKind::Ceiling); return;
     case Builtin::Sin: call(RuntimeFunction::MathSin); return;
-    case Builtin::Cos: call(RuntimeFunction::MathCos); return;
+    case Builtin::Cos:
+      call(RuntimeFunction::MathCos);
+      // The optimiser puts calls of it in place of two others.
+      if (state.context.target.optimize) findRuntimeFunction(state, RuntimeFunction::MathSinePair);
+      return;
     case Builtin::Tan: call(RuntimeFunction::MathTan); return;
     case Builtin::Round: call(RuntimeFunction::MathRound); return;
     case Builtin::Exp: call(RuntimeFunction::MathExp); return;

@@ -50,6 +50,35 @@ Box:
         self.x += 1
         return other.x * 10 + self.x
 
+# The last field stands where lists have their length, which is never negative.
+Account:
+    number = 1
+    limit = 2
+    interest = 3
+    balance = 0
+
+    init(balance=int):
+        self.balance = balance
+
+    tenth() -> int:
+        return self.balance / 10 + self.balance % 7
+
+Table:
+    width = 0
+    cells = [float]
+
+    init(width=int):
+        self.width = width
+        for i in range(width * width):
+            self.cells.push(float(i))
+
+    at(row=int, column=int) -> float:
+        return self.cells[row * self.width + column]
+
+    add_row(from_row=int, to_row=int, factor=float):
+        for column in range(self.width):
+            self.cells[to_row * self.width + column] += self.at(from_row, column) * factor
+
 interface Shape:
     area() -> int
 
@@ -214,6 +243,35 @@ Main:
         print(vector.x, vector.y)
         print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]), self.divided_late(numbers[6], numbers[0]))
 
+        print(Account(-95).tenth(), Account(95).tenth())
+        for divisor in [7, -7, 1, -1, 10]:
+            print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        table = Table(5)
+        table.add_row(1, 3, 0.5)
+        table.add_row(3, 3, -1.0)
+        table.add_row(4, 0, 2.0)
+        print(table.cells)
+        zero = float(length(empty))
+        for a in [zero, -zero, 1.5, zero / zero]:
+            print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
+
+    # Quotients and remainders of the same numbers, in either order.
+    parts(value=int, divisor=int) -> int:
+        rest = value % divisor
+        sum = value / divisor * 1000 + rest
+        if rest > 1:
+            sum += value / 10
+        return sum + value % 10 * 7
+
+    # The steps are data of the program.
+    around(x=int, y=int) -> int:
+        sum = 0
+        for step in [(1, 0), (0, 1), (-1, 0), (0, -1)]:
+            sum = sum * 3 + (x + step[0]) * (y + step[1])
+        for factor in [3, 5, x, 9]:
+            sum += factor
+        return sum
+
     divided(a=int, b=int) -> int:
         total = a % b
         total += a / b * 10
@@ -224,6 +282,14 @@ Main:
         if total > 200:
             total += a / b * 10
         return total
+
+    compared(a=float, b=float) -> string:
+        text = "=" if a == b else ""
+        if a != b:
+            text += "!"
+        if not a == b or b == 1.0:
+            text += "n"
+        return f"{text}{min(a, b)}{max(a, b)}{abs(a)}{a if a < b else b}"
 
     # The table of the function that it calls may not stand on the stack once for each step.
     climb(steps=int) -> int:

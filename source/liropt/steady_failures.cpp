@@ -1,0 +1,123 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumLoops = 32;  // in a function: each of them reads it once
+
+/// A test in a loop that has the same answer in each round, and ends the program when it fails.
+struct SteadyTest {
+  Id<LirNode> condition{};
+  Id<LirBlock> failure{};
+  bool failsWhenTrue = false;
+};
+
+/// Whether the block does nothing but end the program without naming a place: it does not matter
+/// which of several such failures comes first.
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return nodes.size() == 2 && terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
+         optimizer.module.compactCallTarget &&
+         calleeFunction(optimizer, nodes[0]) == optimizer.module.compactCallTarget;
+}
+
+bool changesSomething(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (isTerminator(node.kind)) return false;
+  return node.kind == LirOpKind::Store || isCall(node.kind) || mayWriteMemory(optimizer, id);
+}
+
+/// Takes the steady tests out of the loop that run in its first round before anything else happens.
+std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& loop) {
+  optimizer.lastMark++;
+  for (int block : loop.blocks) {
+    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      optimizer.mark[node] = optimizer.lastMark;
+    }
+  }
+  auto isInLoop = [&](Id<LirBlock> block) {
+    return optimizer.mark[nodesOf(optimizer, block).back()] == optimizer.lastMark;
+  };
+  std::vector<SteadyTest> tests;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+  for (Id<LirBlock> block = header;;) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    if (std::any_of(nodes.begin(), nodes.end(),
+                    [&](Id<LirNode> node) { return changesSomething(optimizer, node); })) {
+      break;
+    }
+    const LirNode end = nodeAt(optimizer, nodes.back());
+    Id<LirBlock> next = end.target;
+    if (end.kind == LirOpKind::ConditionalBranch) {
+      SteadyTest test{end.a, end.target, isPlainFailure(optimizer, end.target)};
+      next = test.failsWhenTrue ? end.falseTarget : end.target;
+      if (!test.failsWhenTrue) test.failure = end.falseTarget;
+      if (!isPlainFailure(optimizer, test.failure) || !isInLoop(next)) break;
+      if (optimizer.mark[end.a] != optimizer.lastMark) {
+        nodes.back() = newBranch(optimizer, next);
+        growNodeTables(optimizer);
+        optimizer.mark[nodes.back()] = optimizer.lastMark;
+        tests.push_back(test);
+      }
+    } else if (end.kind != LirOpKind::Branch) {
+      break;
+    }
+    size_t entries = optimizer.graph.predecessors[size_t(optimizer.blockPosition[next])].size();
+    if (next == header || !isInLoop(next) || entries != 1) break;
+    block = next;
+  }
+  return tests;
+}
+
+/// Runs the tests on the way from `entry` into the loop.
+void placeTests(LirOptimizer& optimizer, Id<LirBlock> entry, Id<LirBlock> header,
+                const std::vector<SteadyTest>& tests) {
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  Id<LirBlock> next = newForwardingBlock(optimizer, header);
+  replacePhiBlocks(optimizer, header, entry, next);
+  blocks.push_back(next);
+  for (size_t i = tests.size(); i-- > 0;) {
+    Id<LirNode> choice = lirAppendNode(optimizer.module, LirOpKind::ConditionalBranch,
+                                       LirValueType::None, tests[i].condition);
+    LirNode& node = nodeAt(optimizer, choice);
+    node.target = tests[i].failsWhenTrue ? tests[i].failure : next;
+    node.falseTarget = tests[i].failsWhenTrue ? next : tests[i].failure;
+    next = newBlock(optimizer, {choice});
+    blocks.push_back(next);
+  }
+  replaceTarget(optimizer, blockTerminator(optimizer, entry), header, next);
+  growNodeTables(optimizer);
+  setBlocks(optimizer, std::move(blocks));
+}
+
+}  // namespace
+
+bool hoistSteadyFailures(LirOptimizer& optimizer) {
+  Set<Id<LirBlock>> seen;  // headers
+  bool changed = false;
+  for (int round = 0; round < maximumLoops; round++) {
+    buildBlockGraph(optimizer);
+    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+    bool found = false;
+    for (const NaturalLoop& loop : loops) {
+      Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+      if (!seen.add(header)) continue;
+      std::vector<int> entries = optimizer.graph.predecessors[size_t(loop.header)];
+      std::erase_if(entries, [&loop](int block) {
+        return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
+      });
+      if (entries.size() != 1) continue;
+      std::vector<SteadyTest> tests = takeTests(optimizer, loop);
+      if (tests.empty()) continue;
+      placeTests(optimizer, optimizer.graph.blocks[size_t(entries[0])], header, tests);
+      found = changed = true;
+      break;
+    }
+    if (!found) break;
+  }
+  return changed;
+}
+
+}  // namespace rung
