@@ -470,7 +470,8 @@ bool foldIntegerToFloat(FoldState& state, Id<LirNode> id) {
   int64_t value = signedConstant(state.optimizer, node.a);
   // Larger ones would be rounded, to a 32-bit float twice.
   if (node.kind == LirOpKind::UnsignedToFloat && value < 0) return false;
-  if (std::abs(value) > int64_t(1) << 24) return false;
+  constexpr int64_t limit = int64_t(1) << 24;
+  if (value > limit || value < -limit) return false;
   return makeNodeFloatConstant(state, id, double(value));
 }
 

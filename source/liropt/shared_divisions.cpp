@@ -23,8 +23,9 @@ DivisionKey keyOf(const LirNode& division) {
 
 /// Remainders by these need no division.
 bool isPowerOfTwo(const LirOptimizer& optimizer, Id<LirNode> divisor) {
-  return isIntConstant(optimizer, divisor) &&
-         std::has_single_bit(uint64_t(std::abs(signedConstant(optimizer, divisor))));
+  if (!isIntConstant(optimizer, divisor)) return false;
+  int64_t value = signedConstant(optimizer, divisor);
+  return std::has_single_bit(value < 0 ? -uint64_t(value) : uint64_t(value));
 }
 
 }  // namespace
