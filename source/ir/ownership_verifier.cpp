@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t maximumStates = 64;  // for one block; further ones are taken as checked
 constexpr int32_t noValue = -1;       // null, zero, or not counted
+constexpr int32_t nullValue = -2;     // in tests: a nullable that is null on this path
 
 struct TrackedValue {
   int count = 0;            // references that the function holds
@@ -241,7 +242,12 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
       if (result) setNewValue(search, state, result, true);
       return;
     case IrNodeKind::Builtin: return followBuiltin(search, state, id);
-    case IrNodeKind::HasValue: state.tests[result] = {valueOf(state, operands[0]), true}; return;
+    case IrNodeKind::HasValue: {
+      int32_t value = valueOf(state, operands[0]);
+      bool isNull = value == noValue && search.isCounted[size_t(operands[0].index)];
+      state.tests[result] = {isNull ? nullValue : value, true};
+      return;
+    }
     case IrNodeKind::Unary:
       if (const auto* test = state.tests.find(operands[0])) {
         std::pair<int32_t, bool> inverse{test->first, !test->second};
@@ -259,11 +265,14 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
   if (result) setNewValue(search, state, result, false);
 }
 
-/// On the way where a nullable is null it holds nothing.
-PathState alongEdge(const PathState& state, Id<IrLocal> condition, bool isTrue) {
+/// On the way where a nullable is null it holds nothing. None for the way where one that is null
+/// has a value.
+std::optional<PathState> alongEdge(const PathState& state, Id<IrLocal> condition, bool isTrue) {
   PathState next = state;
   const std::pair<int32_t, bool>* test = state.tests.find(condition);
-  if (test == nullptr || test->second == isTrue || test->first == noValue) return next;
+  if (test == nullptr) return next;
+  if (test->first == nullValue && test->second == isTrue) return {};
+  if (test->second == isTrue || test->first < 0) return next;
   next.tracked[size_t(test->first)] = {};
   for (int32_t& value : next.values) {
     if (value == test->first) value = noValue;
@@ -322,17 +331,19 @@ void followPaths(Search& search, PathState start) {
     }
     const IrNode& last = nodeOf(search, nodes.back());
     for (int32_t next : irSuccessors(search.program, search.function, block)) {
-      PathState entered =
-          last.kind == IrNodeKind::Branch
-              ? alongEdge(state, irOperand(search.program, nodes.back(), 0), next == last.thenBlock)
-              : state;
-      std::vector<int32_t> key = normalise(search, entered, next, nodes.back());
+      std::optional<PathState> entered = state;
+      if (last.kind == IrNodeKind::Branch) {
+        entered =
+            alongEdge(state, irOperand(search.program, nodes.back(), 0), next == last.thenBlock);
+      }
+      if (!entered) continue;
+      std::vector<int32_t> key = normalise(search, *entered, next, nodes.back());
       std::vector<std::vector<int32_t>>& seen = search.seen[size_t(next)];
       if (seen.size() >= maximumStates || std::find(seen.begin(), seen.end(), key) != seen.end()) {
         continue;
       }
       seen.push_back(std::move(key));
-      pending.emplace_back(next, std::move(entered));
+      pending.emplace_back(next, std::move(*entered));
     }
   }
 }

@@ -17,6 +17,12 @@ Pair:
         self.count = count
         self.text = text
 
+Crate:
+    public sizes = [f32]
+
+    to_text() -> string:
+        return f"{self.sizes}"
+
 Finder:
     scalar(n=int) -> null(int):
         return n if n > 0 else null
@@ -80,6 +86,13 @@ Main:
         while value := values.pop():
             print("popped", value)
         print(length(values))
+
+        # Never there, and yet its references are counted.
+        if crate := null(Crate):
+            if text := Finder.text(8):
+                text += f"{crate}"
+                if length(text) > 60:
+                    text.truncate(20)
 
         change = null(i16)
         step = i16(length(values))
