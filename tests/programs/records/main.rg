@@ -81,7 +81,8 @@ Main:
         point.reset()
         windows_only = [0; (Grid.width + 1) * Grid.height + 1]
         when comptime.is_windows:
-            print(windows_only)
+            if windows_only[0] > 0:
+                print(windows_only)
         for level in levels.Level:
             point.is, point.when[1] = 2, 7
             print(level, point.is, point.handle, point.when, point.null)
