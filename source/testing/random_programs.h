@@ -77,6 +77,7 @@ struct RandomProgram {
   std::vector<Record> records{};
   Id<LirNode> callsLeft{};
   LirValueType result = None;
+  Id<LirNode> loopCounter{};  // the address of its variable
   Id<LirBlock> loopEnd{};
   Id<LirBlock> loopNext{};
   int budget = 0;
@@ -448,7 +449,7 @@ struct RandomProgram {
     lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, count, limit), body,
                   end);
     begin(body);
-    auto outer = std::pair{loopEnd, loopNext};
+    auto outer = std::tuple{loopCounter, loopEnd, loopNext};
     auto countUp = [&] {
       Id<LirNode> more = binary(LirOpKind::Add, Int64, lirLoad(module, Int64, counter),
                                 lirIntConst(module, Int64, 1));
@@ -456,25 +457,43 @@ struct RandomProgram {
     };
     bool countsFirst = random.chance(30);
     if (countsFirst) countUp();
+    loopCounter = counter;
     loopEnd = end;
     loopNext = countsFirst ? test : next;
     writeStatements(depth - 1);
-    std::tie(loopEnd, loopNext) = outer;
+    std::tie(loopCounter, loopEnd, loopNext) = outer;
     lirBranch(module, next);
     begin(next);
     if (!countsFirst) countUp();
     lirBranch(module, test);
     begin(end);
   }
+  /// Whether an index that may grow with the loop is in range.
+  Id<LirNode> indexCheck() {
+    Id<LirNode> index = random.chance(80) ? lirLoad(module, Int64, loopCounter) : value(Int64, 1);
+    auto steady = [&] {
+      return random.chance(50) ? lirIntConst(module, Int64, random.pick<int64_t>({-1, 1, 2, 8}))
+                               : loadVariable(Int64);
+    };
+    if (random.chance(30)) index = binary(LirOpKind::Multiply, Int64, index, steady());
+    if (random.chance(40)) index = binary(LirOpKind::Add, Int64, index, steady());
+    Id<LirNode> length = random.chance(50) ? lirIntConst(module, Int64, random.below(12))
+                                           : loadVariable(Int64);
+    return lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
+  }
   /// Leaves by a way that is only taken sometimes.
   void writeExit() {
     Id<LirBlock> leaving = lirNewBlock(module);
     Id<LirBlock> rest = lirNewBlock(module);
-    lirCondBranch(module, condition(1), leaving, rest);
+    if (loopCounter && random.chance(60)) {
+      lirCondBranch(module, indexCheck(), rest, leaving);
+    } else {
+      lirCondBranch(module, condition(1), leaving, rest);
+    }
     begin(leaving);
     if (loopEnd && random.chance(60)) {
       lirBranch(module, random.pick({loopEnd, loopNext}));
-    } else if (random.chance(20)) {
+    } else if (random.chance(loopCounter ? 60 : 20)) {
       lirCallFunction(module, fail, {});
       lirUnreachable(module);
     } else {
@@ -525,7 +544,7 @@ struct RandomProgram {
         writeChain(depth);
       else if (depth > 1 && choice < 33)
         writeSwitch(depth);
-      else if (choice < 37)
+      else if (choice < 37 || (loopCounter && random.chance(15)))
         writeExit();
       else if (choice < 39)
         writeReuse();
