@@ -42,10 +42,11 @@ struct RandomProgram {
       {{0, Int64}, {8, Int32}, {12, Int16}, {14, Int8}, {15, Int8}},
       {{0, Int64}, {8, Float64}, {16, Int64}},
       {{0, Float32}, {4, Int32}, {8, Int64}},
+      {{0, Int64}, {8, Int64}, {16, Float64}, {24, Int32}, {28, Float32}, {32, Int64}},
       {{0, Int64}, {8, Int64}},
   };
-  static constexpr int64_t recordSizes[] = {16, 24, 16, 16};
-  static constexpr size_t markedRecord = 3;
+  static constexpr int64_t recordSizes[] = {16, 24, 16, 40, 16};
+  static constexpr size_t markedRecord = 4;
 
   struct Variable {
     Id<LirNode> address{};
@@ -477,8 +478,8 @@ struct RandomProgram {
     };
     if (random.chance(30)) index = binary(LirOpKind::Multiply, Int64, index, steady());
     if (random.chance(40)) index = binary(LirOpKind::Add, Int64, index, steady());
-    Id<LirNode> length = random.chance(50) ? lirIntConst(module, Int64, random.below(12))
-                                           : loadVariable(Int64);
+    Id<LirNode> length =
+        random.chance(50) ? lirIntConst(module, Int64, random.below(12)) : loadVariable(Int64);
     return lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
   }
   /// Leaves by a way that is only taken sometimes.
@@ -508,6 +509,10 @@ struct RandomProgram {
     Id<LirNode> to = recordOf(from.layout);
     if (from.isPointer && random.chance(50)) return lirStore(module, Pointer, to, from.address);
     if (random.chance(20)) return lirFill(module, to, size, 0);
+    if (overlaps && random.chance(20)) {  // whatever fields it belongs to
+      return lirStore(module, Int32, lirIntConst(module, Int32, 0),
+                      lirAddOffset(module, to, random.below(size / 4) * 4));
+    }
     if (overlaps && random.chance(30)) return lirFill(module, to, size / 2, 3);
     lirCopy(module, to, addressOf(from), overlaps && random.chance(30) ? size / 2 : size);
   }
@@ -565,7 +570,7 @@ struct RandomProgram {
     if (!isLeaf) types.push_back(Int64);
     for (int64_t count = random.below(4); count > 0; count--) {
       types.push_back(random.chance(30) ? Pointer : anyType());
-      if (types.back() == Pointer) callee.records.push_back(size_t(random.below(4)));
+      if (types.back() == Pointer) callee.records.push_back(size_t(random.below(markedRecord + 1)));
     }
     callee.function =
         lirNewFunction(module, Text("f" + std::to_string(callees.size())), types,
@@ -603,7 +608,7 @@ struct RandomProgram {
       lirStore(module, type, number(type), variables.back().address);
     }
     for (int64_t count = random.below(3); count > 0; count--) {
-      auto layout = size_t(random.below(3));
+      auto layout = size_t(random.below(markedRecord));
       records.push_back({lirNewStackSlot(module, recordSizes[layout], 8), layout});
       lirFill(module, records.back().address, recordSizes[layout], 0);
     }

@@ -221,7 +221,7 @@ class Generator:
         a = self.expression(type, level - 1)
         form = self.random.randrange(11)
         if form == 9:
-            return f"(sin({a}) {self.pick('+*')} cos({a}))"
+            return f"(sin({a}) {self.pick('-/')} cos({a}))"
         if form == 10:
             b = self.expression(type, level - 1)
             return f"({a} if {a} {self.pick(['<', '>', '<=', '==', '!='])} {b} else {b})"
