@@ -105,8 +105,10 @@ std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
     for (Id<LirExternal> id : module.externals.ids()) {
       const LirExternal& external = module.externals[id];
       if (external.importIndex != int64_t(pair)) continue;
-      script += joinTexts("// ", escapeScript(external.name), "\nhost_functions[\"", id.index,
-                          "\"] = ", external.glue, '\n');
+      std::string_view function = external.name;
+      script += joinTexts("host_functions[\"", id.index, "\"] = [\"",
+                          escapeScript(function.substr(0, function.rfind('.'))), "\", ",
+                          external.glue, "]\n");
     }
     script += "} catch (error) { give_up_block(error); }\n";
   }
