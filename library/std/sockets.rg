@@ -77,7 +77,7 @@ Sockets:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot listen on {address}:{port}: {SocketSteps.listener_reason(socket)}")
-        return failure(f"{address} is not an IPv4 address")
+        return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
     connect(address=string, port=int) -> outcome(&Connection):
         if number := SocketSteps.parse_address(address):
@@ -88,7 +88,7 @@ Sockets:
                 return failure(f"cannot connect to {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot connect to {address}:{port}{SocketSteps.connection_reason(socket)}")
-        return failure(f"{address} is not an IPv4 address")
+        return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
 # What the functions of Sockets have in common.
 SocketSteps:
