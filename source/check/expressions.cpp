@@ -363,7 +363,8 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
   if (isInvalid(state, requireStorableType(state, node, type))) return;
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
-  addCheckNote(state, error, adviceForText(state, type));
+  std::string parts = partsOfResult(state.context, type);
+  addCheckNote(state, error, parts.empty() ? std::string(adviceForText(state, type)) : parts);
 }
 
 Id<Type> checkElements(CheckerState& state, std::span<const Id<SyntaxNode>> elements,

@@ -386,6 +386,15 @@ void reportMissingExpression(ParserState& state) {
   if (atToken(state, TokenKind::IfKeyword)) {
     return reportParseError(state, "a choice is written 'a if condition else b'");
   }
+  // What follows a name, too.
+  TokenKind next = peekToken(state, 1);
+  bool standsForName = next == TokenKind::Newline || next == TokenKind::ColonAssign ||
+                       next == TokenKind::RightParen || next == TokenKind::RightBracket ||
+                       next == TokenKind::Comma || next == TokenKind::Dot;
+  if (isKeyword(currentKind(state)) && standsForName) {
+    return reportParseError(
+        state, joinTexts("the keyword ", describeToken(state), " cannot name a variable"));
+  }
   bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
                                     goesOn ? continuationHint : ""));
@@ -499,8 +508,11 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
 Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
   int32_t objectHeight = state.height;
   Id<SyntaxNode> index;
-  if (!atToken(state, TokenKind::Colon)) index = parseExpression(state);
-  if (atToken(state, TokenKind::Colon) && !state.panic) {
+  auto atPart = [&] {
+    return atToken(state, TokenKind::Colon) || atToken(state, TokenKind::DotDot);
+  };
+  if (!atPart()) index = parseExpression(state);
+  if (atPart() && !state.panic) {
     reportParseError(state,
                      "brackets hold one position; text.slice(start, end) gives a part of a string, "
                      "a loop over range(start, end) the elements of a list");

@@ -50,6 +50,7 @@ Main:
         count = 2 * 1.5  # error: the value of 'count' must be int, not float
         _mixed = small + 300  # error: 300 does not fit into u8
         _bits = 1.5 & 2.5  # error: the operator '&' does not take float and float
+        _mask = small & count  # error: the operator '&' does not take u8 and int # note: numbers do not convert by themselves; write int(...) around the left side
         _shift = 1.5 << 2  # error: the operator '<<' does not take float and float
         _count = 1 << 2.0  # error: the operator '<<' does not take int and float
         _same = count == "a"  # error: the operator '==' does not take int and string

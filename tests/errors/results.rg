@@ -28,6 +28,9 @@ Finder:
         while true:
             pass
 
+    pair() -> [0; 2]:
+        return [1, 2]  # error: the returned value must be [int; 2], not [int] # note: an array names its length: [a, b; 2]
+
     left() -> int:  # error: the function 'left' can end without returning int
         while true:
             break
