@@ -18,6 +18,35 @@ struct Division {
   std::vector<Id<LirNode>> results{};  // selects
 };
 
+bool isEqualToMinusOne(const LirOptimizer& optimizer, Id<LirNode> compare, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, compare);
+  return node.kind == LirOpKind::IntCompare && compareCode(node) == LirCompareCode::Equal &&
+         node.a == value && isConstant(optimizer, node.b, -1);
+}
+
+/// Whether the machine divides by this number, or by 1 in place of -1.
+bool dividesBy(const LirOptimizer& optimizer, const LirNode& machine, Id<LirNode> divisor) {
+  if (isIntConstant(optimizer, divisor)) {
+    return machine.b == divisor && signedConstant(optimizer, divisor) > 0;
+  }
+  const LirNode& select = nodeAt(optimizer, machine.b);
+  return select.kind == LirOpKind::Select && select.c == divisor &&
+         isConstant(optimizer, select.b, 1) && isEqualToMinusOne(optimizer, select.a, divisor);
+}
+
+/// Whether the value is the remainder, or the remainder taken with the sign of the divisor.
+bool isSignedRest(const LirOptimizer& optimizer, Id<LirNode> value, Id<LirNode> remainder,
+                  Id<LirNode> divisor) {
+  if (isIntConstant(optimizer, divisor)) return value == remainder;
+  const LirNode& difference = nodeAt(optimizer, value);
+  if (difference.kind != LirOpKind::Subtract) return false;
+  const LirNode& turned = nodeAt(optimizer, difference.a);
+  const LirNode& sign = nodeAt(optimizer, difference.b);
+  return turned.kind == LirOpKind::Xor && turned.a == remainder && turned.b == difference.b &&
+         sign.kind == LirOpKind::ArithmeticShiftRight && sign.a == divisor &&
+         isConstant(optimizer, sign.b, 63);
+}
+
 /// The division whose result the select corrects: when the divisor is -1, or when what is left has
 /// another sign than the divisor. Without operands for other selects.
 Division divisionBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -25,20 +54,19 @@ Division divisionBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
   if (select.kind != LirOpKind::Select || select.type != LirValueType::Int64) return {};
   const LirNode& compare = nodeAt(optimizer, select.a);
   const LirNode& corrected = nodeAt(optimizer, select.b);
-  const LirNode& plain = nodeAt(optimizer, select.c);
-  if (compare.kind != LirOpKind::IntCompare || hasNonNegativeDividend(plain)) return {};
-  bool isQuotient = plain.kind == LirOpKind::SignedDivide &&
-                    compareCode(compare) == LirCompareCode::Equal &&
-                    isConstant(optimizer, compare.b, -1) && corrected.kind == LirOpKind::Subtract &&
-                    isConstant(optimizer, corrected.a, 0) && corrected.b == plain.a;
-  if (isQuotient) return {plain.a, compare.a, {select.c}, {id}};
-  bool isRemainder = plain.kind == LirOpKind::SignedRemainder &&
-                     compareCode(compare) == LirCompareCode::SignedLess &&
-                     isConstant(optimizer, compare.b, 0) && corrected.kind == LirOpKind::Add &&
-                     corrected.a == select.c;
-  bool isNegative = isIntConstant(optimizer, corrected.b) && signedConstant(optimizer, corrected.b) < 0;
-  if (isRemainder && !isNegative) return {plain.a, corrected.b, {select.c}, {id}};
-  return {};
+  const LirNode& machine = nodeAt(optimizer, select.c);
+  if (!isSignedDivision(machine.kind) || hasNonNegativeDividend(machine)) return {};
+  Id<LirNode> divisor = isRemainder(machine.kind) ? corrected.b : compare.a;
+  bool isRemainderSelect =
+      corrected.kind == LirOpKind::Add && corrected.a == select.c &&
+      compare.kind == LirOpKind::IntCompare && compareCode(compare) == LirCompareCode::SignedLess &&
+      isConstant(optimizer, compare.b, 0) && isSignedRest(optimizer, compare.a, select.c, divisor);
+  bool isQuotientSelect = corrected.kind == LirOpKind::Subtract && corrected.b == machine.a &&
+                          isConstant(optimizer, corrected.a, 0) &&
+                          isEqualToMinusOne(optimizer, select.a, divisor);
+  bool fits = (isRemainder(machine.kind) ? isRemainderSelect : isQuotientSelect) &&
+              dividesBy(optimizer, machine, divisor);
+  return fits ? Division{machine.a, divisor, {select.c}, {id}} : Division{};
 }
 
 /// Whether the value is computed from what it was in the last round of a loop.
@@ -74,7 +102,8 @@ Division findChainedDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
     } else {
       // One instruction gives both when the quotient comes first.
       bool isFirst = !isRemainder(nodeAt(optimizer, division.machine[0]).kind);
-      same->machine.insert(isFirst ? same->machine.begin() : same->machine.end(), division.machine[0]);
+      same->machine.insert(isFirst ? same->machine.begin() : same->machine.end(),
+                           division.machine[0]);
       same->results.insert(isFirst ? same->results.begin() : same->results.end(), id);
     }
   }
@@ -108,7 +137,7 @@ Id<LirNode> copyComputation(LirOptimizer& optimizer, Rewrite& rewrite, Id<LirNod
     return {};
   }
   ValueMap operands;
-  for (Id<LirNode> operand : lirUsedValues(optimizer.module, LirNode(nodeAt(optimizer, value)))) {
+  for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, value))) {
     Id<LirNode> copy = copyComputation(optimizer, rewrite, operand);
     if (!copy) return {};
     operands.add(operand, copy);
@@ -227,7 +256,10 @@ bool shortenDivisionChains(LirOptimizer& optimizer) {
       return bool(copyComputation(optimizer, rewrite, value));
     };
     if (results.empty() || !std::all_of(machine.begin(), machine.end(), canCopy) ||
-        !std::all_of(results.begin(), results.end(), canCopy) || !findLeftOver(optimizer, block, rewrite)) continue;
+        !std::all_of(results.begin(), results.end(), canCopy) ||
+        !findLeftOver(optimizer, block, rewrite)) {
+      continue;
+    }
     branchToPlainDivision(optimizer, i, rewrite);
     i += 2;  // the two ways
     changed = true;

@@ -179,8 +179,8 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   if (id == generator.doneNode) return;
   bool isSigned = isSignedDivision(node.kind);
   ValueLocation place = generator.locations[node.b];
-  bool isInPlace = sizeOf(node.type) == 8 && place.kind == LocationKind::Register &&
-                   place.data != int(rdx);
+  bool isInPlace =
+      sizeOf(node.type) == 8 && place.kind == LocationKind::Register && place.data != int(rdx);
   int divisor = isInPlace ? place.data : int(rcx);
   if (!isInPlace) loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
