@@ -134,6 +134,13 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error,
                  joinTexts("both name ", name, ": a list of them begins as [", name,
                            "], a variable as ", name));
+  } else if (typeKindOf(context, expected) == TypeKind::List &&
+             typeKindOf(context, actual) == TypeKind::List &&
+             typeKindOf(context, context.types[expected].first) == TypeKind::Interface &&
+             isAssignable(context, context.types[actual].first, context.types[expected].first)) {
+    addCheckNote(state, error,
+                 joinTexts("a list of them begins as ", typeName(context, expected),
+                           ", and push(...) adds each one"));
   } else if (expected == stringType && actual != nothingType &&
              isDisplayableType(context, actual)) {
     addCheckNote(state, error, "to_text(...) makes a text of it");
