@@ -66,4 +66,4 @@ Main:
         shapes = [Good(), Good()]
         goods = [Good(), Good()]
         shapes = goods  # error: the value of 'shapes' must be [Shape], not [Good] # note: a list of them begins as [Shape], and push(...) adds each one
-        print(args)
+        print(args, length(shapes))
