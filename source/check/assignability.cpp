@@ -113,6 +113,9 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
                      : joinTexts("only a null(", typeName(context, expected), ") can be null"));
   } else if (typeKindOf(context, actual) == TypeKind::Weak) {
     addCheckNote(state, error, weakNote);
+  } else if (typeKindOf(context, expected) == TypeKind::Outcome &&
+             typeKindOf(context, actual) == TypeKind::Outcome) {
+    addCheckNote(state, error, "failure(outcome.error()) hands a failure on");
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {

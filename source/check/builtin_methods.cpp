@@ -124,6 +124,7 @@ constexpr MethodAdvice methodAdvice[] = {
     {"center", aboutWidth},
     {"char_at", "a character is read by its position: text[0]"},
     {"charAt", "a character is read by its position: text[0]"},
+    {"close", "a channel stays open; send a value that means the end", TypeKind::Channel},
     {"contains", "write 'in': \"part\" in text, value in list, key in map"},
     {"contains_key", "write 'key in map'"},
     {"containsKey", "write 'key in map'"},
