@@ -116,10 +116,12 @@ constexpr std::string_view aboutKinds =
     "compare the characters: c >= char(\"0\") and c <= char(\"9\")";
 constexpr std::string_view aboutWidth =
     "'from texts import Texts' gives Texts.left(text, width) and Texts.right(text, width)";
+constexpr std::string_view aboutPools = "get(...) makes an object that the pool keeps";
 constexpr std::string_view aboutPositions =
     "'for position, element in list.indexed():' looks for an element";
 constexpr MethodAdvice methodAdvice[] = {
     {"add", "push"},
+    {"add", aboutPools, TypeKind::Pool},
     {"append", "push"},
     {"center", aboutWidth},
     {"char_at", "a character is read by its position: text[0]"},
@@ -175,8 +177,10 @@ constexpr MethodAdvice methodAdvice[] = {
     {"map", aboutNewLists},
     {"padEnd", aboutWidth},
     {"padStart", aboutWidth},
+    {"push", aboutPools, TypeKind::Pool},
     {"push_back", "push"},
     {"put", "write map[key] = value"},
+    {"remove", "discard", TypeKind::Pool},
     {"remove", aboutRemoval, TypeKind::List},
     {"removeAt", "remove_at"},
     {"repeat", "'from texts import Texts' gives Texts.repeat(text, count)"},
