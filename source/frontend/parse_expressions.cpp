@@ -159,6 +159,10 @@ Id<SyntaxNode> parseParentheses(ParserState& state) {
   }
   Id<SyntaxNode> first = parseExpression(state);
   if (!first) return {};
+  if (atToken(state, TokenKind::ColonAssign)) {
+    reportParseError(state, "':=' takes no parentheses: if name := value:");
+    return {};
+  }
   if (!atToken(state, TokenKind::Comma)) {
     if (!expectToken(state, TokenKind::RightParen)) return {};
     setNodeFlag(state.node(first), NodeFlag::Parenthesised);
@@ -360,7 +364,8 @@ void reportMissingExpression(ParserState& state) {
       (state.position > state.range.first && peekToken(state, -1) == TokenKind::SlashSlash)) {
     return reportParseError(state, "a comment begins with '#', not with '//'");
   }
-  if (atToken(state, TokenKind::ImportKeyword)) {
+  bool isImport = atToken(state, TokenKind::FromKeyword) && peekToken(state, 1) == TokenKind::Name;
+  if (isImport || atToken(state, TokenKind::ImportKeyword)) {
     return reportParseError(state, "imports stand at the beginning of the file");
   }
   if (atToken(state, TokenKind::EnumKeyword) || atToken(state, TokenKind::InterfaceKeyword)) {
