@@ -72,7 +72,9 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
     if (!field.constant)
       return rejectAccess(
           state, access,
-          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"));
+          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"),
+          joinTexts("only numbers are constants; ", record.name, "().", name,
+                    " reads the field of a new value"));
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);
@@ -92,6 +94,15 @@ Id<Type> checkBlockMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   if (findMethodByName(state.context, declaration, name))
     return rejectAccess(state, access, joinTexts(full, " is a function; call it: ", full, "(...)"));
   return rejectAccess(state, access, joinTexts(block.name, " has no '", name, "'"));
+}
+
+/// What a foreign function gives back, by the names that its declaration chose.
+std::string namesOfResults(const CompilationContext& context, Id<Declaration> record) {
+  std::string names;
+  for (Id<Member> member : context.declarations[record].members) {
+    names += joinTexts(names.empty() ? "" : ", ", context.members[member].name);
+  }
+  return names;
 }
 
 /// A handle or the like in a record of another package is that package's own business.
@@ -125,6 +136,8 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
       addCheckNote(state, error,
                    joinTexts("'", name, "' is an event; 'on object.", name,
                              "():' runs a block whenever it is emitted"));
+    } else if (context.declarations[record].kind == DeclarationKind::ResultRecord) {
+      addCheckNote(state, error, joinTexts("the function gives ", namesOfResults(context, record)));
     } else if (!addSimilarNameNote(state, error, name, context.declarations[record].members,
                                    [&](Id<Member> other) { return context.members[other].name; }) &&
                isKind(state, nodeOf(state, access).childA, NodeKind::SelfExpr)) {

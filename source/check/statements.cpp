@@ -26,6 +26,8 @@ bool isVainMethodCall(const NodeInfo& call) {
 
 void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> type) {
   const CompilationContext& context = state.context;
+  // Who takes one out of a list wants it to end.
+  if (context.nodeInfo[call].resolution == NodeResolution::BuiltinMethod) return;
   Id<Function> function = context.nodeInfo[call].function;
   bool isLost =
       type == registrationType || (function && context.functions[function].keepsCallbacks);
@@ -185,6 +187,9 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
     if (typeKindOf(context, subject) == TypeKind::Interface) {
       addCheckNote(state, error, "'if name := value as Name:' runs when the value is a Name");
     }
+    if (typeKindOf(context, subject) == TypeKind::Nullable)
+      addCheckNote(state, error, nullableNote);
+    if (typeKindOf(context, subject) == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
     subject = invalidType;
   }
   context.nodeInfo[id].otherType = subject;
