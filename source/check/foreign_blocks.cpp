@@ -182,7 +182,7 @@ void checkForeignResult(CheckerState& state, Function& function) {
         addCheckHelp(
             state, error,
             "a script that throws ends the program; catch what may fail and return a text");
-      } else {
+      } else if (type.kind == TypeKind::List || isTupleType(context, result)) {
         addCheckHelp(state, error,
                      "the function can change the elements of a list of numbers that it takes");
       }

@@ -87,9 +87,10 @@ std::string percentEncode(std::string_view text) {
 }
 
 std::string buildHostPage(std::string_view name) {
-  return joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
-                   escapeHtml(name), "</title>\n</head>\n<body>\n", mistakeScript, "<script src=\"",
-                   percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
+  return joinTexts(
+      "<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>", escapeHtml(name),
+      "</title>\n<link rel=\"icon\" href=\"data:,\">\n</head>\n<body>\n", mistakeScript,
+      "<script src=\"", percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
 }
 
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
