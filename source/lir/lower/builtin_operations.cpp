@@ -69,13 +69,18 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
   if (target.optimize || target.useVirtualMachine) {  // the optimiser puts calls of it before loops
     findRuntimeFunction(state, RuntimeFunction::ListReserve);
   }
-  switch (typeSizeOf(state, operandType(state, node, 1))) {
+  Id<Type> type = operandType(state, node, 1);
+  auto bits = [&](LirValueType whole, LirValueType fraction) {
+    if (lirTypeOf(state, type) != fraction) return lirLoad(module, whole, element);
+    return lirNewNode(module, LirOpKind::BitCast, whole, lirLoad(module, fraction, element));
+  };
+  switch (typeSizeOf(state, type)) {
     case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, Int8, element));
-    case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, Int32, element));
-    case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, Int64, element));
+    case 4: return push(RuntimeFunction::ListPush4, bits(Int32, Float32));
+    case 8: return push(RuntimeFunction::ListPush8, bits(Int64, Float64));
     default: break;
   }
-  if (target.optimize) return pushRecord(state, list, element, operandType(state, node, 1));
+  if (target.optimize) return pushRecord(state, list, element, type);
   push(RuntimeFunction::ListPush, element);
 }
 
