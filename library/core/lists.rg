@@ -7,7 +7,9 @@ extend Runtime:
         Memory.store_64(list, 1)
         Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
         Memory.store_64(list + ListObject.element, element)
-        self.clear_words(list + ListObject.count, list + ListObject.size)
+        Memory.store_64(list + ListObject.count, 0)
+        Memory.store_64(list + ListObject.capacity, 0)
+        Memory.store_64(list + ListObject.data, 0)
         return list
 
     rt_list_new_sized(element=int, count=int) -> int:
@@ -29,8 +31,11 @@ extend Runtime:
         size = self.element_size(list)
         if capacity > 0x1000000000 or capacity * size > 0x3000000000:
             self.fail_without_memory()
-        used = Memory.load_i64(list + ListObject.count) * size
-        data = self.resize_block(Memory.load_i64(list + ListObject.data), used, capacity * size)
+        data = Memory.load_i64(list + ListObject.data)
+        if data == 0:
+            data = self.take_block(capacity * size)
+        else:
+            data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
 
@@ -80,10 +85,11 @@ extend Runtime:
         self.give_block_back(list)
 
     drop_elements(list=int):
-        count = Memory.load_i64(list + ListObject.count)
         element = Memory.load_i64(list + ListObject.element)
-        Memory.store_64(list + ListObject.count, 0)
-        self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
+        if self.needs_release(element):
+            count = Memory.load_i64(list + ListObject.count)
+            Memory.store_64(list + ListObject.count, 0)
+            self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
 
     # An element's own code may use the list while it ends, so the elements are taken out first.
     rt_list_clear(list=int):

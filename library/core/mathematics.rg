@@ -414,7 +414,9 @@ extend Runtime:
     # The sines of all 64ths of pi.
     known_sines() -> int:
         table = Memory.load_i64(Machine.runtime_block() + ThreadBlock.known_sines)
-        return table if table != 0 else self.make_known_sines()
+        if table != 0:
+            return table
+        return self.make_known_sines()
 
     make_known_sines() -> int:
         table = self.rt_memory_alloc(2048)

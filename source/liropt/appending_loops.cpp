@@ -15,7 +15,7 @@ using enum LirValueType;
 
 constexpr size_t maximumTextSize = 8;
 constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a function
-constexpr size_t maximumObjects = 4;    // that a loop appends to
+constexpr size_t maximumObjects = 4;   // that a loop appends to
 constexpr int maximumAdditions = 16;   // between an object and an address in it
 
 /// What a loop does with a string variable or list that it appends to and leaves alone otherwise.
@@ -312,7 +312,8 @@ bool onlyRepeatsPushes(const AppendState& state, int index,
          });
 }
 
-/// The block at which the loop is left, but for ways that end the program; -1 when there are several.
+/// The block at which the loop is left, but for ways that end the program; -1 when there are
+/// several.
 int findExit(const AppendState& state, int index) {
   int exit = -1;
   for (int block : state.loops[size_t(index)].blocks) {
@@ -578,8 +579,8 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   writer.begin(start);
   std::vector<KeptState> kept;
   for (const AppendingLoop& loop : loops) {
-    kept.push_back({writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(),
-                    writer.slot()});
+    kept.push_back(
+        {writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(), writer.slot()});
   }
   Id<LirNode> firstRound = first.filler >= 0 ? writer.slot() : Id<LirNode>{};
   if (firstRound) lirStore(module, Int64, boundBefore(writer, first.start), firstRound);

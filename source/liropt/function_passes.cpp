@@ -65,8 +65,8 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = runPass(
-      optimizer, "shortenAppends",
-      [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify);
+      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
+      simplify);
   if (changed) {
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))

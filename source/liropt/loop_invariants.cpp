@@ -169,9 +169,8 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
       !isReadable(state, loop, access)) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
-    return mayChange(optimizer, store, access);
-  });
+  return std::none_of(loop.stores.begin(), loop.stores.end(),
+                      [&](Id<LirNode> store) { return mayChange(optimizer, store, access); });
 }
 
 bool canMove(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {

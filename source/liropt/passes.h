@@ -85,7 +85,8 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
-/// Whether the node is a call that writes to nothing but a slot which only such calls and loads use.
+/// Whether the node is a call that writes to nothing but a slot which only such calls and loads
+/// use.
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
@@ -136,8 +137,8 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
-/// Lets loops append short texts and list elements without a call while the buffer has room. Where a
-/// loop does more with them, that waits for `isFinal`: when the function has been copied into
+/// Lets loops append short texts and list elements without a call while the buffer has room. Where
+/// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

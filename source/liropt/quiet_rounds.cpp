@@ -163,7 +163,8 @@ void splitLoop(LirOptimizer& optimizer, const SplitLoop& loop) {
   merged.push_back(newBranch(optimizer, header));
   nodesOf(optimizer, outer) = std::move(merged);
   for (int block : graph.predecessors[size_t(loop.header)]) {
-    replaceTarget(optimizer, blockTerminator(optimizer, graph.blocks[size_t(block)]), header, outer);
+    replaceTarget(optimizer, blockTerminator(optimizer, graph.blocks[size_t(block)]), header,
+                  outer);
   }
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   blocks.insert(std::find(blocks.begin(), blocks.end(), header), outer);

@@ -23,11 +23,11 @@ constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Exit,
 };
 
-/// Functions of the library that have no effect but their result. What some of them keep in memory is
-/// their own.
+/// Functions of the library that have no effect but their result. What some of them keep in memory
+/// is their own.
 constexpr RuntimeFunction mathFunctions[] = {
-    RuntimeFunction::FloatPow, RuntimeFunction::MathSin, RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,  RuntimeFunction::MathExp, RuntimeFunction::MathLog,
+    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin, RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,   RuntimeFunction::MathExp, RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,
 };
 
