@@ -67,7 +67,7 @@ function fail(error) {
 }
 
 function reason_of(error) {
-  if (error instanceof RangeError && /call stack/i.test(error.message)) return 'stack overflow';
+  if (error instanceof RangeError && /call stack/i.test(error.message)) return "stack overflow";
   const reason = error?.message || String(error ?? "");
   return reason === "" || reason.startsWith("[object ") ? "the page gives no reason" : reason;
 }
@@ -364,17 +364,15 @@ function waiting_import(call) {
       works.set(task, work);
       // A task that has to end goes on at once: what becomes of its work concerns nobody.
       const is_wanted = () => works.get(task) === work;
-      promise.then(
-          (result) => {
-            work.is_open = false;
-            if (!is_wanted()) return;
-            work.result = result;
-            ready_tasks.push(task);
-            wake_up();
-          },
-          (error) => {
-            if (is_wanted()) fail(error);
-          });
+      promise.then((result) => {
+        work.is_open = false;
+        if (!is_wanted()) return;
+        work.result = result;
+        ready_tasks.push(task);
+        wake_up();
+      }, (error) => {
+        if (is_wanted()) fail(error);
+      });
     }
     set_word(block + Block.state, State.unwinding);
     return 0;
@@ -772,11 +770,8 @@ async function run_program(file, functions, waiting) {
     const module = compiled_module;
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
-      const call = functions[name] ?? (() => {
-                     throw new Error('workers cannot call the page');
-                   });
-      imports[name] =
-          import_until_end(waiting.includes(Number(name)) ? waiting_import(call) : call);
+      const call = functions[name] ?? (() => { throw new Error("workers cannot call the page"); });
+      imports[name] = import_until_end(waiting.includes(Number(name)) ? waiting_import(call) : call);
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.
