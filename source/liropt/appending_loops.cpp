@@ -207,8 +207,8 @@ bool noteAppend(const LirOptimizer& optimizer, const NaturalLoop& loop,
     same = found.insert(same, {.loop = &loop, .object = object, .isText = isText});
   }
   same->calls.emplace_back(block, id);
-  return isText == same->isText && argumentOf(optimizer, id, 1) != object &&
-         same->calls.size() <= maximumAppends && found.size() <= maximumObjects;
+  return isText == same->isText && same->calls.size() <= maximumAppends &&
+         found.size() <= maximumObjects;
 }
 
 /// Whether the loop can keep the state of the object.
@@ -223,7 +223,9 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
     for (Id<LirNode> id : optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes) {
       const LirNode& node = nodeAt(optimizer, id);
       switch (node.kind) {
-        case LirOpKind::Call: continue;
+        case LirOpKind::Call:  // an append, perhaps of the object itself
+          if (argumentOf(optimizer, id, 1) == found.object) return false;
+          continue;
         case LirOpKind::Load: noteLoad(state, found, node, uses); break;
         case LirOpKind::Store:
           uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;

@@ -8,6 +8,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumCopied = 12;
+constexpr int maximumLoops = 32;  // in a function: each of them reads it once
 
 /// A loop whose rounds end in one block. `quiet` are the blocks before it to which control comes
 /// without a call in the round; the others stay.
@@ -17,78 +18,90 @@ struct SplitLoop {
   std::vector<int> quiet;
 };
 
-/// Blocks are marked with the header of the loop that was looked at last.
-struct LoopMarks {
-  std::vector<int> inLoop;
-  std::vector<int> behindCall;  // something may have written memory by other means than stores
+/// What one reading of the function finds. Blocks are named by their positions.
+struct FunctionRounds {
+  LirOptimizer& optimizer;
+  int32_t firstMark = 0;              // the mark of a node is this and the position of its block
+  std::vector<uint8_t> isUsedBehind;  // by more than phis that follow the block
+  std::vector<int> inLoop;            // the header of the loop that was looked at last
+  std::vector<int> behindCall;        // the same, behind a call in the round
+
+  const std::vector<Id<LirNode>>& nodesAt(int block) const {
+    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+  }
+  int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
 };
 
-bool isQuiet(const LirOptimizer& optimizer, Id<LirNode> node) {
-  return fillsOwnSlot(optimizer, node) || !mayWriteMemory(optimizer, node);
+FunctionRounds readFunction(LirOptimizer& optimizer) {
+  auto size = optimizer.graph.blocks.size();
+  FunctionRounds rounds{optimizer, optimizer.lastMark + 1, std::vector<uint8_t>(size),
+                        std::vector(size, -1), std::vector(size, -1)};
+  optimizer.lastMark += int32_t(size);
+  for (int block = 0; block < int(size); block++) {
+    for (Id<LirNode> node : rounds.nodesAt(block)) optimizer.mark[node] = rounds.firstMark + block;
+  }
+  auto use = [&](Id<LirNode> value, int user) {
+    int block = value ? rounds.positionOf(value) : -1;
+    if (block >= 0 && block != user) rounds.isUsedBehind[size_t(block)] = 1;
+  };
+  for (int block = 0; block < int(size); block++) {
+    for (Id<LirNode> id : rounds.nodesAt(block)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind != LirOpKind::Phi) {
+        for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) use(value, block);
+        continue;
+      }
+      std::span<const Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
+      for (size_t i = 0; i < blocks.size(); i++) {
+        use(lirOperand(optimizer.module, node, int64_t(i)), optimizer.blockPosition[blocks[i]]);
+      }
+    }
+  }
+  return rounds;
 }
 
-bool isQuiet(const LirOptimizer& optimizer, const std::vector<Id<LirNode>>& nodes) {
-  return std::all_of(nodes.begin(), nodes.end(),
-                     [&](Id<LirNode> node) { return isQuiet(optimizer, node); });
+/// Whether nothing there may write to memory that the program reads, but for stores.
+bool isQuiet(const FunctionRounds& rounds, int block) {
+  const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(block);
+  return std::all_of(nodes.begin(), nodes.end(), [&](Id<LirNode> node) {
+    return fillsOwnSlot(rounds.optimizer, node) || !mayWriteMemory(rounds.optimizer, node);
+  });
 }
 
-void markLoop(const LirOptimizer& optimizer, const NaturalLoop& loop, LoopMarks& marks) {
-  const BlockGraph& graph = optimizer.graph;
+void markLoop(FunctionRounds& rounds, const NaturalLoop& loop) {
   std::vector<int> work;
   for (int block : loop.blocks) {
-    marks.inLoop[size_t(block)] = loop.header;
-    Id<LirBlock> id = graph.blocks[size_t(block)];
-    if (!isQuiet(optimizer, optimizer.module.blocks[id].nodes)) work.push_back(block);
+    rounds.inLoop[size_t(block)] = loop.header;
+    if (!isQuiet(rounds, block)) work.push_back(block);
   }
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
-    if (std::exchange(marks.behindCall[size_t(block)], loop.header) == loop.header) continue;
-    for (int next : graph.successors[size_t(block)]) {
-      if (next != loop.header && marks.inLoop[size_t(next)] == loop.header) work.push_back(next);
+    if (std::exchange(rounds.behindCall[size_t(block)], loop.header) == loop.header) continue;
+    for (int next : rounds.optimizer.graph.successors[size_t(block)]) {
+      if (next != loop.header && rounds.inLoop[size_t(next)] == loop.header) work.push_back(next);
     }
   }
 }
 
 /// Whether the quiet rounds read something at an address that is older than the loop.
-bool readsFixedPlace(LirOptimizer& optimizer, const NaturalLoop& loop, const LoopMarks& marks) {
-  int32_t inLoop = ++optimizer.lastMark;
-  for (int block : loop.blocks) {
-    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
-      optimizer.mark[node] = inLoop;
-    }
-  }
+bool readsFixedPlace(const FunctionRounds& rounds, const NaturalLoop& loop) {
+  auto isFixedLoad = [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(rounds.optimizer, id);
+    if (node.kind != LirOpKind::Load) return false;
+    int base = rounds.positionOf(splitAddress(rounds.optimizer, node.a).base);
+    return base < 0 || rounds.inLoop[size_t(base)] != loop.header;
+  };
   return std::any_of(loop.blocks.begin(), loop.blocks.end(), [&](int block) {
-    const auto& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
-    return marks.behindCall[size_t(block)] != loop.header &&
-           std::any_of(nodes.begin(), nodes.end(), [&](Id<LirNode> id) {
-             const LirNode& node = nodeAt(optimizer, id);
-             return node.kind == LirOpKind::Load &&
-                    optimizer.mark[splitAddress(optimizer, node.a).base] != inLoop;
-           });
+    const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(block);
+    return rounds.behindCall[size_t(block)] != loop.header &&
+           std::any_of(nodes.begin(), nodes.end(), isFixedLoad);
   });
 }
 
-/// Whether all that uses values of the latch behind it are phis, which learn of each way there.
-bool endsInPhis(LirOptimizer& optimizer, Id<LirBlock> latch) {
-  int32_t ofLatch = ++optimizer.lastMark;
-  for (Id<LirNode> node : nodesOf(optimizer, latch)) optimizer.mark[node] = ofLatch;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    if (block == latch) continue;
-    for (Id<LirNode> id : nodesOf(optimizer, block)) {
-      const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind == LirOpKind::Phi && lirPhiValueFor(optimizer.module, node, latch)) continue;
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        if (value && optimizer.mark[value] == ofLatch) return false;
-      }
-    }
-  }
-  return true;
-}
-
 /// Without quiet blocks when the loop stays as it is.
-SplitLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& loop, LoopMarks& marks) {
-  const BlockGraph& graph = optimizer.graph;
+SplitLoop examineLoop(FunctionRounds& rounds, const NaturalLoop& loop) {
+  const BlockGraph& graph = rounds.optimizer.graph;
   SplitLoop split{.header = loop.header, .latch = -1};
   for (int block : loop.blocks) {
     const std::vector<int>& next = graph.successors[size_t(block)];
@@ -96,22 +109,18 @@ SplitLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& loop, LoopMark
     if (split.latch >= 0) return {};
     split.latch = block;
   }
-  const auto& nodes = nodesOf(optimizer, graph.blocks[size_t(split.latch)]);
+  const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(split.latch);
   const std::vector<int>& before = graph.predecessors[size_t(split.latch)];
   if (split.latch == loop.header || before.size() < 2 || nodes.size() > maximumCopied ||
-      nodeAt(optimizer, nodes.back()).kind == LirOpKind::Switch) {
+      nodeAt(rounds.optimizer, nodes.back()).kind == LirOpKind::Switch ||
+      rounds.isUsedBehind[size_t(split.latch)] || !isQuiet(rounds, split.latch)) {
     return {};
   }
-  if (!isQuiet(optimizer, nodes)) return {};
-  markLoop(optimizer, loop, marks);
-  if (marks.behindCall[size_t(loop.header)] == loop.header) return {};
+  markLoop(rounds, loop);
+  if (rounds.behindCall[size_t(loop.header)] == loop.header) return {};
   std::copy_if(before.begin(), before.end(), std::back_inserter(split.quiet),
-               [&](int block) { return marks.behindCall[size_t(block)] != loop.header; });
-  if (split.quiet.size() == before.size() || split.quiet.empty() ||
-      !readsFixedPlace(optimizer, loop, marks) ||
-      !endsInPhis(optimizer, graph.blocks[size_t(split.latch)])) {
-    return {};
-  }
+               [&](int block) { return rounds.behindCall[size_t(block)] != loop.header; });
+  if (split.quiet.size() == before.size() || !readsFixedPlace(rounds, loop)) return {};
   return split;
 }
 
@@ -175,18 +184,21 @@ void splitLoop(LirOptimizer& optimizer, const SplitLoop& loop) {
 }  // namespace
 
 bool separateQuietRounds(LirOptimizer& optimizer) {
-  buildBlockGraph(optimizer);
-  if (!hasReturningEdge(optimizer.graph)) return false;
-  auto size = optimizer.graph.blocks.size();
-  LoopMarks marks{std::vector(size, -1), std::vector(size, -1)};
-  std::vector<SplitLoop> found;
-  for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
-    SplitLoop split = examineLoop(optimizer, loop, marks);
-    if (!split.quiet.empty()) found.push_back(std::move(split));
+  bool changed = false;
+  for (int count = 0; count < maximumLoops; count++) {
+    buildBlockGraph(optimizer);
+    if (!hasReturningEdge(optimizer.graph)) break;
+    FunctionRounds rounds = readFunction(optimizer);
+    SplitLoop split;
+    for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
+      split = examineLoop(rounds, loop);
+      if (!split.quiet.empty()) break;
+    }
+    if (split.quiet.empty()) break;
+    splitLoop(optimizer, split);
+    changed = true;
   }
-  // The graph stays good for the other loops: no block is the header or the latch of two.
-  for (const SplitLoop& loop : found) splitLoop(optimizer, loop);
-  return !found.empty();
+  return changed;
 }
 
 }  // namespace rung
