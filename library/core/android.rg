@@ -14,6 +14,9 @@ foreign Bionic("libc.so"):
     read_attributes(thread=word, attributes=word) -> i32 = "pthread_getattr_np"
     read_stack(attributes=word, low=word, size=word) -> i32 = "pthread_attr_getstack"
     end_attributes(place=word) -> i32 = "pthread_attr_destroy"
+    variable(name=word) -> word = "getenv"
+    replace_program(path=word, arguments=word) -> i32 = "execv"
+    error_place() -> word = "__errno"
 
 foreign SystemLog("liblog.so"):
     write(priority=i32, tag=word, text=word) -> i32 = "__android_log_write"
@@ -136,10 +139,12 @@ extend Runtime:
     loader_fault() -> string:
         return Linker.fault().or_default("")
 
-    # The handle for everything that is loaded depends on the size of addresses.
-    outside_environment() -> int:
-        everything = 0 if self.pointer_size() == 8 else 0xffffffff
-        return self.load_pointer(Linker.find(everything, self.rt_string_data("environ")))
+    outside_variable(name=string) -> int:
+        return Bionic.variable(self.rt_string_data(name))
+
+    outside_replace_program(path=int, arguments=int) -> int:
+        Bionic.replace_program(path, arguments)
+        return -Memory.load_u32(Bionic.error_place())
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else Linker.find(handle, function)

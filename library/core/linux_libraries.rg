@@ -7,6 +7,9 @@ foreign Loader("?libc.so.6"):
     open(path=word, mode=i32) -> word = "dlopen"
     find(library=word, name=word) -> word = "dlsym"
     fault() -> null(string) = "dlerror"
+    variable(name=word) -> word = "getenv"
+    replace_program(path=word, arguments=word) -> i32 = "execv"
+    error_place() -> word = "__errno_location"
 
 extend Runtime:
     open_library(path=string) -> int:
@@ -16,8 +19,13 @@ extend Runtime:
     loader_fault() -> string:
         return Loader.fault().or_default("")
 
-    outside_environment() -> int:
-        return self.load_pointer(Loader.find(0, self.rt_string_data("environ")))
+    outside_variable(name=string) -> int:
+        return Loader.variable(self.rt_string_data(name))
+
+    # Comes back only with the reason why the program could not be started.
+    outside_replace_program(path=int, arguments=int) -> int:
+        Loader.replace_program(path, arguments)
+        return -Memory.load_u32(Loader.error_place())
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else Loader.find(handle, function)

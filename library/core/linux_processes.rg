@@ -42,7 +42,12 @@ extend RuntimeServices:
     replace_program(paths=[string], arguments=0) -> int:
         result = Reason.missing
         for path in paths:
-            failed = Kernel.call_3(KernelCall.execute, Runtime.rt_string_data(path), arguments, self.environment())
+            place = Runtime.rt_string_data(path)
+            failed = 0
+            if self.is_in_library():
+                failed = Runtime.outside_replace_program(place, arguments)
+            else:
+                failed = Kernel.call_3(KernelCall.execute, place, arguments, self.environment())
             reason = Runtime.failure_reason(failed)
             result = reason if reason != Reason.missing else result
         return result

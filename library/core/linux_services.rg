@@ -323,17 +323,21 @@ extend RuntimeServices:
         Runtime.rt_memory_free(buffer)
         return result
 
-    # Address of the first environment entry: it stands behind the arguments and a zero. A library has
-    # no arguments of its own; the C library knows the environment.
+    # A library has no arguments of its own; the C library knows the environment.
+    is_in_library() -> bool:
+        return Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer) == 0
+
+    # Address of the first environment entry: it stands behind the arguments and a zero.
     environment() -> int:
         start = Memory.load_i64(Runtime.main_block() + ThreadBlock.argument_pointer)
-        if start == 0:
-            return Runtime.outside_environment()
         return start + (Runtime.load_pointer(start) + 2) * Runtime.pointer_size()
 
     environment_variable(name=string) -> null(string):
         if not self.is_variable_name(name):
             return null
+        if self.is_in_library():
+            value = Runtime.outside_variable(name)
+            return Runtime.rt_string_from_c(value, true) if value != 0 else null
         size = Runtime.rt_string_byte_length(name)
         at = self.environment()
         entry = Runtime.load_pointer(at)

@@ -242,17 +242,16 @@ extend Runtime:
         self.turn_floats(sorted, count)
         return sorted
 
+    # The numbers keep their order.
     put_numbers_first(data=int, count=int) -> int:
-        numbers = count
-        i = 0
-        while i < numbers:
+        numbers = 0
+        for i in range(count):
             value = Memory.load_f64(data + i * 8)
             if value == value:
-                i += 1
-            else:
-                numbers -= 1
-                Memory.store_64(data + i * 8, Memory.load_i64(data + numbers * 8))
-                Memory.store_f64(data + numbers * 8, value)
+                if numbers < i:
+                    Memory.store_64(data + i * 8, Memory.load_i64(data + numbers * 8))
+                    Memory.store_f64(data + numbers * 8, value)
+                numbers += 1
         return numbers
 
     # It equals the other zero, so the two keep their order.

@@ -77,7 +77,7 @@ Sockets:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot listen on {address}:{port}: {self.listener_reason(socket)}")
-        return failure(f"{address} is not an IPv4 address")
+        return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
     listener_reason(code=int) -> string:
         match code:
@@ -99,7 +99,7 @@ Sockets:
                 return failure(f"cannot connect to {address}:{port}: not available on this platform")
             else:
                 return failure(f"cannot connect to {address}:{port}{self.connection_reason(socket)}")
-        return failure(f"{address} is not an IPv4 address")
+        return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
     # Not every system says why.
     connection_reason(code=int) -> string:

@@ -60,14 +60,20 @@ function end_program(code) {
   document.documentElement.dataset.exit = code;
 }
 
-function fail(error) {
+let called_function = "";  // of the page, while it runs and when it has failed
+
+function fail(error, failed_function = called_function) {
   if (has_ended || error instanceof ProgramEnd) return;
-  write_message(Output.failure, `failure: ${reason_of(error)}`);
+  const reason = reason_of(error);
+  const place = failed_function === "" || reason === stack_overflow ? "" : `${failed_function}: `;
+  write_message(Output.failure, `failure: ${place}${reason}`);
   end_program(101);
 }
 
+const stack_overflow = "stack overflow";
+
 function reason_of(error) {
-  if (error instanceof RangeError && /call stack/i.test(error.message)) return "stack overflow";
+  if (error instanceof RangeError && /call stack/i.test(error.message)) return stack_overflow;
   const reason = error?.message || String(error ?? "");
   return reason === "" || reason.startsWith("[object ") ? "the page gives no reason" : reason;
 }
@@ -342,7 +348,7 @@ let wake_up = () => {};
 
 // An import of the program that waits. It is called a second time, when its work is done, to give the
 // result.
-function waiting_import(call) {
+function waiting_import(name, call) {
   return (...values) => {
     if (word_at(block + Block.state) === State.rewinding) {
       set_word(block + Block.state, State.running);
@@ -371,7 +377,7 @@ function waiting_import(call) {
         ready_tasks.push(task);
         wake_up();
       }, (error) => {
-        if (is_wanted()) fail(error);
+        if (is_wanted()) fail(error, name);
       });
     }
     set_word(block + Block.state, State.unwinding);
@@ -395,9 +401,12 @@ const next_turn = in_node ? setImmediate : (() => {
 })();
 
 // An import that comes back after the end of the program does not let it go on.
-function import_until_end(call) {
+function import_until_end(name, call) {
   return (...values) => {
+    const outer_function = called_function;
+    called_function = name;
     const result = call(...values);
+    called_function = outer_function;
     if (has_ended) throw new ProgramEnd();
     return result;
   };
@@ -758,7 +767,7 @@ async function read_data(module) {
   return [{address, bytes: await inflate(bytes)}];
 }
 
-// `functions` has the imports by their numbers, `waiting` the numbers of those that wait.
+// `functions` has the imports and their names by their numbers, `waiting` the numbers of those that wait.
 async function run_program(file, functions, waiting) {
   if (has_ended) return;
   try {
@@ -770,8 +779,10 @@ async function run_program(file, functions, waiting) {
     const module = compiled_module;
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
-      const call = functions[name] ?? (() => { throw new Error("workers cannot call the page"); });
-      imports[name] = import_until_end(waiting.includes(Number(name)) ? waiting_import(call) : call);
+      const [title, call] = functions[name] ??
+        ["", () => { throw new Error("workers cannot call the page"); }];
+      const is_waiting = waiting.includes(Number(name));
+      imports[name] = import_until_end(title, is_waiting ? waiting_import(title, call) : call);
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.

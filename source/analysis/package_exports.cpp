@@ -80,7 +80,8 @@ void checkObjectLikeExport(const CompilationContext& context, Id<Module> module,
                             context.modules[module].name, " cannot pass it on"));
   addHelp(diagnostics, error, help);
   addNote(diagnostics, error,
-          "keep it in a field, or work with it in an internal file of a package");
+          "pass a record that makes it and keeps it in a field, or work with it in an internal "
+          "file of a package");
 }
 
 /// The function of a record that foreign code calls: the callback says what it takes.

@@ -57,6 +57,12 @@ void checkMemberParameterType(CheckerState& state, const Parameter& parameter) {
     addCheckHelp(state, error,
                  "a struct that holds texts, lists or callbacks can be passed by "
                  "pointer(...)");
+  } else if (parameter.isOutput && parameter.type == stringType) {
+    addCheckHelp(
+        state, error,
+        "out(word) receives its address; a C function that takes this can return the text");
+  } else {
+    addCheckHelp(state, error, "lists of numbers can be passed, and several texts joined to one");
   }
 }
 
@@ -176,6 +182,9 @@ void checkForeignResult(CheckerState& state, Function& function) {
         addCheckHelp(
             state, error,
             "a script that throws ends the program; catch what may fail and return a text");
+      } else if (type.kind == TypeKind::List || isTupleType(context, result)) {
+        addCheckHelp(state, error,
+                     "the function can change the elements of a list of numbers that it takes");
       }
     }
   }

@@ -223,7 +223,12 @@ void checkEntrySignature(CheckerState& state) {
   }
   SourceLocation start = newLocation(module.file, 1, 1, 1);
   if (state.isLibraryBuild) {
-    if (!hasPublicBlock) reportCheckError(state, start, "a library needs a public block here");
+    if (!hasPublicBlock) {
+      Id<Diagnostic> error = reportCheckError(state, start, "a library needs a public block here");
+      addCheckNote(state, error,
+                   "it holds the functions that C programs call, and begins like "
+                   "'public Shapes(\"shapes\", prefix=\"shapes_\"):'");
+    }
     return checkLibraryNames(state);
   }
   if (!entry && module.names.contains(findText("main"))) return;  // its name is reported

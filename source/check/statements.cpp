@@ -26,6 +26,8 @@ bool isVainMethodCall(const NodeInfo& call) {
 
 void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> type) {
   const CompilationContext& context = state.context;
+  // Who takes one out of a list wants it to end.
+  if (context.nodeInfo[call].resolution == NodeResolution::BuiltinMethod) return;
   Id<Function> function = context.nodeInfo[call].function;
   bool isLost =
       type == registrationType || (function && context.functions[function].keepsCallbacks);

@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::string_view nameTablePackage = "loader";
 constexpr std::string_view nameTableDeclaration = "UnitLoader";
+constexpr std::string_view onlyOnPages = "can be called only on the web";
+constexpr std::string_view notOnPages = "cannot be called on the web";
 
 bool isNameTableDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
   Id<SearchRoot> root = context.modules[context.declarations[declaration].module].searchRoot;
@@ -33,8 +35,8 @@ std::string_view refusalOf(const TargetBuild& build, const ForeignLibrary& libra
     return isMachineService ? "" : "cannot be called in the virtual machine";
   }
   if (isMachineService) return "can be called only in the virtual machine";
-  if (build.pair.platform == Platform::Web) return isHost ? "" : "cannot be called on the web";
-  if (isHost) return "can be called only on the web";
+  if (build.pair.platform == Platform::Web) return isHost ? "" : notOnPages;
+  if (isHost) return onlyOnPages;
   if (build.pair.platform == Platform::MacOs && libraryClass == ForeignLibraryClass::StaticFile) {
     return "is a static library, which programs for macos cannot use";
   }
@@ -100,8 +102,14 @@ bool checkTargetDeclarations(TargetBuild& build, const IrProgram& program) {
     std::string place = isHost && !build.options.useVirtualMachine
                             ? ""
                             : joinTexts(" (library '", library.library, "')");
-    reportError(*build.diagnostics, *call,
-                joinTexts("foreign block ", library.name, place, " ", refusal));
+    Id<Diagnostic> error = reportError(
+        *build.diagnostics, *call, joinTexts("foreign block ", library.name, place, " ", refusal));
+    if (refusal == onlyOnPages) addNote(*build.diagnostics, error, "--target web makes a page");
+    if (refusal == notOnPages) {
+      addNote(*build.diagnostics, error,
+              "a page has no C libraries; its own functions stand in a block like "
+              "'foreign Page(\"host\"):'");
+    }
   }
   if (build.diagnostics->errorCount == 0) return true;
   build.hidesWarnings = true;  // they stand above already

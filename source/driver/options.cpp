@@ -44,7 +44,7 @@ const std::string_view targetsHelpText =
     R"(targets (--target PLATFORM[-ARCHITECTURE]; the first architecture is the default)
   windows  x64, x86, arm64 (-o gives the whole name: write its .exe, too)
   linux    x64, x86, arm64
-  macos    arm64, x64
+  macos    arm64, x64 (-o NAME.app or NAME.app.zip makes an application)
   android  arm64, x64 (without an architecture a package holds both)
   web      wasm32
   all      with check: all five platforms in turn

@@ -43,7 +43,11 @@ int64_t runExecutable(TargetBuild& build, std::string_view program) {
     platform::Words words = build.options.programArguments;
     words.insert(words.begin(), path);
     if (build.options.verbose) platform::writeError(quoteWords(words) + "\n");
-    code = platform::runProcess(words);
+    std::string fault;
+    code = platform::runProcess(words, nullptr, &fault);
+    if (!fault.empty()) {
+      printErrorLine(*build.options.sink, joinTexts("the program crashed: ", fault, "\n"));
+    }
     if (code < 0) {
       printErrorLine(*build.options.sink, build.pair == hostTargetPair()
                                               ? joinTexts("cannot start ", path, otherDirectory)

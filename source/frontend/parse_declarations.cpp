@@ -36,8 +36,17 @@ bool hasDeclarationName(const Token& token) {
 
 // --- Functions ---
 
+constexpr std::string_view constWord = "const";
+constexpr std::string_view foreignPointerMessage =
+    "write 'text=string' for 'const char *text', and 'values=[i32]' for 'int *values'";
+
+/// The type that has this name in C.
+std::string_view foreignType(Text name) {
+  return name == "int" ? "i32" : name == "double" ? "float" : name.view();
+}
+
 /// The current token follows the name of a parameter in place of "=".
-void reportParameterForm(ParserState& state, Text name) {
+void reportParameterForm(ParserState& state, Id<SyntaxNode> function, Text name) {
   const Token& next = tokenAhead(state, 1);
   TokenKind third = peekToken(state, 2);
   std::string message;
@@ -57,10 +66,15 @@ void reportParameterForm(ParserState& state, Text name) {
     }
   } else if (atToken(state, TokenKind::Colon)) {
     message = joinTexts("write '=' for the ':' behind '", name, '\'');
+  } else if (atToken(state, TokenKind::Star) || name == constWord) {
+    message = foreignPointerMessage;
   } else if (atToken(state, TokenKind::Name)) {
     Text second = currentToken(state).text;
+    bool isTypeSecond = isCommonType(second);
+    Text type = isTypeSecond ? second : name;
+    bool isForeign = hasNodeFlag(state.node(function), NodeFlag::BlockFunction);
     std::string form =
-        isCommonType(second) ? joinTexts(name, '=', second) : joinTexts(second, '=', name);
+        joinTexts(isTypeSecond ? name : second, '=', isForeign ? foreignType(type) : type.view());
     message = joinTexts("write '", form, "' for '", name, ' ', second, '\'');
   } else {
     message = joinTexts("the parameter '", name, "' needs a type or a default: '", name,
@@ -103,11 +117,15 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
     Text name = expectName(state, "the name of a parameter");
     if (name.empty()) break;
     if (!acceptToken(state, TokenKind::Assign)) {
-      reportParameterForm(state, name);
+      reportParameterForm(state, function, name);
       break;
     }
     Id<SyntaxNode> value = parseExpression(state);
     if (!value) break;
+    if (atToken(state, TokenKind::Name) && state.node(value).text == constWord) {
+      reportParseError(state, std::string(foreignPointerMessage));
+      break;
+    }
     if (atToken(state, TokenKind::Assign)) {
       const SyntaxNode& type = state.node(value);
       reportParseError(state, joinTexts("write '", name,
@@ -833,12 +851,12 @@ bool rejectCForm(ParserState& state) {
   Text first = currentToken(state).text;
   Text second = tokenAhead(state, 1).text;
   if (peekToken(state, 2) == TokenKind::LeftParen) {
-    std::string_view type = first == "int" ? "i32" : first == "double" ? "float" : first.view();
-    reportParseError(state, first == "void" ? joinTexts("leave out 'void': a function begins with "
-                                                        "its name, '",
-                                                        second, '\'')
-                                            : joinTexts("write '", second, "(...) -> ", type,
-                                                        "' for '", first, ' ', second, "(...)'"));
+    reportParseError(state, first == "void"
+                                ? joinTexts("leave out 'void': a function begins with "
+                                            "its name, '",
+                                            second, '\'')
+                                : joinTexts("write '", second, "(...) -> ", foreignType(first),
+                                            "' for '", first, ' ', second, "(...)'"));
     return true;
   }
   if (first != "struct") return false;

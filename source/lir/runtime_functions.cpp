@@ -301,8 +301,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::WebWorkerRun, {"rt_web_worker_run", {}}},
 });
 
-constexpr RuntimeFunction replacedFailures[] = {F::FailIndex, F::FailDivision, F::FailLibrary,
-                                                F::FailLibraryFunction};
+constexpr RuntimeFunction replacedFailures[] = {F::FailIndex, F::FailDivision};
 
 }  // namespace
 

@@ -93,6 +93,7 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
   if (!changed) return;
   simplifyToFixpoint(optimizer);

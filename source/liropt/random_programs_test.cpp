@@ -23,12 +23,11 @@ struct Outcome {
 Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t maximumSteps) {
   TestMachine machine(module);
   machine.maximumSteps = maximumSteps;
-  size_t globalsEnd = machine.memory.size();
   std::vector<uint64_t> arguments;
   for (LirValueType type : module.functions[function].parameterTypes) {
     if (type == LirValueType::Pointer) {
       arguments.push_back(machine.memory.size());
-      machine.memory.resize(machine.memory.size() + 24);
+      machine.memory.resize(machine.memory.size() + 40);
     } else {
       arguments.push_back(
           arguments.empty() ? 3 : truncateUnsigned(0x4008'0000'40a0'00ff, sizeOf(type) * 8));
@@ -36,8 +35,12 @@ Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t 
   }
   uint64_t result = machine.run(function, arguments);
   std::string report = joinTexts(machine.events, machine.fault, "\nresult ", result, "\n");
-  for (size_t i = TestMachine::memoryStart; i < globalsEnd; i++) {
-    report += joinTexts(int(machine.memory[i]), " ");
+  for (const LirGlobal& global : module.globals) {
+    if (global.readOnly) continue;  // the optimiser may have made it
+    auto address = size_t(*machine.addresses.find(global.symbol));
+    for (size_t i = 0; i < global.bytes.size() + size_t(global.zeroFill); i++) {
+      report += joinTexts(int(machine.memory[address + i]), " ");
+    }
   }
   return {report + "\n", machine.fault, machine.steps};
 }

@@ -299,7 +299,7 @@ void endProcess(int64_t code) {
   _exit(int(code & 0xff));
 }
 
-int64_t runProcess(const Words& words, int* signal) {
+int64_t runProcess(const Words& words, int* signal, std::string* fault) {
   if (words.empty() || words[0].empty()) return -int64_t(FileCode::NotFound);
   std::vector<char*> arguments;
   for (const std::string& word : words) {
@@ -342,7 +342,12 @@ int64_t runProcess(const Words& words, int* signal) {
     if (ended != child) {
       result = -int64_t(FileCode::Other);
     } else {
-      result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+      int ending = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
+      result = ending != 0 ? 128 + ending : WEXITSTATUS(status);
+      bool isRequest = ending == SIGPIPE || std::ranges::any_of(handlers, [&](const auto& row) {
+                         return row.signal == ending;
+                       });
+      if (fault != nullptr && ending != 0 && !isRequest) *fault = strsignal(ending);
     }
   }
   for (auto& row : handlers) sigaction(row.signal, &row.old, nullptr);

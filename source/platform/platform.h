@@ -60,8 +60,8 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body);
 /// for it. Its exit code; 128 plus the number of the signal that ended it; less 0 when it cannot
 /// start: then the opposite number of a `FileCode`. `signal`: one that came meanwhile and should
 /// end this process as well, or 0. From the keyboard that is one which the program did not deal
-/// with.
-int64_t runProcess(const Words& words, int* signal = nullptr);
+/// with. `fault`: the system's words for what else ended the program, or nothing.
+int64_t runProcess(const Words& words, int* signal = nullptr, std::string* fault = nullptr);
 std::string executablePath();    // of this program; empty when unknown
 std::string hostArchitecture();  // x64, x86 or arm64
 

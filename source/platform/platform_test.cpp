@@ -119,7 +119,11 @@ TEST(Platform, RunsProcesses) {
   const std::string script = "printf '%s|' \"$@\" > \"$0\"; exit 44";
   EXPECT_EQ(runProcess({"/bin/sh", "-c", script, folder / "out", "a b", "", "\"'\\ $x"}), 44);
   EXPECT_EQ(readWholeFile(folder / "out"), "a b||\"'\\ $x|");
-  EXPECT_EQ(runProcess({"/bin/sh", "-c", "kill -ILL $$"}), 132);
+  std::string fault;
+  EXPECT_EQ(runProcess({"/bin/sh", "-c", "kill -TERM $$"}, nullptr, &fault), 143);
+  EXPECT_EQ(fault, "") << "somebody wanted it to end";
+  EXPECT_EQ(runProcess({"/bin/sh", "-c", "kill -ILL $$"}, nullptr, &fault), 132);
+  EXPECT_EQ(fault, "Illegal instruction");
   EXPECT_EQ(runProcess({folder / "none"}), -int64_t(FileCode::NotFound));
   EXPECT_EQ(runProcess({folder.path}), -int64_t(FileCode::AccessDenied));
   EXPECT_EQ(runProcess({}), -int64_t(FileCode::NotFound));

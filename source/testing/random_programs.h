@@ -42,10 +42,11 @@ struct RandomProgram {
       {{0, Int64}, {8, Int32}, {12, Int16}, {14, Int8}, {15, Int8}},
       {{0, Int64}, {8, Float64}, {16, Int64}},
       {{0, Float32}, {4, Int32}, {8, Int64}},
+      {{0, Int64}, {8, Int64}, {16, Float64}, {24, Int32}, {28, Float32}, {32, Int64}},
       {{0, Int64}, {8, Int64}},
   };
-  static constexpr int64_t recordSizes[] = {16, 24, 16, 16};
-  static constexpr size_t markedRecord = 3;
+  static constexpr int64_t recordSizes[] = {16, 24, 16, 40, 16};
+  static constexpr size_t markedRecord = 4;
 
   struct Variable {
     Id<LirNode> address{};
@@ -77,6 +78,7 @@ struct RandomProgram {
   std::vector<Record> records{};
   Id<LirNode> callsLeft{};
   LirValueType result = None;
+  Id<LirNode> loopCounter{};  // the address of its variable
   Id<LirBlock> loopEnd{};
   Id<LirBlock> loopNext{};
   int budget = 0;
@@ -448,7 +450,7 @@ struct RandomProgram {
     lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, count, limit), body,
                   end);
     begin(body);
-    auto outer = std::pair{loopEnd, loopNext};
+    auto outer = std::tuple{loopCounter, loopEnd, loopNext};
     auto countUp = [&] {
       Id<LirNode> more = binary(LirOpKind::Add, Int64, lirLoad(module, Int64, counter),
                                 lirIntConst(module, Int64, 1));
@@ -456,25 +458,43 @@ struct RandomProgram {
     };
     bool countsFirst = random.chance(30);
     if (countsFirst) countUp();
+    loopCounter = counter;
     loopEnd = end;
     loopNext = countsFirst ? test : next;
     writeStatements(depth - 1);
-    std::tie(loopEnd, loopNext) = outer;
+    std::tie(loopCounter, loopEnd, loopNext) = outer;
     lirBranch(module, next);
     begin(next);
     if (!countsFirst) countUp();
     lirBranch(module, test);
     begin(end);
   }
+  /// Whether an index that may grow with the loop is in range.
+  Id<LirNode> indexCheck() {
+    Id<LirNode> index = random.chance(80) ? lirLoad(module, Int64, loopCounter) : value(Int64, 1);
+    auto steady = [&] {
+      return random.chance(50) ? lirIntConst(module, Int64, random.pick<int64_t>({-1, 1, 2, 8}))
+                               : loadVariable(Int64);
+    };
+    if (random.chance(30)) index = binary(LirOpKind::Multiply, Int64, index, steady());
+    if (random.chance(40)) index = binary(LirOpKind::Add, Int64, index, steady());
+    Id<LirNode> length =
+        random.chance(50) ? lirIntConst(module, Int64, random.below(12)) : loadVariable(Int64);
+    return lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
+  }
   /// Leaves by a way that is only taken sometimes.
   void writeExit() {
     Id<LirBlock> leaving = lirNewBlock(module);
     Id<LirBlock> rest = lirNewBlock(module);
-    lirCondBranch(module, condition(1), leaving, rest);
+    if (loopCounter && random.chance(60)) {
+      lirCondBranch(module, indexCheck(), rest, leaving);
+    } else {
+      lirCondBranch(module, condition(1), leaving, rest);
+    }
     begin(leaving);
     if (loopEnd && random.chance(60)) {
       lirBranch(module, random.pick({loopEnd, loopNext}));
-    } else if (random.chance(20)) {
+    } else if (random.chance(loopCounter ? 60 : 20)) {
       lirCallFunction(module, fail, {});
       lirUnreachable(module);
     } else {
@@ -489,6 +509,10 @@ struct RandomProgram {
     Id<LirNode> to = recordOf(from.layout);
     if (from.isPointer && random.chance(50)) return lirStore(module, Pointer, to, from.address);
     if (random.chance(20)) return lirFill(module, to, size, 0);
+    if (overlaps && random.chance(20)) {  // whatever fields it belongs to
+      return lirStore(module, Int32, lirIntConst(module, Int32, 0),
+                      lirAddOffset(module, to, random.below(size / 4) * 4));
+    }
     if (overlaps && random.chance(30)) return lirFill(module, to, size / 2, 3);
     lirCopy(module, to, addressOf(from), overlaps && random.chance(30) ? size / 2 : size);
   }
@@ -525,7 +549,7 @@ struct RandomProgram {
         writeChain(depth);
       else if (depth > 1 && choice < 33)
         writeSwitch(depth);
-      else if (choice < 37)
+      else if (choice < 37 || (loopCounter && random.chance(15)))
         writeExit();
       else if (choice < 39)
         writeReuse();
@@ -546,7 +570,7 @@ struct RandomProgram {
     if (!isLeaf) types.push_back(Int64);
     for (int64_t count = random.below(4); count > 0; count--) {
       types.push_back(random.chance(30) ? Pointer : anyType());
-      if (types.back() == Pointer) callee.records.push_back(size_t(random.below(4)));
+      if (types.back() == Pointer) callee.records.push_back(size_t(random.below(markedRecord + 1)));
     }
     callee.function =
         lirNewFunction(module, Text("f" + std::to_string(callees.size())), types,
@@ -584,7 +608,7 @@ struct RandomProgram {
       lirStore(module, type, number(type), variables.back().address);
     }
     for (int64_t count = random.below(3); count > 0; count--) {
-      auto layout = size_t(random.below(3));
+      auto layout = size_t(random.below(markedRecord));
       records.push_back({lirNewStackSlot(module, recordSizes[layout], 8), layout});
       lirFill(module, records.back().address, recordSizes[layout], 0);
     }

@@ -198,26 +198,44 @@ void emitBlock(FunctionEmitter& state, int position, int next) {
 }
 
 /// Calls the library's function for an overflow when the frame reaches below the end of the stack.
+/// A small frame and the report find room there. A large one may end below address 0: what is left
+/// for it is compared with its size, and the report runs in its place.
 void checkStack(FunctionEmitter& state) {
   const LowIrModule& module = state.module;
   Id<LirFunction> handler = module.stackOverflowFunction;
   bool isExempt = state.id == handler || state.id == module.unwindPushFunction ||
                   state.id == module.unwindPopFunction || state.id == module.unwindPeekFunction;
   if (!handler || !module.runtimeBlock || isExempt) return;
-  constexpr int64_t largestUncheckedFrame = 4096;
-  bool isChecked = state.frameSize > largestUncheckedFrame;
+  constexpr int64_t largestSmallFrame = 4096;
+  bool isLarge = state.frameSize > largestSmallFrame;
+  bool isChecked = isLarge;
   for (Id<LirBlock> block : state.function.blocks) {
     for (Id<LirNode> node : module.blocks[block].nodes)
       isChecked |= isCall(module.nodes[node].kind);
   }
   if (!isChecked) return;
-  emitLocal(state, LocalGet, state.frameLocal);
+  auto emitUpperEnd = [&state, isLarge] {
+    emitLocal(state, LocalGet, state.frameLocal);
+    if (!isLarge) return;
+    emitI32(state, state.frameSize);
+    emitOp(state, I32Add);
+  };
+  emitUpperEnd();
   emitAddressI32(state, module.runtimeBlock, RuntimeBlockLayout::stackLimit);
   emitOp(state, I32Load);
   emitUnsigned(state, 2);
   emitUnsigned(state, 0);
+  if (isLarge) {
+    emitOp(state, I32Subtract);
+    emitI32(state, state.frameSize);
+  }
   emitOp(state, I32LessUnsigned);
   openFrame(state, If, FrameKind::If, -1);
+  if (isLarge) {
+    emitUpperEnd();
+    emitOp(state, GlobalSet);
+    emitUnsigned(state, 0);
+  }
   emitCallOf(state, handler);
   closeFrame(state);
 }

@@ -87,9 +87,10 @@ std::string percentEncode(std::string_view text) {
 }
 
 std::string buildHostPage(std::string_view name) {
-  return joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
-                   escapeHtml(name), "</title>\n</head>\n<body>\n", mistakeScript, "<script src=\"",
-                   percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
+  return joinTexts(
+      "<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>", escapeHtml(name),
+      "</title>\n<link rel=\"icon\" href=\"data:,\">\n</head>\n<body>\n", mistakeScript,
+      "<script src=\"", percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
 }
 
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
@@ -105,8 +106,10 @@ std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
     for (Id<LirExternal> id : module.externals.ids()) {
       const LirExternal& external = module.externals[id];
       if (external.importIndex != int64_t(pair)) continue;
-      script += joinTexts("// ", escapeScript(external.name), "\nhost_functions[\"", id.index,
-                          "\"] = ", external.glue, '\n');
+      std::string_view function = external.name;
+      script += joinTexts("host_functions[\"", id.index, "\"] = [\"",
+                          escapeScript(function.substr(0, function.rfind('.'))), "\", ",
+                          external.glue, "]\n");
     }
     script += "} catch (error) { give_up_block(error); }\n";
   }

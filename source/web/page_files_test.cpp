@@ -33,11 +33,11 @@ TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
             "shared();\n"
             "\nconst host_functions = {};\n"
             "try { // Page (a)\nlet pen;\n"
-            "// draw.0\nhost_functions[\"0\"] = (x) => { return draw(x); }\n"
-            "// clear.2\nhost_functions[\"2\"] = () => { return clear(); }\n"
+            "host_functions[\"0\"] = [\"draw\", (x) => { return draw(x); }]\n"
+            "host_functions[\"2\"] = [\"clear\", () => { return clear(); }]\n"
             "} catch (error) { give_up_block(error); }\n"
             "try { // Timer (b)\n"
-            "// rest.1\nhost_functions[\"1\"] = async () => { await rest(); }\n"
+            "host_functions[\"1\"] = [\"rest\", async () => { await rest(); }]\n"
             "} catch (error) { give_up_block(error); }\n"
             "run_program(\"x.wasm\", host_functions, [1, 2]);\n}\n");
 }

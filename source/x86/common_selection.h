@@ -270,8 +270,12 @@ void emitPhiMove(X86Emitter& emitter, const PhiMove& move);
 template <typename Generator>
 void emitPhiMoves(Generator& generator, Id<LirBlock> from, Id<LirBlock> target) {
   PhiMoves phis = phiMoves(generator, from, target);
-  // A value that has to step aside goes into xmm1.
+  // A value that has to step aside goes into rax, or into xmm1 when a move needs rax.
+  bool needsXmm = std::any_of(phis.moves.begin(), phis.moves.end(), [&](const PhiMove& move) {
+    return move.to.isFloat || move.to.location.kind == LocationKind::Slot;
+  });
   PhiPlace spare{{LocationKind::Register, 1}, true};
+  if (generator.emitter.is64 && !needsXmm) spare = {{LocationKind::Register, rax}, false};
   emitInOrder(std::move(phis.moves), spare,
               [&generator](const PhiMove& move) { emitPhiMove(generator.emitter, move); });
   for (auto [phi, value] : phis.constants) loadPhiConstant(generator, phi, value);

@@ -204,6 +204,9 @@ void emitStackGrowth(Routine r) {
   emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::mainStackHigh), true);
   int64_t foreignAbove = r.jumpIf(X86Condition::AboveOrEqual);
   r.copyWord(at(rax, Block::stackLimit), at(rax, Block::mainStackLow), r11);
+  emitPop(emitter, rbp);  // leave out the stub, so that the call of the function is the innermost
+  r.store(at(rsp), rbp);
+  r.move(rbp, rsp);
   r.alignStack();
   r.call(module.stackOverflowFunction);
   emitTrap(emitter);

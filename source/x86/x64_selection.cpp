@@ -178,14 +178,18 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   }
   if (id == generator.doneNode) return;
   bool isSigned = isSignedDivision(node.kind);
-  loadExtended(generator, rcx, node.b, isSigned);
+  ValueLocation place = generator.locations[node.b];
+  bool isInPlace =
+      sizeOf(node.type) == 8 && place.kind == LocationKind::Register && place.data != int(rdx);
+  int divisor = isInPlace ? place.data : int(rcx);
+  if (!isInPlace) loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {
     emitCqo(emitter);
-    emitGroup3(emitter, X86Group3::SignedDivide, rcx, true);
+    emitGroup3(emitter, X86Group3::SignedDivide, divisor, true);
   } else {
     emitMovImm(emitter, rdx, 0);
-    emitGroup3(emitter, X86Group3::Divide, rcx, true);
+    emitGroup3(emitter, X86Group3::Divide, divisor, true);
   }
   if (Id<LirNode> remainder = remainderOf(generator, node)) {
     generator.doneNode = remainder;

@@ -96,8 +96,9 @@ TEST(X64Target, NoticesInstructionsThatSpoilValues) {
       module, Text("divide"), {LirValueType::Int64, LirValueType::Int64}, LirValueType::Int64);
   lirSetFunction(module, function);
   Id<LirNode> dividend = lirParam(module, 0, LirValueType::Int64);
-  Id<LirNode> quotient = lirNewNode(module, LirOpKind::SignedDivide, LirValueType::Int64, dividend,
-                                    lirParam(module, 1, LirValueType::Int64));
+  Id<LirNode> divisor = lirParam(module, 1, LirValueType::Int64);
+  Id<LirNode> quotient =
+      lirNewNode(module, LirOpKind::SignedDivide, LirValueType::Int64, dividend, divisor);
   lirReturn(module, quotient);
   generateFunction(generator, function);
 
@@ -107,8 +108,9 @@ TEST(X64Target, NoticesInstructionsThatSpoilValues) {
     generator.emitter.changed = changed;
     EXPECT_DEATH(checkChangedRegisters(generator, quotient), "leaves the values of others alone");
   }
-  // The divisor goes to rcx first.
+  // A divisor from memory goes to rcx first.
   generator.emitter.changed = 0;
+  generator.locations[divisor] = {LocationKind::Slot, -8};
   generator.locations[dividend] = {LocationKind::Register, rcx};
   EXPECT_DEATH(selectDivision(generator, quotient), "still in its register");
 }

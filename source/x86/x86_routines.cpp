@@ -159,6 +159,9 @@ void emitStackGrowth(Routine r) {
   r.alu(X86Alu::Compare, esp, r.word(Block::mainStackHigh));
   int64_t foreignAbove = r.jumpIf(X86Condition::AboveOrEqual);
   r.copyWord(r.word(Block::stackLimit), r.word(Block::mainStackLow));
+  r.pop(ebp);  // leave out the stub, so that the call of the function is the innermost
+  r.store(at(esp), ebp);
+  r.move(ebp, esp);
   r.alignStack();
   r.call(module.stackOverflowFunction);
   emitTrap(emitter);

@@ -1,8 +1,11 @@
-// What apps use of the system's own libraries: the log, and the files in the package.
+// What apps use of the system's own libraries: the log, the files in the package, and a name of the C library.
 #include <dirent.h>
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+
+int *__errno(void) { return &errno; }
 
 int __android_log_write(int priority, const char *tag, const char *text) {
   (void)tag;

@@ -68,5 +68,7 @@ Main:
         print(args)
         Page.on_click(&Clicks())  # warning: the registration of 'on_click' is not kept, so its callbacks end at once
         _ = Page.on_click(&Clicks())
+        lasting = [registration]
+        lasting.pop()
         clicks = Page.on_click(&Clicks())  # error: the local 'clicks' is never used  # note: call it _clicks; its callbacks end when it does
         window = &Window()  # error: the local 'window' is never used  # note: call it _window; its callbacks end when it does

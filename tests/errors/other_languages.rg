@@ -8,6 +8,10 @@ foreign C("libc.so.6"):
     struct Size:  # error: leave out 'struct': it begins with its name, 'Size:'
         width = i32
     free(data=void*)  # error: '*' makes no type of a pointer; one that C fills is out(T), one that only C understands a 'handle'
+    puts(const char *text)  # error: write 'text=string' for 'const char *text', and 'values=[i32]' for 'int *values'
+    sum(int count, double *values)  # error: write 'count=i32' for 'int count'
+    fill(int *values)  # error: write 'text=string' for 'const char *text', and 'values=[i32]' for 'int *values'
+    getenv(name=const char *)  # error: write 'text=string' for 'const char *text', and 'values=[i32]' for 'int *values'
     printf(format=string, ...)  # error: '...' stands for no parameters; C functions with a variable list of arguments cannot be called
     strlen(text=string): uword  # error: write '-> uword' for ': uword'
 Cat: Animal  # error: the interfaces of a record stand in parentheses: 'Cat(Animal):'

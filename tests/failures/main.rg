@@ -108,6 +108,17 @@ Waits:
                     pause
                 print(numbers.receive())  # failure: every task is waiting
 
+Depths:
+    fill(n=int) -> int:
+        many = [n; 7500]
+        many[n % 7500] = 0
+        return many[n % 50]
+
+    descend(n=int) -> int:
+        few = [n; 1000]
+        few[n % 1000] = self.fill(n)  # failure: stack overflow
+        return self.descend(n + 1) + few[n % 50]
+
 Main:
     init(args=[string]):
         number = args[0].to_int().or_default(0)
@@ -120,3 +131,5 @@ Main:
         Texts.run(number, zero)
         Others.run(number, zero)
         Waits.run(number, zero)
+        if number == 30:
+            print(Depths.descend(zero))

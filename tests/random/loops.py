@@ -39,7 +39,9 @@ class Writer:
         return self.pick("k", "m", "0", f"(k - {name})", f"({name} & 3)", f"{name} // 2")
 
     def access(self, depth, names):
-        source = self.pick("self.xs", "self.ys", "xs", "ys", "zs", "self.rows[m]", "bytes")
+        if self.random.random() < 0.4:
+            return self.other_access(depth, names)
+        source = self.pick("self.xs", "self.ys", "xs", "ys", "zs", "self.rows[m]", f"self.rows[{self.index(names)}]", "table", "bytes")
         target = self.pick("self.xs", "self.ys", "xs", "ys", "zs")
         index = self.index(names)
         form = self.random.randrange(9)
@@ -54,6 +56,23 @@ class Writer:
         else:
             self.line(depth, f"if more := maybe:")
             self.line(depth + 1, f"sum += more[{self.index(names)}]")
+
+    def other_access(self, depth, names):
+        """What changes the lists, leaves the loop in another way, or may end the program before."""
+        name, index, other = names[-1], self.index(names), self.index(names)
+        condition = f"{self.pick(name, 'sum', 'k', 'm', 'self.size', f'xs[{index}]')} {self.pick('<', '>', '==', '!=')} {self.pick('k', 'm', '4', name)}"
+        forms = [
+            [f"sum += {self.pick('xs', 'self.ys', f'self.rows[{other}]')}.get({index}).or_default({self.pick('k', name)})"],
+            [f"sum += sum {self.pick('/', '//', '%')} ({self.pick('k', 'm', name)} - {self.pick('0', '2', 'm')})"],
+            [f"sum += (sum / {self.pick('k', 'm')}) ^ (sum % {self.pick('k', 'm')})"],
+            [f"weights[{index}] = weights[{other}] * 0.5 + self.weight", f"if weights[{index}] {self.pick('==', '!=', '<', '>=')} self.weight:", "    sum += 3"],
+            [f"if {condition}:", "    " + self.pick("return sum", "break", "continue", "fail(\"left\")", "print(sum)", "xs = ys", "self.xs = ys", "self.size += 1", "self.weight += 1.5")],
+            [f"if length({self.pick('xs', 'self.xs')}) {self.pick('< 12', '> k', '!= m')} and length(xs) < 20 and length(self.xs) < 20:", f"    {self.pick('xs', 'self.xs')}.push({name})"],
+            [f"if length(xs) > {self.pick('0', 'k', '4')}:", f"    sum += xs.pop()"],
+            [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
+        ]
+        for text in self.random.choice(forms):
+            self.line(depth, text)
 
     def loop(self, depth, names):
         self.loops += 1
@@ -92,23 +111,30 @@ class Writer:
         self.line(depth + 1, f"{high} -= {self.pick(1, 1, 1, 2)}")
 
     def program(self):
-        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    size = 0\n")
+        self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
+        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n")
         self.line(0, """    init(size=int):
         self.size = size
         for i in range(size):
             self.xs.push(i * 7 % 11)
             self.ys.push(i)
             self.rows.push([i, 2, 3])
+            self.spots.push(Spot())
 """)
         for number in range(FUNCTIONS):
             self.line(1, f"loop{number}(a=int, b=int, k=int, m=int, xs=[int], ys=[int], maybe=null([int])) -> int:")
             self.line(2, "sum = 0")
             self.line(2, "zs = [4, 5, 6, 7]")
             self.line(2, "bytes = [u8(200), u8(3), u8(k & 255)]")
+            self.line(2, "weights = [0.5, 1.5, 0.0, -3.0, float(k)]")
+            self.line(2, "table = [9, 7, 5, 3, 1, -1, -3; 7]")
             for _ in range(self.pick(1, 1, 2)):
                 self.loop(2, [])
-            self.line(2, "for z in zs:\n            sum = sum * 31 + z + int(bytes[1])")
+            self.line(2, "for z in zs:\n            sum = sum * 31 + z + int(bytes[1]) + table[z & 3]\n        for weight in weights:\n            sum += int(clamp(weight, -1e9, 1e9) * 4.0)")
             self.line(2, "return sum\n")
+        self.line(0, """    all() -> string:
+        return f"{self.xs} {self.ys} {self.rows} {self.spots} {self.size} {self.weight}"
+""")
         self.line(0, """Main:
     init(args=[string]):
         numbers = [int]
@@ -127,7 +153,7 @@ class Writer:
         for number in range(FUNCTIONS):
             self.line(2, f"if numbers[0] == {number}:")
             self.line(3, f"result = work.loop{number}(a, b, k, m, other, work.{self.pick('xs', 'ys')}, maybe)")
-        self.line(2, "print(result, work.xs, work.ys, other)")
+        self.line(2, "print(result, work.all(), other)")
         return "\n".join(self.lines) + "\n"
 
     def arguments(self, number):

@@ -69,7 +69,7 @@ class Generator:
             inner = self.type(level - 1)
             return inner if inner.startswith("null(") else f"null({inner})"
         if kind == 11:
-            return f"[{self.simple_type()}; {self.random.randrange(1, 5)}]"
+            return f"[{self.simple_type()}; {self.pick([1, 2, 3, 4, 7])}]"
         return self.pick(self.records).name if self.records else self.simple_type()
 
     # --- Types as text ---
@@ -216,10 +216,15 @@ class Generator:
 
     def floating(self, type, level):
         if level <= 0 or self.chance(0.25):
-            value = self.pick(["0.0", "1.5", "0.1", "2.25", "1e10", "3.14159", "1e-7", str(self.random.randrange(1000) / 8)])
+            value = self.pick(["0.0", "1.5", "0.1", "2.25", "1e10", "3.14159", "1e-7", "-0.0", "(0.0 / 0.0)", str(self.random.randrange(1000) / 8)])
             return value if type == "float" else f"f32({value})"
         a = self.expression(type, level - 1)
-        form = self.random.randrange(9)
+        form = self.random.randrange(11)
+        if form == 9:
+            return f"(sin({a}) {self.pick('-/')} cos({a}))"
+        if form == 10:
+            b = self.expression(type, level - 1)
+            return f"({a} if {a} {self.pick(['<', '>', '<=', '==', '!='])} {b} else {b})"
         if form < 4:
             return f"({a} {self.pick(['+', '-', '*', '/', '%'])} {self.expression(type, level - 1)})"
         if form < 6:
@@ -285,7 +290,8 @@ class Generator:
         return f"[{', '.join(items)}]" if items else type
 
     def make_array(self, type, inner, level):
-        return f"[{self.expression(inner[0], level - 1)}; {inner[1]}]"
+        items = [self.expression(inner[0], level - 1) for _ in range(int(inner[1]) if self.chance(0.5) else 1)]
+        return f"[{', '.join(items)}; {inner[1]}]"
 
     def make_tuple(self, type, inner, level):
         return f"({', '.join(self.expression(t, level - 1) for t in inner)})"
@@ -390,6 +396,8 @@ class Generator:
             if self.parts(inner[0])[0] == "record":
                 field, t = self.pick(self.record(inner[0]).fields)
                 forms = [f"{name}[{index}].{field} = {self.expression(t, 2)}"]
+            elif self.parts(inner[0])[0] == "list":
+                forms.append(f"{name}[{index}].push({self.expression(self.parts(inner[0])[1][0], 1)})")
             self.line("    " + self.pick(forms))
         elif kind == "map":
             key = self.expression(inner[0], 1)
@@ -528,7 +536,7 @@ class Generator:
         self.line(f"{record.name}{'(Shape)' if self.chance(0.6) else ''}:")
         is_shape = self.lines[-1].endswith("(Shape):")
         self.depth += 1
-        fields = [(self.fresh("f"), self.type(1)) for _ in range(self.random.randrange(1, 5))]
+        fields = [(self.fresh("f"), self.type(1)) for _ in range(self.pick([1, 2, 3, 4, 12]))]
         for name, type in fields:
             self.line(f"public {name} = {self.expression(type, 1)}")
         if self.chance(0.6):

@@ -187,7 +187,9 @@ void generateGlobalInitializer(CodegenState& state) {
   LowIrModule& module = state.module;
   state.savedPositions.push_back({module.currentFunction, module.currentBlock});
   lirSetFunction(module, state.initializerFunction);
-  bool usesLibraries = state.linkedLibraryUsed || !state.loadedLibraries.empty();
+  // What else uses the C library has output there that only its own exit writes.
+  bool usesLibraries =
+      state.libraryBuild || state.linkedLibraryUsed || !state.loadedLibraries.empty();
   if (usesLibraries && state.context.target.platform == Platform::Linux) {
     Id<LirSymbol> exitSlot = lirDeclareExternal(module, Text(elfLibrary), Text(elfExitFunction));
     callRuntimeFunction(state, RuntimeFunction::ElfStart,

@@ -32,3 +32,7 @@ public Tasks("tasks", prefix="tasks_", case="camel"):
     count(counter=&Counter, word=string) -> int:
         counter.add(f"{word} {counter.total % 10}")
         return counter.total
+
+    # Ends the host, whose own output must arrive.
+    leave():
+        exit(0)

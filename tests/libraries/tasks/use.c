@@ -56,4 +56,5 @@ int main(void) {
   for (int i = 0; i < 4; i++) wrong += (int64_t)(intptr_t)finish(threads[i]);
   printf("%lld wrong, %lld counted\n", (long long)wrong, (long long)tasks_count(counter, "word"));
   tasks_Counter_release(counter);
+  tasks_leave();
 }

@@ -24,6 +24,30 @@ Floats:
     convert(value=float):
         print(u8(value), i8(value), i32(value), u32(value), int(value), u64(value))
 
+# Each division begins with what the last one left.
+Chains:
+    remainders(divisor=int, values=[int]) -> int:
+        rest = 0
+        sum = 0
+        for value in values:
+            total = rest * 10 + value
+            sum = sum * 31 + total / divisor
+            rest = total % divisor
+        return sum * 31 + rest
+
+    quotients(divisor=int, values=[int]) -> int:
+        last = 0
+        for value in values:
+            last = (value - last) / divisor
+        return last
+
+    common(a=int, b=int) -> int:
+        while b != 0:
+            rest = a % b
+            a = b
+            b = rest
+        return a
+
 Main:
     init(args=[string]):
         least = -9223372036854775807 - 1
@@ -61,3 +85,7 @@ Main:
         print(sin(7.977912), cos(6.311303), tan(7.960657), exp(1.352346), log(2.503953), atan2(9.883545, 3.0), 3.483789 ** 2.3)
         for x in [0.001, 0.7, 2.5, 700.25, 123456789.0]:
             print(sin(x), cos(x), tan(x), exp(x - 3.0), log(x), atan2(x, -2.0), atan2(-1.0, x), x ** 0.3, x ** -7.1)
+
+        edges = [7, -7, 1, -1, 1000000007, -1000000007, 9223372036854775807, least, 3]
+        for divisor in edges:
+            print(Chains.remainders(divisor, edges), Chains.quotients(divisor, edges), Chains.common(least, divisor), Chains.common(divisor, -84))

@@ -62,7 +62,7 @@ Main:
 
         # What is no number stands at the end, and equal zeros keep their order.
         zero = 0.0
-        for floats in [[2.5, zero / zero, -1.0, 1e300, -1.0 / zero, 0.5], [0.0, -zero, -1.0, 0.0], [1.0, zero / zero, 2.0]]:
+        for floats in [[2.5, zero / zero, -1.0, 1e300, -1.0 / zero, 0.5], [zero / zero, 0.0, -zero, -1.0, -zero, 0.0], [1.0, zero / zero, 2.0]]:
             floats.sort()
             print(floats)
 

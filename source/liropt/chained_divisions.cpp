@@ -1,0 +1,271 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr size_t maximumValues = 64;  // looked at to find what a value depends on
+constexpr size_t maximumNodes = 24;   // that compute the result of a division
+/// A product with a larger number soon overflows, and then nobody can guess its sign.
+constexpr int64_t maximumFactor = int64_t(1) << 32;
+
+/// "a / b" and "a % b" with all that takes care of the signs.
+struct Division {
+  Id<LirNode> a{};
+  Id<LirNode> b{};
+  std::vector<Id<LirNode>> machine{};  // the divisions themselves
+  std::vector<Id<LirNode>> results{};  // selects
+};
+
+bool isEqualToMinusOne(const LirOptimizer& optimizer, Id<LirNode> compare, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, compare);
+  return node.kind == LirOpKind::IntCompare && compareCode(node) == LirCompareCode::Equal &&
+         node.a == value && isConstant(optimizer, node.b, -1);
+}
+
+/// Whether the machine divides by this number, or by 1 in place of -1.
+bool dividesBy(const LirOptimizer& optimizer, const LirNode& machine, Id<LirNode> divisor) {
+  if (isIntConstant(optimizer, divisor)) {
+    return machine.b == divisor && signedConstant(optimizer, divisor) > 0;
+  }
+  const LirNode& select = nodeAt(optimizer, machine.b);
+  return select.kind == LirOpKind::Select && select.c == divisor &&
+         isConstant(optimizer, select.b, 1) && isEqualToMinusOne(optimizer, select.a, divisor);
+}
+
+/// Whether the value is the remainder, or the remainder taken with the sign of the divisor.
+bool isSignedRest(const LirOptimizer& optimizer, Id<LirNode> value, Id<LirNode> remainder,
+                  Id<LirNode> divisor) {
+  if (isIntConstant(optimizer, divisor)) return value == remainder;
+  const LirNode& difference = nodeAt(optimizer, value);
+  if (difference.kind != LirOpKind::Subtract) return false;
+  const LirNode& turned = nodeAt(optimizer, difference.a);
+  const LirNode& sign = nodeAt(optimizer, difference.b);
+  return turned.kind == LirOpKind::Xor && turned.a == remainder && turned.b == difference.b &&
+         sign.kind == LirOpKind::ArithmeticShiftRight && sign.a == divisor &&
+         isConstant(optimizer, sign.b, 63);
+}
+
+/// The division whose result the select corrects: when the divisor is -1, or when what is left has
+/// another sign than the divisor. Without operands for other selects.
+Division divisionBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& select = nodeAt(optimizer, id);
+  if (select.kind != LirOpKind::Select || select.type != LirValueType::Int64) return {};
+  const LirNode& compare = nodeAt(optimizer, select.a);
+  const LirNode& corrected = nodeAt(optimizer, select.b);
+  const LirNode& machine = nodeAt(optimizer, select.c);
+  if (!isSignedDivision(machine.kind) || hasNonNegativeDividend(machine)) return {};
+  Id<LirNode> divisor = isRemainder(machine.kind) ? corrected.b : compare.a;
+  bool isRemainderSelect =
+      corrected.kind == LirOpKind::Add && corrected.a == select.c &&
+      compare.kind == LirOpKind::IntCompare && compareCode(compare) == LirCompareCode::SignedLess &&
+      isConstant(optimizer, compare.b, 0) && isSignedRest(optimizer, compare.a, select.c, divisor);
+  bool isQuotientSelect = corrected.kind == LirOpKind::Subtract && corrected.b == machine.a &&
+                          isConstant(optimizer, corrected.a, 0) &&
+                          isEqualToMinusOne(optimizer, select.a, divisor);
+  bool fits = (isRemainder(machine.kind) ? isRemainderSelect : isQuotientSelect) &&
+              dividesBy(optimizer, machine, divisor);
+  return fits ? Division{machine.a, divisor, {select.c}, {id}} : Division{};
+}
+
+/// Whether the value is computed from what it was in the last round of a loop.
+bool dependsOnItself(LirOptimizer& optimizer, Id<LirNode> value) {
+  int32_t seen = ++optimizer.lastMark;
+  std::vector<Id<LirNode>> work{value};
+  for (size_t i = 0; i < work.size() && i < maximumValues; i++) {
+    const LirNode& node = nodeAt(optimizer, work[i]);
+    if (node.kind == LirOpKind::Load || isCall(node.kind)) continue;
+    if (node.kind == LirOpKind::Multiply && isIntConstant(optimizer, node.b)) {
+      int64_t factor = signedConstant(optimizer, node.b);
+      if (factor > maximumFactor || factor < -maximumFactor) continue;
+    }
+    for (Id<LirNode> operand : lirUsedValues(optimizer.module, node)) {
+      if (operand == value) return true;
+      if (std::exchange(optimizer.mark[operand], seen) != seen) work.push_back(operand);
+    }
+  }
+  return false;
+}
+
+/// The first division of the block that waits for its own last result.
+Division findChainedDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
+  std::vector<Division> found;
+  for (Id<LirNode> id : nodesOf(optimizer, block)) {
+    Division division = divisionBehind(optimizer, id);
+    if (!division.a) continue;
+    auto same = std::find_if(found.begin(), found.end(), [&](const Division& other) {
+      return other.a == division.a && other.b == division.b;
+    });
+    if (same == found.end()) {
+      found.push_back(std::move(division));
+    } else {
+      // One instruction gives both when the quotient comes first.
+      bool isFirst = !isRemainder(nodeAt(optimizer, division.machine[0]).kind);
+      same->machine.insert(isFirst ? same->machine.begin() : same->machine.end(),
+                           division.machine[0]);
+      same->results.insert(isFirst ? same->results.begin() : same->results.end(), id);
+    }
+  }
+  for (Division& division : found) {
+    for (Id<LirNode> result : division.results) {
+      if (dependsOnItself(optimizer, result)) return std::move(division);
+    }
+  }
+  return {};
+}
+
+/// What takes the place of a division: a plain one when neither number is negative, and all of the
+/// old computation for the other cases.
+struct Rewrite {
+  Division division{};
+  std::vector<Id<LirNode>> computation{};  // copies of the old one
+  ValueMap copies{};
+  std::vector<Id<LirNode>> leftOver{};  // the old ones that need the division
+};
+
+/// Copies what computes the value from the operands of the division. None when it takes too much.
+Id<LirNode> copyComputation(LirOptimizer& optimizer, Rewrite& rewrite, Id<LirNode> value) {
+  if (isIntConstant(optimizer, value)) {
+    return makeIntConstant(optimizer, nodeAt(optimizer, value).type,
+                           signedConstant(optimizer, value));
+  }
+  if (value == rewrite.division.a || value == rewrite.division.b) return value;
+  if (const Id<LirNode>* copy = rewrite.copies.find(value)) return *copy;
+  if (rewrite.computation.size() >= maximumNodes ||
+      (!isNumberable(optimizer, value) && !isDivision(nodeAt(optimizer, value).kind))) {
+    return {};
+  }
+  ValueMap operands;
+  for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, value))) {
+    Id<LirNode> copy = copyComputation(optimizer, rewrite, operand);
+    if (!copy) return {};
+    operands.add(operand, copy);
+  }
+  Id<LirNode> copy = copyNode(optimizer, value);
+  mapOperands(optimizer, copy, operands);
+  rewrite.computation.push_back(copy);
+  rewrite.copies.add(value, copy);
+  return copy;
+}
+
+/// Finds what is left over. False when something else needs it.
+bool findLeftOver(LirOptimizer& optimizer, Id<LirBlock> block, Rewrite& rewrite) {
+  growNodeTables(optimizer);
+  int32_t marked = ++optimizer.lastMark;
+  auto needsMarked = [&](Id<LirNode> id) {
+    for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
+      if (optimizer.mark[operand] == marked) return true;
+    }
+    return false;
+  };
+  const std::vector<Id<LirNode>>& results = rewrite.division.results;
+  auto isResult = [&results](Id<LirNode> id) {
+    return std::find(results.begin(), results.end(), id) != results.end();
+  };
+  for (Id<LirNode> node : rewrite.division.machine) optimizer.mark[node] = marked;
+  for (Id<LirNode> id : nodesOf(optimizer, block)) {
+    bool isPart = optimizer.mark[id] == marked ||
+                  (rewrite.copies.contains(id) && !isResult(id) && needsMarked(id));
+    if (!isPart) continue;
+    optimizer.mark[id] = marked;
+    rewrite.leftOver.push_back(id);
+  }
+  bool isNeeded = false;
+  size_t count = 0;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    if (optimizer.mark[id] == marked) {
+      count++;
+    } else {
+      isNeeded = isNeeded || (needsMarked(id) && !isResult(id));
+    }
+  });
+  return !isNeeded && count == rewrite.leftOver.size();
+}
+
+/// Ends the block before the division. The results become phis behind it.
+void branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& rewrite) {
+  LowIrModule& module = optimizer.module;
+  const Division& division = rewrite.division;
+  Id<LirBlock> block = currentBlocks(optimizer)[position];
+  Id<LirBlock> rest = splitAtCall(optimizer, block, rewrite.leftOver[0]);
+  Id<LirNode> divisor = division.b;
+  Id<LirNode> signs = division.a;
+  bool isConstant = isIntConstant(optimizer, divisor);
+  if (isConstant) {
+    divisor = makeIntConstant(optimizer, LirValueType::Int64, signedConstant(optimizer, divisor));
+  } else {
+    signs = lirAppendNode(module, LirOpKind::Or, LirValueType::Int64, division.a, divisor);
+    nodesOf(optimizer, block).push_back(signs);
+  }
+  Id<LirNode> arePlain = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, signs,
+                                       makeIntConstant(optimizer, LirValueType::Int64, 0));
+  nodeAt(optimizer, arePlain).code = int32_t(LirCompareCode::SignedGreaterOrEqual);
+  Id<LirNode> choice =
+      lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, arePlain);
+
+  std::vector<Id<LirNode>> plain;
+  for (Id<LirNode> machine : division.machine) {
+    LirOpKind kind = nodeAt(optimizer, machine).kind;
+    if (!isConstant) {
+      kind = isRemainder(kind) ? LirOpKind::UnsignedRemainder : LirOpKind::UnsignedDivide;
+    }
+    plain.push_back(lirAppendNode(module, kind, LirValueType::Int64, division.a, divisor));
+    nodeAt(optimizer, plain.back()).code = isConstant;
+  }
+  std::vector<Id<LirNode>> phis;
+  growNodeTables(optimizer);
+  Id<LirBlock> plainBlock = newBlock(optimizer, plain);
+  Id<LirBlock> otherBlock = newBlock(optimizer, rewrite.computation);
+  for (size_t i = 0; i < plain.size(); i++) {
+    phis.push_back(lirAppendNode(module, LirOpKind::Phi, LirValueType::Int64));
+    addPhiIncoming(optimizer, phis[i], plainBlock, plain[i]);
+    addPhiIncoming(optimizer, phis[i], otherBlock, rewrite.copies[division.results[i]]);
+  }
+  nodesOf(optimizer, plainBlock).push_back(newBranch(optimizer, rest));
+  nodesOf(optimizer, otherBlock).push_back(newBranch(optimizer, rest));
+  nodeAt(optimizer, choice).target = plainBlock;
+  nodeAt(optimizer, choice).falseTarget = otherBlock;
+  nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {arePlain, choice});
+
+  auto isGone = [&](Id<LirNode> id) {
+    return std::find(rewrite.leftOver.begin(), rewrite.leftOver.end(), id) !=
+               rewrite.leftOver.end() ||
+           std::find(division.results.begin(), division.results.end(), id) !=
+               division.results.end();
+  };
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
+  std::erase_if(nodes, isGone);
+  nodes.insert(nodes.begin(), phis.begin(), phis.end());
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  blocks.insert(blocks.begin() + int64_t(position) + 1, {plainBlock, otherBlock, rest});
+  setBlocks(optimizer, std::move(blocks));
+  for (size_t i = 0; i < phis.size(); i++) optimizer.replacement[division.results[i]] = phis[i];
+  applyReplacements(optimizer);
+}
+
+}  // namespace
+
+bool shortenDivisionChains(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (size_t i = 0; i < currentBlocks(optimizer).size(); i++) {
+    Id<LirBlock> block = currentBlocks(optimizer)[i];
+    Rewrite rewrite{.division = findChainedDivision(optimizer, block)};
+    const auto& [a, b, machine, results] = rewrite.division;
+    auto canCopy = [&](Id<LirNode> value) {
+      return bool(copyComputation(optimizer, rewrite, value));
+    };
+    if (results.empty() || !std::all_of(machine.begin(), machine.end(), canCopy) ||
+        !std::all_of(results.begin(), results.end(), canCopy) ||
+        !findLeftOver(optimizer, block, rewrite)) {
+      continue;
+    }
+    branchToPlainDivision(optimizer, i, rewrite);
+    i += 2;  // the two ways
+    changed = true;
+  }
+  placeNewConstants(optimizer);
+  return changed;
+}
+
+}  // namespace rung
