@@ -39,14 +39,14 @@ extend Runtime:
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
 
-    grow_list(list=int):
+    rt_list_grow(list=int):
         capacity = Memory.load_i64(list + ListObject.capacity)
         self.set_capacity(list, capacity * 2 if capacity > 0 else 4)
 
     rt_list_push(list=int, element=int):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         size = self.element_size(list)
         Memory.copy_memory(Memory.load_i64(list + ListObject.data) + count * size, element, size)
         Memory.store_64(list + ListObject.count, count + 1)
@@ -54,21 +54,21 @@ extend Runtime:
     rt_list_push1(list=int, element=u8):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_8(Memory.load_i64(list + ListObject.data) + count, int(element))
         Memory.store_64(list + ListObject.count, count + 1)
 
     rt_list_push4(list=int, element=i32):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_32(Memory.load_i64(list + ListObject.data) + count * 4, int(element))
         Memory.store_64(list + ListObject.count, count + 1)
 
     rt_list_push8(list=int, element=int):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_64(Memory.load_i64(list + ListObject.data) + count * 8, element)
         Memory.store_64(list + ListObject.count, count + 1)
 
@@ -119,7 +119,7 @@ extend Runtime:
         if index < 0 or index > count:
             self.fail_index(index, count, location)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         size = self.element_size(list)
         place = Memory.load_i64(list + ListObject.data) + index * size
         Memory.move_memory(place + size, place, (count - index) * size)

@@ -37,25 +37,19 @@ Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
 
 // --- Lists, maps and arrays ---
 
-/// Copies a record to the end of the list; the library does it when there is no room.
+/// Copies a record to the end of the list. The library only makes room, so that the record itself
+/// can live in values.
 void pushRecord(CodegenState& state, Id<LirNode> list, Id<LirNode> element, Id<Type> type) {
   LowIrModule& module = state.module;
   Id<LirNode> count = loadListCount(state, list);
   Id<LirNode> capacity =
       lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::capacity));
-  branchOn(
-      module, lirIntCompare(module, LirCompareCode::SignedLess, count, capacity),
-      [&] {
-        copyValue(state,
-                  elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
-                  element, type);
-        lirMarkedStore(module, Int64,
-                       arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
-                       lirAddOffset(module, list, ListLayout::count));
-      },
-      [&] {
-        callRuntimeFunction(state, RuntimeFunction::ListPush, {list, element});
-      });
+  branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, count, capacity),
+           [&] { callRuntimeFunction(state, RuntimeFunction::ListGrow, {list}); });
+  copyValue(state, elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
+            element, type);
+  lirMarkedStore(module, Int64, arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
+                 lirAddOffset(module, list, ListLayout::count));
 }
 
 void lowerListPush(CodegenState& state, const IrNode& node) {
