@@ -59,9 +59,31 @@ void reportUnknownParameter(CheckerState& state, Id<SyntaxNode> argument, Id<Fun
                                           joinTexts(name, " has no parameter '", row.text, "'"));
   std::vector<Text> known;
   for (Id<Parameter> parameter : state.context.functions[function].parameters) {
-    known.push_back(state.context.parameters[parameter].name);
+    if (isGivenByCallers(state.context, parameter))
+      known.push_back(state.context.parameters[parameter].name);
   }
   if (!known.empty()) addCheckHelp(state, error, joinTexts("it has ", joinNames(known)));
+}
+
+void reportExtraArgument(CheckerState& state, SourceLocation location, Id<Function> function) {
+  const CompilationContext& context = state.context;
+  size_t count = 0;
+  Text returned;  // the parameter of C that comes back with the result
+  for (Id<Parameter> parameter : context.functions[function].parameters) {
+    if (isGivenByCallers(context, parameter)) {
+      count++;
+    } else if (returned.empty()) {
+      returned = context.parameters[parameter].name;
+    }
+  }
+  std::string name = qualifiedFunctionName(context, function);
+  Id<Diagnostic> error = reportCheckError(state, location,
+                                          joinTexts("too many arguments: ", name, " has ", count,
+                                                    count == 1 ? " parameter" : " parameters"));
+  if (returned.empty()) return;
+  addCheckNote(state, error,
+               joinTexts("'", returned, "' comes back with the result: called = ", name,
+                         "(...), then called.", returned));
 }
 
 }  // namespace
@@ -85,9 +107,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       if (cursor < count) {
         cursor++;
       } else if (accepted && fits) {
-        reportCheckError(state, nodeOf(state, value).location,
-                         joinTexts("too many arguments: ", qualifiedFunctionName(context, function),
-                                   " has ", count, count == 1 ? " parameter" : " parameters"));
+        reportExtraArgument(state, nodeOf(state, value).location, function);
       }
     } else {
       slot = findNamedParameter(state, target, row.text);

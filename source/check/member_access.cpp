@@ -72,7 +72,9 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
     if (!field.constant)
       return rejectAccess(
           state, access,
-          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"));
+          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"),
+          joinTexts("only numbers are constants; ", record.name, "().", name,
+                    " reads the field of a new value"));
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);

@@ -18,4 +18,4 @@ enum Color:
 
 Main:
     init(args=[string]):
-        print(args, Color.red)
+        print(args, Color.red, Color(1))  # error: Color cannot be called # note: its members are its values, and i32(number) is the member with that number

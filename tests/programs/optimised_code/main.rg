@@ -35,6 +35,11 @@ Vector:
         self.x = other.y
         other.y = x
 
+    grow(other=&Vector) -> float:
+        before = other.x
+        self.x += 1.0
+        return before * 100.0 + other.x
+
 # Its functions get a copy of the other box, which may be this very one.
 Box:
     public x = 1
@@ -261,7 +266,7 @@ Main:
         print(row)
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
-        print(vector.x, vector.y)
+        print(vector.x, vector.y, vector.grow(vector))
         print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]), self.divided_late(numbers[6], numbers[0]))
 
         rows = Rows()
