@@ -23,5 +23,9 @@ enum Size:
     late = Size.middle + 1
 
 Main:
+    paint(color=Color):
+        print(color)
+
     init(args=[string]):
+        self.paint("red")  # error: argument 'color' (Color) must be i32, not string
         print(args, Color.red, Color(1))  # error: Color cannot be called # note: its members are its values, and i32(number) is the member with that number
