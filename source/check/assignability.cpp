@@ -106,7 +106,8 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
                  "the value may be null; use 'if name := value:', or_default or or_fail");
-  } else if (typeKindOf(context, actual) == TypeKind::Null) {
+  } else if (typeKindOf(context, actual) == TypeKind::Null &&
+             typeKindOf(context, expected) != TypeKind::Outcome) {
     addCheckNote(state, error,
                  typeKindOf(context, expected) == TypeKind::Weak
                      ? joinTexts(typeName(context, expected), " alone is a reference to nothing")

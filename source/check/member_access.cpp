@@ -45,6 +45,10 @@ Id<Type> checkNamedConstantAccess(CheckerState& state, Id<SyntaxNode> access,
   Text name = nodeOf(state, access).text;
   for (const EnumerationMember& member : row.enumerationMembers) {
     if (member.name != name) continue;
+    if (!member.isValueKnown) {
+      return rejectAccess(state, access,
+                          joinTexts(row.name, memberSeparator, name, " has no value yet"));
+    }
     ConstantValue constant{.tag = ConstantTag::Integer, .type = i32Type, .value = member.value};
     return recordConstantValue(state, constant, access, i32Type);
   }

@@ -13,6 +13,8 @@ constexpr std::string_view aboutFailures =
     "there are no exceptions; a function that can fail returns an outcome(T)";
 constexpr std::string_view aboutForLoops = "write 'for name in values:'";
 constexpr std::string_view aboutEndlessLoops = "write 'while true:', and 'break' where it ends";
+constexpr std::string_view aboutPages =
+    "functions that reach a web page stand in a block like 'foreign Page(\"host\"):'";
 constexpr std::string_view aboutPi = "write 3.141592653589793";
 constexpr std::string_view aboutPicking = "a loop with an 'if' looks at the elements one by one";
 constexpr std::string_view aboutFunctions =
@@ -36,6 +38,7 @@ struct WordAdvice {
   std::string_view advice;
 };
 constexpr WordAdvice wordAdvice[] = {
+    {"alert", aboutPages},
     {"all", aboutPicking},
     {"any", aboutPicking},
     {"async", "leave it out; every function can wait"},
@@ -56,6 +59,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"dict", aboutMaps},
     {"Dict", aboutMaps},
     {"do", aboutEndlessLoops},
+    {"document", aboutPages},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
     {"elseif", "write 'elif'"},
@@ -145,6 +149,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"using", aboutImports},
     {"vector", aboutLists},
     {"void", "a function without a result has no '->'"},
+    {"window", aboutPages},
     {"with", "write 'name = value' in a line of its own; an object ends when nothing holds it"},
     {"yield", "a function returns once; send several values through a channel"},
 };

@@ -32,6 +32,9 @@ Finder:
         text = self.read(path)
         return text  # error: the returned value must be outcome(int), not outcome(string) # note: failure(outcome.error()) hands a failure on
 
+    missing() -> outcome(int):
+        return null  # error: the returned value must be outcome(int), not null # note: an outcome is made with success(value) or failure("text")
+
     read(path=string) -> outcome(string):
         return success(path)
 
