@@ -64,7 +64,9 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "shareDivisions", shareDivisions);
+  bool changed = runPass(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
+  if (changed) mergeEqualValues(optimizer);
+  changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
