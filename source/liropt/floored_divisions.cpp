@@ -46,8 +46,7 @@ DivisionKey flooredRemainder(const LirOptimizer& optimizer, const LirNode& node)
   DivisionKey key = keyOf(optimizer, node.c, LirOpKind::SignedRemainder);
   const LirNode& sum = nodeAt(optimizer, node.b);
   bool matches = key.first && sum.kind == LirOpKind::Add && sum.a == node.c &&
-                 isConstant(optimizer, sum.b, key.second) &&
-                 isNegativeRest(optimizer, node.a, key);
+                 isConstant(optimizer, sum.b, key.second) && isNegativeRest(optimizer, node.a, key);
   return matches ? key : DivisionKey{};
 }
 
