@@ -30,6 +30,13 @@ void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
   for (int line = 0; line < maximumHelpLines; line++) {
     const FlowSite* site = state.modificationSites.find(std::pair{function, bit});
     if (site == nullptr) return;
+    if (site->declared) {
+      addHelp(
+          state.context.diagnostics, error,
+          joinTexts("the foreign function ", state.program.declaredFunctions[site->declared].name,
+                    " may change it at ", fileLineText(state.context.diagnostics, site->location)));
+      return;
+    }
     if (!site->callee || makesObjectInPool(state, site->callee)) {
       addHelp(state.context.diagnostics, error,
               joinTexts(nameOf(state, function), " changes it at ",

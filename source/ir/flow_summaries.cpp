@@ -243,7 +243,9 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
                         std::span<const Id<Type>> types, Id<IrFunction> callee, int calleeBit) {
   mask = possibleOrigins(state, mask & ~newOrigin, types);
   if (mask == 0) return;
-  SourceLocation location = state.program.nodes[node].location;
+  const IrNode& row = state.program.nodes[node];
+  SourceLocation location = row.location;
+  Id<DeclaredFunction> declared{row.kind == IrNodeKind::CallForeign ? row.target : -1};
   if ((mask & sharedCellOrigin) != 0) {
     state.sharedCellModifications.add(node, {.function = state.function,
                                              .location = location,
@@ -259,8 +261,9 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
   state.hasChanged = true;  // what may end depends on it
   for (int bit = 0; bit <= sharedCellBit; bit++) {
     if ((added >> bit & 1) == 0) continue;
-    state.modificationSites.add({state.function, bit},
-                                {.location = location, .callee = callee, .calleeBit = calleeBit});
+    state.modificationSites.add(
+        {state.function, bit},
+        {.location = location, .callee = callee, .calleeBit = calleeBit, .declared = declared});
   }
 }
 
@@ -507,7 +510,12 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
     setFlag(state, &FlowSummary::callsExternal, nullptr, {});
   }
   for (Id<IrLocal> operand : irOperands(state.program, id)) {
-    recordModification(state, id, valueOrigins(state, operand), anyTypes, {}, 0);
+    const Type& type = state.context.types[typeOf(state, operand)];
+    if (type.kind == TypeKind::List && isScalarKind(state.context, type.first)) {
+      recordOwnModification(state, id, operand);
+    } else {
+      recordModification(state, id, valueOrigins(state, operand), anyTypes, {}, 0);
+    }
   }
 }
 

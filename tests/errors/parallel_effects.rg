@@ -5,6 +5,7 @@ foreign C("libc.so.6"):
 
 foreign Safe("libc.so.6", thread_safe=true):
     labs(x=i64) -> i64
+    double(values=[int], size=uword) -> int
 
 Item:
     public count = 0
@@ -152,6 +153,10 @@ Own:
         shelf.books.clear()
         return length(shelf.books)
 
+    outside(i=int, numbers=[int]) -> int:
+        copy = numbers.copy()
+        return i + Safe.double(copy, length(copy))
+
     longest(i=int, rows=[[int]]) -> int:
         own = [i]
         own.push(i)
@@ -219,6 +224,9 @@ Tools:
 
     root(n=int) -> int:
         return int(C.abs(i32(n)))
+
+    outside(n=int, numbers=[int]) -> int:
+        return n + Safe.double(numbers, length(numbers))
 
     safe_root(n=int) -> int:
         return Safe.labs(n)
@@ -288,6 +296,7 @@ Main:
         print(parallel [Tools.read(i, numbers) for i in range(3)])
         print(parallel [Tools.root(i) for i in range(3)])  # error: Tools.root calls foreign code in a parallel loop
         print(parallel [Tools.safe_root(i) for i in range(3)])
+        print(parallel [Tools.outside(i, numbers) for i in range(3)])  # error: Tools.outside changes parameter 'numbers'
         print(parallel Tools.root(3))  # error: a parallel call cannot run Tools.root, which calls foreign code
         worker = parallel Worker()
         print(worker.root(3))  # error: a parallel object cannot run Worker.root, which calls foreign code
@@ -320,6 +329,7 @@ Main:
         print(parallel [Own.pages(i, books) for i in range(2)])
         print(parallel [Own.collect(i, books) for i in range(2)])
         print(parallel [Own.longest(i, rows) for i in range(3)])
+        print(parallel [Own.outside(i, numbers) for i in range(3)])
         print(parallel [Ways.element(i, log) for i in range(3)])  # error: Ways.element changes parameter 'numbers'
         print(parallel [Ways.copied(i, log) for i in range(3)])  # error: Ways.copied changes parameter 'numbers'
         print(parallel [Ways.weak(i, log) for i in range(3)])  # error: Ways.weak changes parameter 'numbers'
