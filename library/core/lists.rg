@@ -7,7 +7,9 @@ extend Runtime:
         Memory.store_64(list, 1)
         Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
         Memory.store_64(list + ListObject.element, element)
-        self.clear_words(list + ListObject.count, list + ListObject.size)
+        Memory.store_64(list + ListObject.count, 0)
+        Memory.store_64(list + ListObject.capacity, 0)
+        Memory.store_64(list + ListObject.data, 0)
         return list
 
     rt_list_new_sized(element=int, count=int) -> int:
@@ -29,19 +31,22 @@ extend Runtime:
         size = self.element_size(list)
         if capacity > 0x1000000000 or capacity * size > 0x3000000000:
             self.fail_without_memory()
-        used = Memory.load_i64(list + ListObject.count) * size
-        data = self.resize_block(Memory.load_i64(list + ListObject.data), used, capacity * size)
+        data = Memory.load_i64(list + ListObject.data)
+        if data == 0:
+            data = self.take_block(capacity * size)
+        else:
+            data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
 
-    grow_list(list=int):
+    rt_list_grow(list=int):
         capacity = Memory.load_i64(list + ListObject.capacity)
         self.set_capacity(list, capacity * 2 if capacity > 0 else 4)
 
     rt_list_push(list=int, element=int):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         size = self.element_size(list)
         Memory.copy_memory(Memory.load_i64(list + ListObject.data) + count * size, element, size)
         Memory.store_64(list + ListObject.count, count + 1)
@@ -49,21 +54,21 @@ extend Runtime:
     rt_list_push1(list=int, element=u8):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_8(Memory.load_i64(list + ListObject.data) + count, int(element))
         Memory.store_64(list + ListObject.count, count + 1)
 
     rt_list_push4(list=int, element=i32):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_32(Memory.load_i64(list + ListObject.data) + count * 4, int(element))
         Memory.store_64(list + ListObject.count, count + 1)
 
     rt_list_push8(list=int, element=int):
         count = Memory.load_i64(list + ListObject.count)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         Memory.store_64(Memory.load_i64(list + ListObject.data) + count * 8, element)
         Memory.store_64(list + ListObject.count, count + 1)
 
@@ -80,10 +85,11 @@ extend Runtime:
         self.give_block_back(list)
 
     drop_elements(list=int):
-        count = Memory.load_i64(list + ListObject.count)
         element = Memory.load_i64(list + ListObject.element)
-        Memory.store_64(list + ListObject.count, 0)
-        self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
+        if self.needs_release(element):
+            count = Memory.load_i64(list + ListObject.count)
+            Memory.store_64(list + ListObject.count, 0)
+            self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
 
     # An element's own code may use the list while it ends, so the elements are taken out first.
     rt_list_clear(list=int):
@@ -113,7 +119,7 @@ extend Runtime:
         if index < 0 or index > count:
             self.fail_index(index, count, location)
         if count == Memory.load_i64(list + ListObject.capacity):
-            self.grow_list(list)
+            self.rt_list_grow(list)
         size = self.element_size(list)
         place = Memory.load_i64(list + ListObject.data) + index * size
         Memory.move_memory(place + size, place, (count - index) * size)

@@ -338,16 +338,20 @@ extend Runtime:
 
     # Puts the sine and behind it the cosine at `result`.
     rt_math_sine_pair(value=float, result=int):
-        if abs(value) >= 1e-8 and abs(value) < 5000000.0:
+        if abs(value) < 1e-8:
+            Memory.store_f64(result, value)
+            Memory.store_f64(result + 8, 1.0)
+            return
+        if abs(value) < 5000000.0:
+            sines = self.known_sines()
             steps = self.nearest_step(value * 20.371832715762604)
             angle = SmallAngle(self.behind_steps(value, steps))
-            sines = self.known_sines()
             sine = self.sine_near(sines, steps, angle)
             cosine = self.sine_near(sines, steps + 32, angle)
             Memory.store_f64(result, sine.rounded() if sine.is_sure() else self.turned_sine(value, 0))
             Memory.store_f64(result + 8, cosine.rounded() if cosine.is_sure() else self.turned_sine(value, 1))
             return
-        Memory.store_f64(result, value if abs(value) < 1e-8 else self.turned_sine(value, 0))
+        Memory.store_f64(result, self.turned_sine(value, 0))
         Memory.store_f64(result + 8, self.turned_sine(value, 1))
 
     # The sine of an angle and so many right angles.
@@ -356,11 +360,11 @@ extend Runtime:
             steps = self.nearest_step(value * 20.371832715762604)
             angle = self.behind_steps(value, steps)
             steps += turns * 32
+            if steps & 63 == 0 and abs(angle.high) < 1e-9:
+                return angle.rounded() if steps & 64 == 0 else -angle.rounded()
             result = self.sine_near(self.known_sines(), steps, SmallAngle(angle))
             if result.is_sure():
                 return result.rounded()
-            if steps & 63 == 0 and abs(angle.high) < 1e-9:
-                return angle.rounded() if steps & 64 == 0 else -angle.rounded()
         if not self.is_finite(value):
             return value - value
         angle = self.reduce_angle(value)
@@ -409,15 +413,19 @@ extend Runtime:
 
     # The sines of all 64ths of pi.
     known_sines() -> int:
-        place = Machine.runtime_block() + ThreadBlock.known_sines
-        if Memory.load_i64(place) == 0:
-            table = self.rt_memory_alloc(2048)
-            for i in range(17):
-                angle = Precise(0.04908738521234052, 1.9135106236677394e-18) * Precise(float(i))
-                self.store_sines(table, i, self.sine_series(angle))
-                self.store_sines(table, 32 - i, self.cosine_series(angle))
-            Memory.store_64(place, table)
-        return Memory.load_i64(place)
+        table = Memory.load_i64(Machine.runtime_block() + ThreadBlock.known_sines)
+        if table != 0:
+            return table
+        return self.make_known_sines()
+
+    make_known_sines() -> int:
+        table = self.rt_memory_alloc(2048)
+        for i in range(17):
+            angle = Precise(0.04908738521234052, 1.9135106236677394e-18) * Precise(float(i))
+            self.store_sines(table, i, self.sine_series(angle))
+            self.store_sines(table, 32 - i, self.cosine_series(angle))
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.known_sines, table)
+        return table
 
     # The sine of an angle up to the right one stands in four places.
     store_sines(table=int, steps=int, sine=Precise):

@@ -53,83 +53,43 @@ Reason:
 Files:
     read_text(path=string) -> outcome(string):
         bytes = [u8]
-        code = self.read_into(path, bytes)
+        code = FileSteps.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {self.reason(path, code)}")
+            return failure(f"cannot read {path}: {FileSteps.reason(path, code)}")
         if text := bytes.decode():
             return success(text)
         return failure(f"cannot read {path}: the text is not UTF-8")
 
     read_bytes(path=string) -> outcome([u8]):
         bytes = [u8]
-        code = self.read_into(path, bytes)
+        code = FileSteps.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {self.reason(path, code)}")
+            return failure(f"cannot read {path}: {FileSteps.reason(path, code)}")
         return success(bytes)
 
-    # The systems do not agree on why a directory cannot be read or written like a file.
-    reason(path=string, code=int) -> string:
-        return "a directory" if self.is_directory(path) else Reason.text(code)
-
-    read_into(path=string, bytes=[u8]) -> int:
-        handle = Services.file_open(path, 0)
-        if handle < 0:
-            return handle
-        expected = max(Services.path_information(path, 1), 0)
-        size = 1
-        while size > 0:
-            rest = expected - length(bytes) + 1  # one more, to see the end
-            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
-        Services.file_close(handle)
-        return size
-
     write_text(path=string, text=string) -> outcome(int):
-        return self.write_all(path, text.bytes(), 1)
+        return FileSteps.write_all(path, text.bytes(), 1)
 
     write_bytes(path=string, bytes=[u8]) -> outcome(int):
-        return self.write_all(path, bytes, 1)
+        return FileSteps.write_all(path, bytes, 1)
 
     append_text(path=string, text=string) -> outcome(int):
-        return self.write_all(path, text.bytes(), 2)
-
-    # A file counts as written only when the system has also closed it without complaint.
-    write_all(path=string, bytes=[u8], mode=0) -> outcome(int):
-        handle = Services.file_open(path, mode)
-        if handle < 0:
-            return failure(f"cannot write {path}: {self.reason(path, handle)}")
-        written = Services.file_write(handle, bytes, 0, length(bytes))
-        closed = Services.file_close(handle)
-        if written < 0 or closed < 0:
-            return failure(f"cannot write {path}: {Reason.text(min(written, closed))}")
-        return success(written)
+        return FileSteps.write_all(path, text.bytes(), 2)
 
     create_new(path=string) -> outcome(bool):
-        return self.creation(path, Services.file_create(path))
-
-    creation(path=string, code=int) -> outcome(bool):
-        if code == Reason.exists:
-            return success(false)
-        if code < 0:
-            return failure(f"cannot create {path}: {Reason.text(code)}")
-        return success(true)
+        return FileSteps.creation(path, Services.file_create(path))
 
     is_file(path=string) -> bool:
         return Services.path_information(path, 0) == 1
 
     is_directory(path=string) -> bool:
-        return Services.path_information(path, 0) == 2
+        return FileSteps.is_directory(path)
 
     size(path=string) -> outcome(int):
-        return self.information(path, 1)
+        return FileSteps.information(path, 1)
 
     changed(path=string) -> outcome(int):
-        return self.information(path, 2)
-
-    information(path=string, what=int) -> outcome(int):
-        result = Services.path_information(path, what)
-        if result < 0:
-            return failure(f"cannot look up {path}: {Reason.text(result)}")
-        return success(result)
+        return FileSteps.information(path, 2)
 
     list(path=string) -> outcome([string]):
         if text := Services.directory_list(path):
@@ -145,18 +105,74 @@ Files:
         return failure(f"cannot list {path}: {Reason.text(code)}")
 
     create_directory(path=string) -> outcome(bool):
-        return self.creation(path, Services.directory_create(path))
+        return FileSteps.creation(path, Services.directory_create(path))
 
     # Not every system refuses to delete a directory as a file, so that comes second.
     delete(path=string) -> outcome(bool):
-        name = self.own_name(path)
+        name = FileSteps.own_name(path)
         code = Services.directory_remove(name)
         if code == Reason.missing:
             code = Services.file_delete(name)
-        return self.deletion(path, code)
+        return FileSteps.deletion(path, code)
 
     delete_tree(path=string) -> outcome(bool):
-        return self.deletion(path, Services.directory_delete_tree(self.own_name(path)))
+        return FileSteps.deletion(path, Services.directory_delete_tree(FileSteps.own_name(path)))
+
+    move(path=string, target=string, replace=false) -> outcome(bool):
+        is_directory = self.is_directory(path)
+        name = FileSteps.without_end(path) if is_directory else path
+        place = FileSteps.without_end(target) if is_directory else target
+        code = Services.path_move(name, place, replace)
+        if code < 0 and FileSteps.are_unlike(name, place, code):
+            code = Reason.exists
+        if code < 0:
+            return failure(f"cannot move {path} to {target}: {Reason.text(code)}")
+        return success(true)
+
+# What the functions of Files have in common.
+FileSteps:
+    # The systems do not agree on why a directory cannot be read or written like a file.
+    reason(path=string, code=int) -> string:
+        return "a directory" if self.is_directory(path) else Reason.text(code)
+
+    is_directory(path=string) -> bool:
+        return Services.path_information(path, 0) == 2
+
+    read_into(path=string, bytes=[u8]) -> int:
+        handle = Services.file_open(path, 0)
+        if handle < 0:
+            return handle
+        expected = max(Services.path_information(path, 1), 0)
+        size = 1
+        while size > 0:
+            rest = expected - length(bytes) + 1  # one more, to see the end
+            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
+        Services.file_close(handle)
+        return size
+
+    # A file counts as written only when the system has also closed it without complaint.
+    write_all(path=string, bytes=[u8], mode=0) -> outcome(int):
+        handle = Services.file_open(path, mode)
+        if handle < 0:
+            return failure(f"cannot write {path}: {self.reason(path, handle)}")
+        written = Services.file_write(handle, bytes, 0, length(bytes))
+        closed = Services.file_close(handle)
+        if written < 0 or closed < 0:
+            return failure(f"cannot write {path}: {Reason.text(min(written, closed))}")
+        return success(written)
+
+    creation(path=string, code=int) -> outcome(bool):
+        if code == Reason.exists:
+            return success(false)
+        if code < 0:
+            return failure(f"cannot create {path}: {Reason.text(code)}")
+        return success(true)
+
+    information(path=string, what=int) -> outcome(int):
+        result = Services.path_information(path, what)
+        if result < 0:
+            return failure(f"cannot look up {path}: {Reason.text(result)}")
+        return success(result)
 
     # Deleting and moving concern what a path names, and never what a link there leads to.
     own_name(path=string) -> string:
@@ -184,17 +200,6 @@ Files:
             return success(false)
         if code < 0:
             return failure(f"cannot delete {path}: {Reason.text(code)}")
-        return success(true)
-
-    move(path=string, target=string, replace=false) -> outcome(bool):
-        is_directory = self.is_directory(path)
-        name = self.without_end(path) if is_directory else path
-        place = self.without_end(target) if is_directory else target
-        code = Services.path_move(name, place, replace)
-        if code < 0 and self.are_unlike(name, place, code):
-            code = Reason.exists
-        if code < 0:
-            return failure(f"cannot move {path} to {target}: {Reason.text(code)}")
         return success(true)
 
     # Nothing but a directory can take the place of a directory. The systems have many names for that.

@@ -42,20 +42,10 @@ Paths:
         return directory + name if Separators.plain(directory).ends_with("/") else directory + Separators.of(directory) + name
 
     parent(path=string) -> string:
-        return path.slice(0, max(self.last_separator(path), Separators.root_size(path)))
+        return path.slice(0, max(Places.last_separator(path), Separators.root_size(path)))
 
     name(path=string) -> string:
-        return path.slice(self.last_separator(path) + 1, length(path))
-
-    last_separator(path=string) -> int:
-        return self.last_place(Separators.plain(path), char("/"))
-
-    # The position of the last such letter, or -1.
-    last_place(text=string, wanted=char) -> int:
-        place = length(text) - 1
-        while place >= 0 and text[place] != wanted:
-            place -= 1
-        return place
+        return path.slice(Places.last_separator(path) + 1, length(path))
 
     stem(path=string) -> string:
         name = self.name(path)
@@ -64,7 +54,7 @@ Paths:
     # A name that only begins with a full stop has no suffix, and neither has "..".
     suffix(path=string) -> string:
         name = self.name(path)
-        start = self.last_place(name, char("."))
+        start = Places.last_place(name, char("."))
         return name.slice(start, length(name)) if start > 0 and name != ".." else ""
 
     is_absolute(path=string) -> bool:
@@ -83,3 +73,14 @@ Paths:
                 parts.push(part)
         text = Separators.of(path).join(parts)
         return "." if root == "" and text == "" else root + text
+
+# The positions of last letters, or -1.
+Places:
+    last_separator(path=string) -> int:
+        return self.last_place(Separators.plain(path), char("/"))
+
+    last_place(text=string, wanted=char) -> int:
+        place = length(text) - 1
+        while place >= 0 and text[place] != wanted:
+            place -= 1
+        return place

@@ -18,10 +18,11 @@ Process:
             return failure("cannot start a program whose name holds a zero byte")
         code = Services.process_run(words)
         if code < 0:
-            return failure(f"cannot start {program}: {self.reason(code)}")
+            return failure(f"cannot start {program}: {StartReason.text(code)}")
         return success(code)
 
-    reason(code=int) -> string:
+StartReason:
+    text(code=int) -> string:
         match code:
             case Reason.refused:
                 return "no right to run it"

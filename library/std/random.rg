@@ -10,14 +10,7 @@ Random:
     state = 0
 
     init(seed=0):
-        self.state = seed if seed != 0 else self.seed_from_clocks()
-
-    # Waits for the next microsecond, so that two generators made in a row differ.
-    seed_from_clocks() -> int:
-        ticks = Services.monotonic_clock()
-        while Services.monotonic_clock() == ticks:
-            pass
-        return ticks * 1000003 ^ int(Services.wall_clock() * 1000000.0)
+        self.state = seed if seed != 0 else Seeds.from_clocks()
 
     # A sum that runs through all 64-bit numbers, with its bits mixed.
     next() -> int:
@@ -40,6 +33,14 @@ Random:
 
     fraction() -> float:
         return float(self.next() >> 11 & 0x1fffffffffffff) / 9007199254740992.0
+
+Seeds:
+    # Waits for the next microsecond, so that two generators made in a row differ.
+    from_clocks() -> int:
+        ticks = Services.monotonic_clock()
+        while Services.monotonic_clock() == ticks:
+            pass
+        return ticks * 1000003 ^ int(Services.wall_clock() * 1000000.0)
 
 SecureRandom:
     # For keys and tokens.

@@ -69,16 +69,29 @@ Listener:
 
 Sockets:
     listen(address=string, port=int) -> outcome(&Listener):
-        if number := self.parse_address(address):
+        if number := SocketSteps.parse_address(address):
             socket = Services.socket_listen(number, port)
             if socket >= 0:
                 return success(&Listener(socket))
             when comptime.is_web:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
-                return failure(f"cannot listen on {address}:{port}: {self.listener_reason(socket)}")
+                return failure(f"cannot listen on {address}:{port}: {SocketSteps.listener_reason(socket)}")
         return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
+    connect(address=string, port=int) -> outcome(&Connection):
+        if number := SocketSteps.parse_address(address):
+            socket = Services.socket_connect(number, port)
+            if socket >= 0:
+                return success(&Connection(socket))
+            when comptime.is_web:
+                return failure(f"cannot connect to {address}:{port}: not available on this platform")
+            else:
+                return failure(f"cannot connect to {address}:{port}{SocketSteps.connection_reason(socket)}")
+        return failure(f"{address} is not an IPv4 address, and names are not looked up")
+
+# What the functions of Sockets have in common.
+SocketSteps:
     listener_reason(code=int) -> string:
         match code:
             case Reason.missing:
@@ -89,17 +102,6 @@ Sockets:
                 return "not a port"
             case _:
                 return "no socket is free"
-
-    connect(address=string, port=int) -> outcome(&Connection):
-        if number := self.parse_address(address):
-            socket = Services.socket_connect(number, port)
-            if socket >= 0:
-                return success(&Connection(socket))
-            when comptime.is_web:
-                return failure(f"cannot connect to {address}:{port}: not available on this platform")
-            else:
-                return failure(f"cannot connect to {address}:{port}{self.connection_reason(socket)}")
-        return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
     # Not every system says why.
     connection_reason(code=int) -> string:

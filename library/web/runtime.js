@@ -183,6 +183,7 @@ function read_array(address, View, length) {
 
 function make_text(value) {
   if (value === null || value === undefined) return 0;
+  if (value instanceof Promise) throw new Error("the script gives a promise; write 'await' before it");
   const bytes = new TextEncoder().encode(String(value));
   const address = allocate(bytes.length + 1);
   read_bytes(address, bytes.length).set(bytes);

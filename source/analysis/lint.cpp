@@ -3,6 +3,7 @@
 #include "analysis/access_summaries.h"
 #include "analysis/call_marks.h"
 #include "analysis/initialisation.h"
+#include "analysis/lost_changes.h"
 #include "analysis/package_exports.h"
 #include "analysis/receiver_escapes.h"
 #include "check/checker_state.h"
@@ -136,7 +137,10 @@ void lintSyntaxTree(CheckerState& checker) {
   Set<Id<SyntaxNode>> reported = checkReceiverCalls(checker);
   checkParallelCalls(context, reported);
   checkStartedCalls(context, reported);
-  for (Id<Function> function : checker.checkedFunctions) checkInitialisation(checker, function);
+  for (Id<Function> function : checker.checkedFunctions) {
+    checkInitialisation(checker, function);
+    checkLostChanges(checker, function);
+  }
   checkReceiverEscapes(checker);
   computeAccessSummaries(checker);
   for (Id<Module> module : context.moduleOrder) {

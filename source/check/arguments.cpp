@@ -59,9 +59,45 @@ void reportUnknownParameter(CheckerState& state, Id<SyntaxNode> argument, Id<Fun
                                           joinTexts(name, " has no parameter '", row.text, "'"));
   std::vector<Text> known;
   for (Id<Parameter> parameter : state.context.functions[function].parameters) {
-    known.push_back(state.context.parameters[parameter].name);
+    if (isGivenByCallers(state.context, parameter))
+      known.push_back(state.context.parameters[parameter].name);
   }
   if (!known.empty()) addCheckHelp(state, error, joinTexts("it has ", joinNames(known)));
+}
+
+/// Members of an enumeration have the type i32, of which the declaration says nothing.
+std::string argumentLabel(CheckerState& state, const Parameter& parameter) {
+  std::string label = joinTexts("argument '", parameter.name, "'");
+  Id<SyntaxNode> node = parameter.typeNode;
+  if (parameter.type != i32Type || !node) return label;
+  if (isKind(state, node, NodeKind::MemberExpr)) node = nodeOf(state, node).childA;
+  auto file = state.position.file;
+  Id<Declaration> declaration = declarationOfNameNode(state, node);
+  state.position.file = file;
+  if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration)
+    label += joinTexts(" (", state.context.declarations[declaration].name, ")");
+  return label;
+}
+
+void reportExtraArgument(CheckerState& state, SourceLocation location, Id<Function> function) {
+  const CompilationContext& context = state.context;
+  size_t count = 0;
+  Text returned;  // the parameter of C that comes back with the result
+  for (Id<Parameter> parameter : context.functions[function].parameters) {
+    if (isGivenByCallers(context, parameter)) {
+      count++;
+    } else if (returned.empty()) {
+      returned = context.parameters[parameter].name;
+    }
+  }
+  std::string name = qualifiedFunctionName(context, function);
+  Id<Diagnostic> error = reportCheckError(state, location,
+                                          joinTexts("too many arguments: ", name, " has ", count,
+                                                    count == 1 ? " parameter" : " parameters"));
+  if (returned.empty()) return;
+  addCheckNote(state, error,
+               joinTexts("'", returned, "' comes back with the result: called = ", name,
+                         "(...), then called.", returned));
 }
 
 }  // namespace
@@ -85,9 +121,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
       if (cursor < count) {
         cursor++;
       } else if (accepted && fits) {
-        reportCheckError(state, nodeOf(state, value).location,
-                         joinTexts("too many arguments: ", qualifiedFunctionName(context, function),
-                                   " has ", count, count == 1 ? " parameter" : " parameters"));
+        reportExtraArgument(state, nodeOf(state, value).location, function);
       }
     } else {
       slot = findNamedParameter(state, target, row.text);
@@ -107,7 +141,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     slots[slot] = value;
     Id<Type> type = parameterTypeOf(context, target.parameters[slot]);
     checkExpression(state, value, type);
-    fits &= requireAssignable(state, value, type, joinTexts("argument '", parameter.name, "'"));
+    fits &= requireAssignable(state, value, type, argumentLabel(state, parameter));
   }
   // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
   for (size_t slot = 0; slot < count && accepted; slot++) {

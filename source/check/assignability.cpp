@@ -73,7 +73,9 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
                   Id<Type> expected) {
   CompilationContext& context = state.context;
   Id<Type> actual = nodeType(context, node);
-  if (expected == boolType) {
+  if (std::string parts = partsOfResult(context, actual); !parts.empty()) {
+    addCheckNote(state, error, parts);
+  } else if (expected == boolType) {
     std::string_view advice = adviceForTest(context, actual);
     if (!advice.empty()) addCheckNote(state, error, advice);
   } else if (expected == charType && actual == stringType) {
@@ -94,17 +96,27 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
   } else if (typeKindOf(context, expected) == TypeKind::List &&
              context.types[expected].first == actual) {
     addCheckNote(state, error, "a list is written in brackets: [a, b]");
+  } else if (typeKindOf(context, expected) == TypeKind::Array &&
+             typeKindOf(context, actual) == TypeKind::List &&
+             nodeKind(context, node) == NodeKind::ListExpr) {
+    addCheckNote(
+        state, error,
+        joinTexts("an array names its length: [a, b; ", context.types[expected].count, "]"));
   } else if (typeKindOf(context, actual) == TypeKind::Nullable &&
              typeElementOf(context, actual) == expected) {
     addCheckNote(state, error,
                  "the value may be null; use 'if name := value:', or_default or or_fail");
-  } else if (typeKindOf(context, actual) == TypeKind::Null) {
+  } else if (typeKindOf(context, actual) == TypeKind::Null &&
+             typeKindOf(context, expected) != TypeKind::Outcome) {
     addCheckNote(state, error,
                  typeKindOf(context, expected) == TypeKind::Weak
                      ? joinTexts(typeName(context, expected), " alone is a reference to nothing")
                      : joinTexts("only a null(", typeName(context, expected), ") can be null"));
   } else if (typeKindOf(context, actual) == TypeKind::Weak) {
     addCheckNote(state, error, weakNote);
+  } else if (typeKindOf(context, expected) == TypeKind::Outcome &&
+             typeKindOf(context, actual) == TypeKind::Outcome) {
+    addCheckNote(state, error, "failure(outcome.error()) hands a failure on");
   } else if (typeKindOf(context, expected) == TypeKind::Outcome) {
     addCheckNote(state, error, "an outcome is made with success(value) or failure(\"text\")");
   } else if (typeKindOf(context, actual) == TypeKind::Outcome) {
@@ -126,6 +138,13 @@ void noteMismatch(CheckerState& state, Id<Diagnostic> error, Id<SyntaxNode> node
     addCheckNote(state, error,
                  joinTexts("both name ", name, ": a list of them begins as [", name,
                            "], a variable as ", name));
+  } else if (typeKindOf(context, expected) == TypeKind::List &&
+             typeKindOf(context, actual) == TypeKind::List &&
+             typeKindOf(context, context.types[expected].first) == TypeKind::Interface &&
+             isAssignable(context, context.types[actual].first, context.types[expected].first)) {
+    addCheckNote(state, error,
+                 joinTexts("a list of them begins as ", typeName(context, expected),
+                           ", and push(...) adds each one"));
   } else if (expected == stringType && actual != nothingType &&
              isDisplayableType(context, actual)) {
     addCheckNote(state, error, "to_text(...) makes a text of it");
@@ -189,6 +208,8 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
     note = outcomeNote;
   } else if (isSharedCellType(context, left) || isSharedCellType(context, right)) {
     note = sharedCellNote;
+  } else if (std::string parts = partsOfResult(context, left); !parts.empty()) {
+    note = parts;
   } else if (syntax.operation == TokenKind::Plus && left == charType && right == charType) {
     note = "only strings are joined by '+'; to_text(character) makes one";
   } else if (isComparison && left == right && isTupleType(context, left)) {
@@ -222,6 +243,16 @@ void noteOperands(CheckerState& state, Id<Diagnostic> error, const SyntaxNode& s
 }
 
 }  // namespace
+
+std::string partsOfResult(const CompilationContext& context, Id<Type> type) {
+  if (typeKindOf(context, type) != TypeKind::Struct) return {};
+  const Declaration& record = context.declarations[context.types[type].declaration];
+  if (record.kind != DeclarationKind::ResultRecord) return {};
+  std::vector<Text> names;
+  for (Id<Member> member : record.members) names.push_back(context.members[member].name);
+  return joinTexts("the call gives several values: write value.", names.front(), "; it has ",
+                   joinNames(names));
+}
 
 void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,
                         std::string_view method) {
@@ -359,8 +390,11 @@ Id<Type> reportOperandMismatch(CheckerState& state, Id<SyntaxNode> node, Id<Type
                 typeName(context, left), " and ", typeName(context, right)));
   noteNamesakes(state, error, left, right);
   for (Id<SyntaxNode> side : {syntax.childA, syntax.childB}) forgetOptionalType(context, side);
-  if (left != right && isNumericType(context, left) && isNumericType(context, right) &&
-      !isBitOperation(syntax.operation)) {
+  auto canTake = [&](Id<Type> type) {
+    return isBitOperation(syntax.operation) ? isIntegerType(context, type)
+                                            : isNumericType(context, type);
+  };
+  if (left != right && canTake(left) && canTake(right)) {
     // The side that loses less is converted: to a float, or to the type with more bits.
     bool isFloat = isFloatType(context, left);
     bool convertsLeft = isFloat == isFloatType(context, right)

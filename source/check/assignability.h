@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "frontend/source_files.h"
@@ -9,6 +10,7 @@
 namespace rung {
 
 struct CheckerState;
+struct CompilationContext;
 struct Diagnostic;
 struct Function;
 struct SyntaxNode;
@@ -23,6 +25,9 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
 /// that of the first argument that is more than number literals, else `fallback`.
 Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> fallback,
                             std::string_view label);
+
+/// How the parts are read that a foreign function hands back together; empty for other types.
+std::string partsOfResult(const CompilationContext& context, Id<Type> type);
 
 /// The function of a record that an operator stands for; empty for operators without one.
 std::string_view operatorMethodName(TokenKind operation);

@@ -10,6 +10,13 @@
 namespace rung {
 namespace {
 
+/// Tuples and records have an order for '<' and sort() alone.
+void noteOrder(CheckerState& state, Id<Diagnostic> error, Id<Type> compared) {
+  if (!hasKind(state, compared, TypeKind::Struct)) return;
+  addCheckNote(state, error,
+               "a loop that compares by '<' finds it, or sort() puts it at an end of the list");
+}
+
 /// The common type of arguments that may be any numbers.
 Id<Type> checkNumericArguments(CheckerState& state, Id<SyntaxNode> call, Id<Type> expected,
                                std::string_view name) {
@@ -61,15 +68,18 @@ Id<Type> checkMinimum(CheckerState& state, Id<SyntaxNode> call, Id<Type> expecte
     if ((row.kind == TypeKind::List || row.kind == TypeKind::Array) &&
         isComparedByMinimum(state, row.first))
       return row.first;
-    reportCheckError(state, location,
-                     joinTexts(name, " takes a list of numbers, characters or texts, not ",
-                               typeName(state.context, type)));
+    Id<Diagnostic> error =
+        reportCheckError(state, location,
+                         joinTexts(name, " takes a list of numbers, characters or texts, not ",
+                                   typeName(state.context, type)));
+    if (row.kind == TypeKind::List) noteOrder(state, error, row.first);
     return invalidType;
   }
   Id<Type> type = checkNumericArguments(state, call, expected, name);
   if (isInvalid(state, type) || isComparedByMinimum(state, type)) return type;
-  reportCheckError(state, location,
-                   joinTexts(name, " cannot compare ", typeName(state.context, type)));
+  Id<Diagnostic> error = reportCheckError(
+      state, location, joinTexts(name, " cannot compare ", typeName(state.context, type)));
+  noteOrder(state, error, type);
   return invalidType;
 }
 

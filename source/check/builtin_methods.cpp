@@ -5,6 +5,7 @@
 #include "check/construction_calls.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
+#include "check/index_expressions.h"
 #include "check/method_calls.h"
 #include "check/node_access.h"
 #include "check/places.h"
@@ -115,14 +116,17 @@ constexpr std::string_view aboutKinds =
     "compare the characters: c >= char(\"0\") and c <= char(\"9\")";
 constexpr std::string_view aboutWidth =
     "'from texts import Texts' gives Texts.left(text, width) and Texts.right(text, width)";
+constexpr std::string_view aboutPools = "get(...) makes an object that the pool keeps";
 constexpr std::string_view aboutPositions =
     "'for position, element in list.indexed():' looks for an element";
 constexpr MethodAdvice methodAdvice[] = {
     {"add", "push"},
+    {"add", aboutPools, TypeKind::Pool},
     {"append", "push"},
     {"center", aboutWidth},
     {"char_at", "a character is read by its position: text[0]"},
     {"charAt", "a character is read by its position: text[0]"},
+    {"close", "a channel stays open; send a value that means the end", TypeKind::Channel},
     {"contains", "write 'in': \"part\" in text, value in list, key in map"},
     {"contains_key", "write 'key in map'"},
     {"containsKey", "write 'key in map'"},
@@ -173,8 +177,10 @@ constexpr MethodAdvice methodAdvice[] = {
     {"map", aboutNewLists},
     {"padEnd", aboutWidth},
     {"padStart", aboutWidth},
+    {"push", aboutPools, TypeKind::Pool},
     {"push_back", "push"},
     {"put", "write map[key] = value"},
+    {"remove", "discard", TypeKind::Pool},
     {"remove", aboutRemoval, TypeKind::List},
     {"removeAt", "remove_at"},
     {"repeat", "'from texts import Texts' gives Texts.repeat(text, count)"},
@@ -325,6 +331,11 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
 
   checkFixedArguments(state, call, methodParameters(context.types, method, receiverType), name);
   if (method == Builtin::ListSort) requireOrder(state, call, receiver.first);
+  if (method == Builtin::StringSlice) {
+    for (Id<SyntaxNode> argument : callArguments(state, call)) {
+      warnOfNegativePosition(state, nodeOf(state, argument).childA);
+    }
+  }
   // The type of failure("...") alone says nothing about the value.
   if (receiver.kind == TypeKind::Outcome &&
       isInvalid(state, requireStorableType(state, nodeOf(state, callee).childA, receiverType))) {

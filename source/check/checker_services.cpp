@@ -1,5 +1,7 @@
 #include "check/checker_services.h"
 
+#include <algorithm>
+
 #include "check/constant_folding.h"
 #include "check/node_access.h"
 #include "model/builtins.h"
@@ -58,6 +60,8 @@ Id<Diagnostic> reportNamingError(CheckerState& state, SourceLocation location,
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts(kind, " '", name, "' must be written ", rule));
   addCheckNote(state, error, "declarations are written UpperCamelCase, all other names snake_case");
+  if (std::ranges::any_of(name.view(), [](char c) { return static_cast<unsigned char>(c) > 127; }))
+    addCheckNote(state, error, "names have the letters A to Z without accents");
   return error;
 }
 

@@ -116,7 +116,10 @@ Id<Type> checkConstructorCall(CheckerState& state, Id<SyntaxNode> call,
       Id<Diagnostic> error = reportCheckError(state, nodeOf(state, call).location,
                                               joinTexts(row.name, " cannot be called"));
       if (row.kind == DeclarationKind::Enumeration)
-        addCheckNote(state, error, joinTexts("the members of ", row.name, " are its values"));
+        addCheckNote(
+            state, error,
+            joinTexts(
+                "its members are its values, and i32(number) is the member with that number"));
       if (row.kind == DeclarationKind::ForeignBlock)
         addCheckNote(state, error, joinTexts("its functions can: ", row.name, ".name(...)"));
     }

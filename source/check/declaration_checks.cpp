@@ -50,6 +50,7 @@ void checkEnumerationDeclaration(CheckerState& state, Id<Declaration> id) {
       isValid = false;
     }
     member.value = value;
+    member.isValueKnown = true;
     if (!names.add(member.name, i)) {
       reportTakenName(state, member.location, member.name,
                       declaration.enumerationMembers[*names.find(member.name)].location);

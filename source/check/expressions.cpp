@@ -195,6 +195,11 @@ void checkParallelReceiver(CheckerState& state, Id<SyntaxNode> receiver) {
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, receiver).location,
                                           joinTexts(what, " cannot go to another thread"));
   addCheckNote(state, error, "a parallel call works on copies of its object and its arguments");
+  if (isKind(state, receiver, NodeKind::SelfExpr)) {
+    addCheckNote(state, error,
+                 joinTexts("a function that uses no fields needs no object: parallel ",
+                           state.context.declarations[state.position.owner].name, ".name(...)"));
+  }
 }
 
 /// "parallel Name(...)" makes an object on a thread of its own, "parallel object.function(...)"
@@ -363,7 +368,8 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
   if (isInvalid(state, requireStorableType(state, node, type))) return;
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
-  addCheckNote(state, error, adviceForText(state, type));
+  std::string parts = partsOfResult(state.context, type);
+  addCheckNote(state, error, parts.empty() ? std::string(adviceForText(state, type)) : parts);
 }
 
 Id<Type> checkElements(CheckerState& state, std::span<const Id<SyntaxNode>> elements,

@@ -67,6 +67,9 @@ Iteration classifyCollection(CheckerState& state, Id<SyntaxNode> loop, Id<Syntax
   }
   if (row.kind == TypeKind::Nullable) addCheckNote(state, error, nullableNote);
   if (row.kind == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
+  if (row.kind == TypeKind::Channel) {
+    addCheckNote(state, error, "receive() takes one value after the other, in a 'while'");
+  }
   return {};
 }
 

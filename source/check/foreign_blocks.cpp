@@ -182,9 +182,12 @@ void checkForeignResult(CheckerState& state, Function& function) {
         addCheckHelp(
             state, error,
             "a script that throws ends the program; catch what may fail and return a text");
-      } else if (type.kind == TypeKind::List || isTupleType(context, result)) {
+      } else if (type.kind == TypeKind::List) {
+        bool hasNumbers = isScalarKind(context, type.first);
         addCheckHelp(state, error,
-                     "the function can change the elements of a list of numbers that it takes");
+                     hasNumbers
+                         ? "the function can change the elements of a list of numbers that it takes"
+                         : "one function can give their number, and another one each element");
       }
     }
   }

@@ -45,6 +45,10 @@ Id<Type> checkNamedConstantAccess(CheckerState& state, Id<SyntaxNode> access,
   Text name = nodeOf(state, access).text;
   for (const EnumerationMember& member : row.enumerationMembers) {
     if (member.name != name) continue;
+    if (!member.isValueKnown) {
+      return rejectAccess(state, access,
+                          joinTexts(row.name, memberSeparator, name, " has no value yet"));
+    }
     ConstantValue constant{.tag = ConstantTag::Integer, .type = i32Type, .value = member.value};
     return recordConstantValue(state, constant, access, i32Type);
   }
@@ -72,7 +76,9 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
     if (!field.constant)
       return rejectAccess(
           state, access,
-          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"));
+          joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"),
+          joinTexts("only numbers are constants; ", record.name, "().", name,
+                    " reads the field of a new value"));
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);

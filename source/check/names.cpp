@@ -262,13 +262,19 @@ void reportUndeclaredName(CheckerState& state, SourceLocation location, Text nam
   if (file != nullptr && file->missingNames.contains(name)) return;
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
-  if (explainUndeclaredName(state, error, name, isCalled) || !isCalled) return;
-  char first = name.view().front();
-  addCheckNote(state, error,
-               first >= 'A' && first <= 'Z'
-                   ? joinTexts("declare the record '", name, ":', or import it: 'from ... import ",
-                               name, "'")
-                   : "functions are called on a value or a type: value.name(...)");
+  if (explainUndeclaredName(state, error, name, isCalled)) return;
+  std::string_view text = name.view();
+  bool isRecordName = text.front() >= 'A' && text.front() <= 'Z' &&
+                      (isCalled || std::ranges::any_of(text, [](char letter) {
+                         return letter >= 'a' && letter <= 'z';
+                       }));
+  if (isRecordName) {
+    addCheckNote(
+        state, error,
+        joinTexts("declare the record '", name, ":', or import it: 'from ... import ", name, "'"));
+  } else if (isCalled) {
+    addCheckNote(state, error, "functions are called on a value or a type: value.name(...)");
+  }
 }
 
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {

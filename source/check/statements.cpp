@@ -187,6 +187,9 @@ void checkMatch(CheckerState& state, Id<SyntaxNode> id) {
     if (typeKindOf(context, subject) == TypeKind::Interface) {
       addCheckNote(state, error, "'if name := value as Name:' runs when the value is a Name");
     }
+    if (typeKindOf(context, subject) == TypeKind::Nullable)
+      addCheckNote(state, error, nullableNote);
+    if (typeKindOf(context, subject) == TypeKind::Outcome) addCheckNote(state, error, outcomeNote);
     subject = invalidType;
   }
   context.nodeInfo[id].otherType = subject;

@@ -160,6 +160,12 @@ void planFrame(FunctionPlan& plan) {
   plan.allocator.keptAcrossCalls.clear();
   foldValues(plan);
   std::vector<Id<LirNode>> spilled = assignRegisters(plan);
+  if (machine.leavesResults && !spilled.empty()) {
+    foldSpilledResults(plan);
+    std::erase_if(spilled, [&plan](Id<LirNode> value) {
+      return plan.locations[value].kind == LocationKind::Result;
+    });
+  }
   if (frame.usesPlatformConvention && plan.reservedRegister != noRegister) {
     saveRegister(plan, plan.reservedRegister, false);
   }

@@ -71,6 +71,7 @@ struct MachineRules {
   bool jumpsOnFloatEquality = false;  // with two jumps, which only branches have
   bool addsInMemory = false;        // "load, add a constant, store" is one instruction
   bool testsMasks = false;          // so is a compare of "a & constant" with 0
+  bool leavesResults = false;       // what has no register may wait in that for results
 
   /// Further instructions that take a value as it comes in the register for results. With these,
   /// all operations leave their results there, not only calls.
@@ -166,6 +167,8 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
 void planFrame(FunctionPlan& plan);
 /// Decides which values their users compute themselves. `Slot` then stands for "anywhere".
 void foldValues(FunctionPlan& plan);
+/// Leaves values that got no register where they come when the next instruction takes them there.
+void foldSpilledResults(FunctionPlan& plan);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
 

@@ -6,7 +6,7 @@ namespace rung {
 namespace {
 
 /// How many users may each add an index to an address themselves.
-constexpr int maximumIndexedUses = 2;
+constexpr int maximumIndexedUses = 4;
 /// How many users may each make a compare themselves.
 constexpr int maximumConditionUses = 3;
 
@@ -135,32 +135,62 @@ bool readsResult(const FunctionPlan& plan, const LirNode& user, Id<LirNode> valu
   }
 }
 
+/// The next instruction behind the value at this position of the block, when that may be the only
+/// one that reads it.
+Id<LirNode> nextUser(const FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t i) {
+  LirOpKind kind = plan.at(nodes[i]).kind;
+  if (plan.locations[nodes[i]].kind != LocationKind::Slot || plan.uses[nodes[i]].count != 1 ||
+      kind == LirOpKind::Parameter || kind == LirOpKind::Phi) {
+    return {};
+  }
+  auto emitsNothing = [&plan](Id<LirNode> id) {
+    LocationKind where = plan.locations[id].kind;
+    return hasValue(plan.at(id)) && where != LocationKind::Slot && where != LocationKind::Result &&
+           where != LocationKind::Register;
+  };
+  do i++;
+  while (i < nodes.size() && emitsNothing(nodes[i]));
+  if (i == nodes.size()) return {};
+  const LirNode& user = plan.at(nodes[i]);
+  bool isReadAgain = takesCondition(user) && plan.locations[user.a].kind == LocationKind::Flags &&
+                     plan.uses[user.a].count > 1;
+  return isReadAgain ? Id<LirNode>{} : nodes[i];
+}
+
 /// Leaves a value where it comes when the next instruction is its only user: the results of calls,
 /// and what the function returns.
 void foldResult(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t i) {
   Id<LirNode> value = nodes[i];
-  ValueLocation& location = plan.locations[value];
+  Id<LirNode> next = nextUser(plan, nodes, i);
+  if (!next) return;
+  const LirNode& user = plan.at(next);
   LirOpKind kind = plan.at(value).kind;
-  if (location.kind != LocationKind::Slot || plan.uses[value].count != 1 ||
-      kind == LirOpKind::Parameter || kind == LirOpKind::Phi) {
-    return;
-  }
-  auto emitsNothing = [&plan](Id<LirNode> id) {
-    return hasValue(plan.at(id)) && plan.locations[id].kind != LocationKind::Slot &&
-           plan.locations[id].kind != LocationKind::Result;
-  };
-  do i++;
-  while (i < nodes.size() && emitsNothing(nodes[i]));
-  if (i == nodes.size()) return;
-  const LirNode& user = plan.at(nodes[i]);
-  bool isReadAgain = takesCondition(user) && plan.locations[user.a].kind == LocationKind::Flags &&
-                     plan.uses[user.a].count > 1;
-  if (isReadAgain) return;
   auto readsMore = plan.machine.readsResult;
   bool staysThere = isCall(kind) || user.kind == LirOpKind::Return || readsMore != nullptr;
   bool isRead =
       readsResult(plan, user, value) || (readsMore != nullptr && readsMore(plan, user, value));
-  if (staysThere && isRead) location = {LocationKind::Result};
+  if (staysThere && isRead) plan.locations[value] = {LocationKind::Result};
+}
+
+/// Whether the instruction can take the float as it comes in the register for results, perhaps with
+/// its operands exchanged.
+bool readsFloatResult(FunctionPlan& plan, Id<LirNode> id, Id<LirNode> value) {
+  LirNode& user = plan.module.nodes[id];
+  switch (user.kind) {
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatMultiply:
+      if (user.b == value) std::swap(user.a, user.b);
+      return user.a == value;
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatDivide:
+      return user.a == value ||
+             (user.b == value && plan.locations[id].kind == LocationKind::Register);
+    case LirOpKind::FloatNegate:
+    case LirOpKind::FloatExtend:
+    case LirOpKind::FloatTruncate:
+    case LirOpKind::Store: return user.a == value;
+    default: return false;
+  }
 }
 
 bool mayTouchMemory(LirOpKind kind) {
@@ -234,6 +264,26 @@ void foldValues(FunctionPlan& plan) {
   for (Id<LirBlock> block : plan.blocks()) {
     const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
     for (size_t i = 0; i < nodes.size(); i++) foldResult(plan, nodes, i);
+  }
+}
+
+void foldSpilledResults(FunctionPlan& plan) {
+  auto isDirect = [&plan](Id<LirNode> value) {
+    LocationKind where = plan.locations[value].kind;
+    return where == LocationKind::Register || where == LocationKind::Slot;
+  };
+  for (Id<LirBlock> block : plan.blocks()) {
+    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
+    for (size_t i = 0; i < nodes.size(); i++) {
+      Id<LirNode> next = nextUser(plan, nodes, i);
+      if (!next) continue;
+      const LirNode& user = plan.at(next);
+      // As a second operand it would change places with a first one that may need a register.
+      bool isRead = isFloatNode(plan.at(nodes[i])) ? readsFloatResult(plan, next, nodes[i])
+                                                   : readsResult(plan, user, nodes[i]) &&
+                                                         (user.b != nodes[i] || isDirect(user.a));
+      if (isRead) plan.locations[nodes[i]] = {LocationKind::Result};
+    }
   }
 }
 

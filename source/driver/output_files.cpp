@@ -41,12 +41,13 @@ bool writeOutputBytes(TargetBuild& build, std::string_view bytes, const std::str
   }
   platform::FileInformation found;
   platform::informationOf(path, found);
-  bool hidesOutput =
-      build.options.outputPath.empty() && found.kind == platform::PathKind::Directory;
-  printErrorLine(
-      *build.options.sink,
-      joinTexts("cannot write ", path,
-                hidesOutput ? ": it is a directory; -o gives the output another name" : "", "\n"));
+  std::string_view reason;
+  if (found.kind == platform::PathKind::Directory) {
+    reason = build.options.outputPath.empty()
+                 ? ": it is a directory; -o gives the output another name"
+                 : ": it is a directory";
+  }
+  printErrorLine(*build.options.sink, joinTexts("cannot write ", path, reason, "\n"));
   return false;
 }
 

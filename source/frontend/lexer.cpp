@@ -385,6 +385,9 @@ void scanCodePoint(LexerState& state, SourceLocation escape) {
   appendCharacter(state.buffer, value);
 }
 
+constexpr std::string_view numberAdvice =
+    "a character is written by its number of base 16, as in \\u{1b}";
+
 /// An escape; the cursor stands on the backslash, which is not the last character of the text.
 void scanEscape(LexerState& state, bool isTriple) {
   SourceLocation escape = state.locate(2);
@@ -399,9 +402,17 @@ void scanEscape(LexerState& state, bool isTriple) {
   if (size_t place = letters.find(c); place != std::string_view::npos) {
     state.buffer += "\n\t\r\\\"\0"[place];
     state.cursor++;
+    // "\033" has a number of base 8 in other languages.
+    if (c == '0' && digitValue(state.peek()) < 8 && digitValue(state.peek(1)) < 8) {
+      reportWarning(state.diagnostics, escape,
+                    joinTexts("'\\0' is the character 0 alone; ", numberAdvice));
+    }
   } else if (c == 'u') {
     state.cursor++;
     scanCodePoint(state, escape);
+  } else if (c == 'x' || c == 'e') {
+    reportLexError(state, escape, std::string(numberAdvice));
+    state.cursor++;
   } else if (c == '{' || c == '}') {
     reportLexError(state, escape,
                    "a brace needs no '\\' before it; a format string has it twice: '{{', '}}'");

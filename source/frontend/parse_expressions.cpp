@@ -159,6 +159,10 @@ Id<SyntaxNode> parseParentheses(ParserState& state) {
   }
   Id<SyntaxNode> first = parseExpression(state);
   if (!first) return {};
+  if (atToken(state, TokenKind::ColonAssign)) {
+    reportParseError(state, "':=' takes no parentheses: if name := value:");
+    return {};
+  }
   if (!atToken(state, TokenKind::Comma)) {
     if (!expectToken(state, TokenKind::RightParen)) return {};
     setNodeFlag(state.node(first), NodeFlag::Parenthesised);
@@ -360,7 +364,8 @@ void reportMissingExpression(ParserState& state) {
       (state.position > state.range.first && peekToken(state, -1) == TokenKind::SlashSlash)) {
     return reportParseError(state, "a comment begins with '#', not with '//'");
   }
-  if (atToken(state, TokenKind::ImportKeyword)) {
+  bool isImport = atToken(state, TokenKind::FromKeyword) && peekToken(state, 1) == TokenKind::Name;
+  if (isImport || atToken(state, TokenKind::ImportKeyword)) {
     return reportParseError(state, "imports stand at the beginning of the file");
   }
   if (atToken(state, TokenKind::EnumKeyword) || atToken(state, TokenKind::InterfaceKeyword)) {
@@ -385,6 +390,15 @@ void reportMissingExpression(ParserState& state) {
   }
   if (atToken(state, TokenKind::IfKeyword)) {
     return reportParseError(state, "a choice is written 'a if condition else b'");
+  }
+  // What follows a name, too.
+  TokenKind next = peekToken(state, 1);
+  bool standsForName = next == TokenKind::Newline || next == TokenKind::ColonAssign ||
+                       next == TokenKind::RightParen || next == TokenKind::RightBracket ||
+                       next == TokenKind::Comma || next == TokenKind::Dot;
+  if (isKeyword(currentKind(state)) && standsForName) {
+    return reportParseError(
+        state, joinTexts("the keyword ", describeToken(state), " cannot name a variable"));
   }
   bool goesOn = atToken(state, TokenKind::Newline) && peekToken(state, 1) == TokenKind::Indent;
   reportParseError(state, joinTexts("expected an expression, but found ", describeToken(state),
@@ -499,8 +513,11 @@ Id<SyntaxNode> parseCall(ParserState& state, Id<SyntaxNode> callee) {
 Id<SyntaxNode> parseIndex(ParserState& state, Id<SyntaxNode> object) {
   int32_t objectHeight = state.height;
   Id<SyntaxNode> index;
-  if (!atToken(state, TokenKind::Colon)) index = parseExpression(state);
-  if (atToken(state, TokenKind::Colon) && !state.panic) {
+  auto atPart = [&] {
+    return atToken(state, TokenKind::Colon) || atToken(state, TokenKind::DotDot);
+  };
+  if (!atPart()) index = parseExpression(state);
+  if (atPart() && !state.panic) {
     reportParseError(state,
                      "brackets hold one position; text.slice(start, end) gives a part of a string, "
                      "a loop over range(start, end) the elements of a list");

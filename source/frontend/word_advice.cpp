@@ -13,6 +13,8 @@ constexpr std::string_view aboutFailures =
     "there are no exceptions; a function that can fail returns an outcome(T)";
 constexpr std::string_view aboutForLoops = "write 'for name in values:'";
 constexpr std::string_view aboutEndlessLoops = "write 'while true:', and 'break' where it ends";
+constexpr std::string_view aboutPages =
+    "functions that reach a web page stand in a block like 'foreign Page(\"host\"):'";
 constexpr std::string_view aboutPi = "write 3.141592653589793";
 constexpr std::string_view aboutPicking = "a loop with an 'if' looks at the elements one by one";
 constexpr std::string_view aboutFunctions =
@@ -28,18 +30,24 @@ constexpr std::string_view aboutMaps =
 constexpr std::string_view aboutLists = "a list is written [int], with the type of its elements";
 constexpr std::string_view aboutTexts = "the type is 'string'; to_text(value) makes one";
 
+constexpr std::string_view aboutIntegers =
+    "the type is 'int'; i32 i16 i8 and u64 u32 u16 u8 have other ranges";
+
 struct WordAdvice {
   std::string_view word;
   std::string_view advice;
 };
 constexpr WordAdvice wordAdvice[] = {
+    {"alert", aboutPages},
     {"all", aboutPicking},
     {"any", aboutPicking},
     {"async", "leave it out; every function can wait"},
     {"await", "leave it out; a call waits for its result by itself"},
     {"assert", "write 'if not ...:' and fail(\"text\") below it"},
+    {"array", aboutLists},
     {"Array", aboutLists},
     {"boolean", "the type is 'bool'"},
+    {"byte", aboutIntegers},
     {"catch", aboutFailures},
     {"chr", "write char(number)"},
     {"console",
@@ -51,6 +59,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"dict", aboutMaps},
     {"Dict", aboutMaps},
     {"do", aboutEndlessLoops},
+    {"document", aboutPages},
     {"double", "the type is 'float'"},
     {"echo", aboutPrinting},
     {"elseif", "write 'elif'"},
@@ -69,13 +78,17 @@ constexpr WordAdvice wordAdvice[] = {
     {"include", aboutImports},
     {"input", "'from console import Console', then 'if line := Console.read_line():' reads a line"},
     {"instanceof", aboutKinds},
-    {"integer", "the type is 'int'"},
+    {"int32", aboutIntegers},
+    {"int64", aboutIntegers},
+    {"integer", aboutIntegers},
+    {"Integer", aboutIntegers},
     {"isinstance", aboutKinds},
     {"global", "there are no global variables; the fields of a record hold values that last"},
     {"lambda", aboutFunctions},
     {"len", "write length(value)"},
     {"list", aboutLists},
     {"List", aboutLists},
+    {"long", aboutIntegers},
     {"loop", aboutEndlessLoops},
     {"map", aboutMaps},
     {"Map", aboutMaps},
@@ -106,6 +119,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"reversed", "list.reverse() turns a list around; range(9, -1, -1) counts down"},
     {"set", "the keys of a map are each there once: [string: bool]"},
     {"Set", "the keys of a map are each there once: [string: bool]"},
+    {"short", aboutIntegers},
     {"sorted", "a line 'values.sort()' sorts a list itself; values.copy() makes a new one before"},
     {"start",
      "it begins a statement, as in 'start object.run()', and gives no value; results come back "
@@ -124,6 +138,10 @@ constexpr WordAdvice wordAdvice[] = {
     {"try", aboutFailures},
     {"type", aboutKinds},
     {"typeof", aboutKinds},
+    {"uint", aboutIntegers},
+    {"uint32", aboutIntegers},
+    {"uint64", aboutIntegers},
+    {"uint8", aboutIntegers},
     {"undefined", aboutNull},
     {"unless", "write 'if not ...:'"},
     {"until", "write 'while not ...:'"},
@@ -131,6 +149,7 @@ constexpr WordAdvice wordAdvice[] = {
     {"using", aboutImports},
     {"vector", aboutLists},
     {"void", "a function without a result has no '->'"},
+    {"window", aboutPages},
     {"with", "write 'name = value' in a line of its own; an object ends when nothing holds it"},
     {"yield", "a function returns once; send several values through a channel"},
 };

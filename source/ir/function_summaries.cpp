@@ -311,6 +311,22 @@ const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> func
   return state.effects[state.effectsOf[function]];
 }
 
+FunctionEffects callbackEffects(AnalysisState& state) {
+  const IrProgram& program = state.program;
+  FunctionEffects result{.locations = newZeroWordList(state)};
+  for (const IrCallback& callback : program.callbacks) {
+    for (const IrImplementation& receiver : program.implementations) {
+      Id<IrFunction> called = functionForSlot(program, receiver, callback.function);
+      if (!called) continue;
+      mergeEffects(result, functionEffects(state, called));
+      for (Id<IrFunction> ending : releaseCallees(state, receiver.type)) {
+        mergeEffects(result, functionEffects(state, ending));
+      }
+    }
+  }
+  return result;
+}
+
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
                          std::vector<AbstractLocation>& locations,
                          std::vector<Id<IrFunction>>& callees, EffectView view) {

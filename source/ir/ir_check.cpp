@@ -15,12 +15,13 @@ constexpr int maximumDepth = 12;
 
 struct IrCheckState {
   explicit IrCheckState(AnalysisState& state)
-      : analysis(state), reachable{state.context, state.program} {}
+      : analysis(state), reachable{state.context, state.program, false} {}
 
   AnalysisState& analysis;
   /// The function calls, directly or through others, one that has no body here.
   SideColumn<IrFunction, bool> reachesBodyless{};
   ReachableTypes reachable;
+  FunctionEffects callbacks{};
   /// The function calls, directly or through others, code that does not belong to its unit. Filled
   /// when it is first asked for.
   SideColumn<IrFunction, bool> leavesUnit{};
@@ -101,6 +102,12 @@ bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) 
       return !operands.empty() && currentLocalType(analysis, operands[0]) == container;
     default: return false;
   }
+}
+
+/// Foreign code can call back whatever it has been given before.
+bool mayChangeInCallback(const IrCheckState& state, Id<Type> container) {
+  const int32_t* number = state.analysis.locationIndex.find(shapeLocation(container));
+  return number != nullptr && testBit(state.callbacks.locations, *number);
 }
 
 Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
@@ -328,7 +335,8 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
       continue;
     }
     // Tasks that run meanwhile may hold any container.
-    bool isChanged = (effects.callees.runsTasks && analysis.startsTasks) ||
+    bool isCalledBack = effects.callees.isOpaque && mayChangeInCallback(state, type);
+    bool isChanged = isCalledBack || (effects.callees.runsTasks && analysis.startsTasks) ||
                      std::any_of(range.begin(), range.end(), [&](Id<IrNode> id) {
                        return mayChangeContainer(state, id, type);
                      });
@@ -337,8 +345,13 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
         analysis.context.diagnostics, node.location,
         joinTexts("this call works on an element of a ", typeName(analysis.context, type),
                   " and may add elements to such a container or remove them"));
+    if (isCalledBack) {
+      addHelp(analysis.context.diagnostics, error,
+              "foreign code that it calls may call back, and that changes such a container");
+    }
     addNote(analysis.context.diagnostics, error,
-            "copy the element into a local, call the function on it, and store it back");
+            "copy the element into a local, call the function on it, and store it back; references "
+            "as elements, such as [&Item], need no copy");
     return {};
   }
 
@@ -403,6 +416,7 @@ void checkIr(AnalysisState& analysis) {
   buildFunctionSummaries(analysis);
   IrCheckState state(analysis);
   findBodylessCalls(state);
+  state.callbacks = callbackEffects(analysis);
   for (Id<IrFunction> id : analysis.program.functions.ids()) {
     size_t blockCount = analysis.program.functions[id].blocks.size();
     if (blockCount == 0) continue;

@@ -245,15 +245,11 @@ Id<IrFunction> newDestroyHelper(LoweringState& state, Id<Declaration> id, Id<Typ
 
 void collectMethods(const LoweringState& state, Id<Declaration> declaration,
                     std::vector<Id<Function>>& methods) {
-  for (Id<Function> function : declarationOf(state, declaration).functions) {
-    Text name = state.context.functions[function].name;
-    bool isKnown = std::any_of(methods.begin(), methods.end(), [&](Id<Function> method) {
-      return state.context.functions[method].name == name;
-    });
-    if (!isKnown) methods.push_back(function);
-  }
-  for (Id<Declaration> interface : declarationOf(state, declaration).interfaces) {
-    collectMethods(state, interface, methods);
+  Set<Text> names;
+  for (Id<Declaration> interface : withInterfaces(state.context, declaration)) {
+    for (Id<Function> function : declarationOf(state, interface).functions) {
+      if (names.add(state.context.functions[function].name)) methods.push_back(function);
+    }
   }
 }
 

@@ -43,7 +43,9 @@ void addReachableTypes(ReachableTypes& state, Id<Type> from, Set<Id<Type>>& type
       }
       return;
     }
-    case TypeKind::Registration: types.add(anyType); return;
+    case TypeKind::Registration:
+      if (state.followsRegistrations) types.add(anyType);
+      return;
     default: forEachPart(context, from, add);
   }
 }

@@ -13,6 +13,7 @@ constexpr Id<Type> furtherTypes{-3};
 struct ReachableTypes {
   CompilationContext& context;
   const IrProgram& program;
+  bool followsRegistrations = true;  // to what foreign code can call
   Map<Id<Type>, Set<Id<Type>>> known{};
   Map<Id<Type>, Set<Id<Type>>> stored{};
 };

@@ -21,6 +21,9 @@ namespace {
 
 using enum RelocationKind;
 
+constexpr std::string_view passHint =
+    "; a foreign block with 'pass' takes in the library that has it";
+
 // --- Placing ---
 
 int64_t alignmentOf(const ElfInputSection& section) {
@@ -215,7 +218,10 @@ void resolveMissingName(ElfLinker& linker, const LibraryName& name, NameTarget& 
   SystemDefinition found = findSystemDefinition(system, name.text);
   bool isCalledVariable = name.programSymbol && found.symbol.isData;
   if (found.library.empty() || isCalledVariable) {
-    if (name.isNeeded) return reportUndefined(linker.libraries, name);
+    if (name.isNeeded) {
+      bool isFirst = name.neededBy && linker.libraries.errors.empty();
+      return reportUndefined(linker.libraries, name, isFirst ? passHint : "");
+    }
     target.place = {SectionKind::Absolute, 0};
     return;
   }

@@ -109,6 +109,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ListPush4, {"rt_list_push4", {Object, Int32}}},
     {F::ListPush8, {"rt_list_push8", {Object, Int64}}},
     {F::ListReserve, {"rt_list_reserve", {Object, Int64}}},
+    {F::ListGrow, {"rt_list_grow", {Object}}},
     {F::ListPop, {"rt_list_pop", {Object, Address, Location}}},
     {F::ListInsert, {"rt_list_insert", {Object, Int64, Address, Location}}},
     {F::ListRemoveAt, {"rt_list_remove_at", {Object, Int64, Address, Location}}},

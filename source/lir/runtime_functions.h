@@ -112,6 +112,7 @@ enum class RuntimeFunction : uint16_t {
   ListPush4,
   ListPush8,
   ListReserve,
+  ListGrow,
   ListPop,
   ListInsert,
   ListRemoveAt,

@@ -15,9 +15,10 @@ using enum LirValueType;
 
 constexpr size_t maximumTextSize = 8;
 constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a function
+constexpr size_t maximumObjects = 4;   // that a loop appends to
 constexpr int maximumAdditions = 16;   // between an object and an address in it
 
-/// A loop that appends to one string variable or list and leaves it alone otherwise.
+/// What a loop does with a string variable or list that it appends to and leaves alone otherwise.
 struct AppendingLoop {
   const NaturalLoop* loop = nullptr;
   Id<LirNode> object{};  // the address of the variable, or the list
@@ -28,6 +29,7 @@ struct AppendingLoop {
   Id<LirNode> counter{};
   Id<LirNode> start{};
   Id<LirNode> limit{};
+  bool isTestedBehind = false;  // the first round comes without a test
   int filler = -1;  // the byte that makes up what it pushes, when it does nothing else
 };
 
@@ -38,6 +40,7 @@ struct AppendState {
   std::vector<NaturalLoop> loops;
   std::vector<int> innermost{};  // the smallest loop around each block; -1: none
   std::vector<int> parent{};     // the smallest loop around each loop; -1: none
+  std::vector<uint8_t> doomed{};  // blocks from which the program ends
   int32_t firstMark = 0;         // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
   Map<Id<LirNode>, std::vector<int>> sharedIn{};
@@ -192,46 +195,37 @@ void noteLoad(const AppendState& state, const AppendingLoop& found, const LirNod
       isMarked(load) || (place.offset >= ListLayout::count && place.offset <= ListLayout::data);
 }
 
-/// Whether the node is an append to the object, which it may name first.
-bool noteAppend(const LirOptimizer& optimizer, AppendingLoop& found, Id<LirBlock> block,
-                Id<LirNode> id) {
+/// Whether the node is an append, which may name its object first.
+bool noteAppend(const LirOptimizer& optimizer, const NaturalLoop& loop,
+                std::vector<AppendingLoop>& found, Id<LirBlock> block, Id<LirNode> id) {
   bool isText = isShortTextAppend(optimizer, id);
   if (!isText && pushedBytes(optimizer, id) == 0) return false;
   Id<LirNode> object = argumentOf(optimizer, id, 0);
-  if (found.calls.empty()) {
-    found.object = object;
-    found.isText = isText;
+  auto same = std::find_if(found.begin(), found.end(),
+                           [object](const AppendingLoop& other) { return other.object == object; });
+  if (same == found.end()) {
+    same = found.insert(same, {.loop = &loop, .object = object, .isText = isText});
   }
-  found.calls.emplace_back(block, id);
-  return object == found.object && isText == found.isText &&
-         argumentOf(optimizer, id, 1) != object && found.calls.size() <= maximumAppends;
+  same->calls.emplace_back(block, id);
+  return isText == same->isText && same->calls.size() <= maximumAppends &&
+         found.size() <= maximumObjects;
 }
 
-/// Without calls when the loop cannot keep the state of what it appends to.
-AppendingLoop examineLoop(const AppendState& state, int index) {
+/// Whether the loop can keep the state of the object.
+bool canKeepState(const AppendState& state, int index, const AppendingLoop& found) {
   const LirOptimizer& optimizer = state.optimizer;
-  const NaturalLoop& loop = state.loops[size_t(index)];
-  AppendingLoop found{.loop = &loop};
-  auto nodesAt = [&](int block) -> const std::vector<Id<LirNode>>& {
-    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
-  };
-  for (int block : loop.blocks) {
-    for (Id<LirNode> id : nodesAt(block)) {
-      if (nodeAt(optimizer, id).kind == LirOpKind::Call &&
-          !noteAppend(optimizer, found, optimizer.graph.blocks[size_t(block)], id)) {
-        return {};
-      }
-    }
-  }
   bool isVariable = nodeAt(optimizer, found.object).kind == LirOpKind::StackSlot;
-  if (found.isText ? !isVariable : state.isInLoop(state.positionOf(found.object), index)) return {};
-
+  if (found.isText ? !isVariable : state.isInLoop(state.positionOf(found.object), index)) {
+    return false;
+  }
   OtherUses uses;
-  for (int block : loop.blocks) {
-    for (Id<LirNode> id : nodesAt(block)) {
+  for (int block : found.loop->blocks) {
+    for (Id<LirNode> id : optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes) {
       const LirNode& node = nodeAt(optimizer, id);
       switch (node.kind) {
-        case LirOpKind::Call: continue;
+        case LirOpKind::Call:  // an append, perhaps of the object itself
+          if (argumentOf(optimizer, id, 1) == found.object) return false;
+          continue;
         case LirOpKind::Load: noteLoad(state, found, node, uses); break;
         case LirOpKind::Store:
           uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;
@@ -240,17 +234,40 @@ AppendingLoop examineLoop(const AppendState& state, int index) {
         case LirOpKind::Fill:
         case LirOpKind::CallIndirect:
         case LirOpKind::Intrinsic:
-        case LirOpKind::Switch: return {};
+        case LirOpKind::Switch: return false;
         default: break;
       }
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
         uses.refuse |= value == found.object;
       }
-      if (uses.refuse) return {};
+      if (uses.refuse) return false;
     }
   }
-  if (uses.readsHeaders && !isPrivateList(state, index, found.object)) return {};
-  return found;
+  return !uses.readsHeaders || isPrivateList(state, index, found.object);
+}
+
+/// All that the loop appends to; empty when it cannot keep the state of all of it.
+std::vector<AppendingLoop> examineLoop(const AppendState& state, int index) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const NaturalLoop& loop = state.loops[size_t(index)];
+  std::vector<AppendingLoop> found;
+  auto nodesAt = [&](int block) -> const std::vector<Id<LirNode>>& {
+    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+  };
+  for (int block : loop.blocks) {
+    for (Id<LirNode> id : nodesAt(block)) {
+      if (nodeAt(optimizer, id).kind == LirOpKind::Call &&
+          !noteAppend(optimizer, loop, found, optimizer.graph.blocks[size_t(block)], id)) {
+        return {};
+      }
+    }
+  }
+  bool canKeepAll = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
+    // Several of them must be different ones, as lists are that this function makes.
+    return (found.size() == 1 || state.sharedIn.contains(object.object)) &&
+           canKeepState(state, index, object);
+  });
+  return canKeepAll ? std::move(found) : std::vector<AppendingLoop>{};
 }
 
 /// The byte that the constant repeats in all its bytes; -1 when there is none.
@@ -267,12 +284,13 @@ int repeatedByte(const LirOptimizer& optimizer, Id<LirNode> constant, int size) 
 }
 
 /// Whether the loop, which leaves at its header, only counts and pushes the same in each round.
-bool onlyRepeatsPush(const AppendState& state, int index, const AppendingLoop& found) {
+bool onlyRepeatsPushes(const AppendState& state, int index,
+                       const std::vector<AppendingLoop>& found) {
   const LirOptimizer& optimizer = state.optimizer;
   auto isAllowed = [&](Id<LirNode> id) {
     switch (nodeAt(optimizer, id).kind) {
-      case LirOpKind::Phi: return id == found.counter;
-      case LirOpKind::Call: return id == found.calls[0].second;
+      case LirOpKind::Phi: return id == found[0].counter;
+      case LirOpKind::Call:
       case LirOpKind::IntConstant:
       case LirOpKind::FloatConstant:
       case LirOpKind::BitCast:
@@ -283,8 +301,12 @@ bool onlyRepeatsPush(const AppendState& state, int index, const AppendingLoop& f
       default: return false;
     }
   };
-  const std::vector<int>& blocks = found.loop->blocks;
-  return found.pushesEachRound == 1 && std::all_of(blocks.begin(), blocks.end(), [&](int block) {
+  const std::vector<int>& blocks = found[0].loop->blocks;
+  return std::all_of(found.begin(), found.end(),
+                     [](const AppendingLoop& object) {
+                       return object.calls.size() == 1 && object.pushesEachRound == 1;
+                     }) &&
+         std::all_of(blocks.begin(), blocks.end(), [&](int block) {
            const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
            // A loop inside would never end.
            return state.innermost[size_t(block)] == index &&
@@ -292,21 +314,34 @@ bool onlyRepeatsPush(const AppendState& state, int index, const AppendingLoop& f
          });
 }
 
-/// Fills in how often a loop pushes that counts from one number to another.
-void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
+/// The block at which the loop is left, but for ways that end the program; -1 when there are
+/// several.
+int findExit(const AppendState& state, int index) {
+  int exit = -1;
+  for (int block : state.loops[size_t(index)].blocks) {
+    for (int next : state.optimizer.graph.successors[size_t(block)]) {
+      if (state.isInLoop(next, index) || state.doomed[size_t(next)]) continue;
+      if (exit >= 0 && exit != block) return -1;
+      exit = block;
+    }
+  }
+  return exit;
+}
+
+/// Fills in how often a loop pushes that counts from one number to another, and tests that at its
+/// start or at its end.
+void examineCounter(const AppendState& state, int index, std::vector<AppendingLoop>& found) {
   const LirOptimizer& optimizer = state.optimizer;
   const BlockGraph& graph = optimizer.graph;
   const NaturalLoop& loop = state.loops[size_t(index)];
   const std::vector<int>& entries = graph.predecessors[size_t(loop.header)];
   if (entries.size() != 2) return;
   int latch = state.isInLoop(entries[0], index) ? entries[0] : entries[1];
-  for (int block : loop.blocks) {
-    for (int next : graph.successors[size_t(block)]) {
-      if (block != loop.header && !state.isInLoop(next, index)) return;
-    }
-  }
+  int exit = findExit(state, index);
+  bool isTestedBehind = exit == latch;
+  if (exit < 0 || (exit != loop.header && !isTestedBehind)) return;
   Id<LirNode> last =
-      terminatorOf(optimizer, graph.blocks[size_t(loop.header)], LirOpKind::ConditionalBranch);
+      terminatorOf(optimizer, graph.blocks[size_t(exit)], LirOpKind::ConditionalBranch);
   if (!last) return;
   const LirNode& branch = nodeAt(optimizer, last);
   const LirNode& compare = nodeAt(optimizer, branch.a);
@@ -314,28 +349,39 @@ void examineCounter(const AppendState& state, int index, AppendingLoop& found) {
       compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess) {
     return;
   }
-  const LirNode& counter = nodeAt(optimizer, compare.a);
+  Id<LirNode> number = isTestedBehind ? nodeAt(optimizer, compare.a).a : compare.a;
+  if (!number) return;
+  const LirNode& counter = nodeAt(optimizer, number);
   if (counter.kind != LirOpKind::Phi || counter.type != Int64 ||
-      state.positionOf(compare.a) != loop.header) {
+      state.positionOf(number) != loop.header) {
     return;
   }
   Id<LirNode> next = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(latch)]);
   const LirNode& sum = nodeAt(optimizer, next);
-  bool isStep = sum.kind == LirOpKind::Add && sum.a == compare.a && isConstant(optimizer, sum.b, 1);
+  bool isStep = sum.kind == LirOpKind::Add && sum.a == number && isConstant(optimizer, sum.b, 1) &&
+                (!isTestedBehind || next == compare.a);
   bool isFixed =
       isIntConstant(optimizer, compare.b) || !state.isInLoop(state.positionOf(compare.b), index);
   if (!isStep || !isFixed) return;
   int entry = latch == entries[0] ? entries[1] : entries[0];
-  found.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
-  found.limit = compare.b;
-  found.counter = compare.a;
-  for (auto [block, call] : found.calls) {
-    found.pushesEachRound += state.tree.dominates(optimizer.blockPosition[block], latch);
+  for (AppendingLoop& object : found) {
+    object.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
+    object.limit = compare.b;
+    object.counter = number;
+    object.isTestedBehind = isTestedBehind;
+    for (auto [block, call] : object.calls) {
+      object.pushesEachRound += state.tree.dominates(optimizer.blockPosition[block], latch);
+    }
   }
-  if (found.calls.size() != 1 || !onlyRepeatsPush(state, index, found)) return;
-  Id<LirNode> call = found.calls[0].second;
-  found.filler =
-      repeatedByte(optimizer, argumentOf(optimizer, call, 1), pushedBytes(optimizer, call));
+  if (!onlyRepeatsPushes(state, index, found)) return;
+  std::vector<int> fillers;
+  for (const AppendingLoop& object : found) {
+    Id<LirNode> call = object.calls[0].second;
+    fillers.push_back(
+        repeatedByte(optimizer, argumentOf(optimizer, call, 1), pushedBytes(optimizer, call)));
+    if (fillers.back() < 0) return;
+  }
+  for (size_t i = 0; i < found.size(); i++) found[i].filler = fillers[i];
 }
 
 // --- New code ---
@@ -478,75 +524,91 @@ Id<LirNode> boundBefore(Writer& writer, Id<LirNode> bound) {
              : bound;
 }
 
-/// Does all rounds for which the buffer has room at once, and stores with which the loop goes on.
-void fillAtOnce(Writer& writer, const AppendingLoop& loop, const KeptState& kept,
-                Id<LirNode> firstRound) {
+/// Does all rounds for which the buffers have room at once, and stores with which the loop goes on.
+void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
+                std::span<const KeptState> kept, Id<LirNode> firstRound) {
   LowIrModule& module = writer.module;
   auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
     return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
   };
-  Id<LirNode> start = boundBefore(writer, loop.start);
-  Id<LirNode> size = lirLoad(module, Int64, kept.size);
-  Id<LirNode> rounds = subtract(boundBefore(writer, loop.limit), start);
-  Id<LirNode> room = subtract(lirLoad(module, Int64, kept.capacity), size);
-  // Taken as unsigned, a difference that overflows is larger than any room.
-  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, rounds, room);
-  Id<LirNode> count = lirSelect(module, fits, rounds, room, Int64);
-  Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loop.calls[0].second));
-  auto product = [&](Id<LirNode> elements) {
-    return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
-  };
-  Id<LirNode> place = writer.behind(lirLoad(module, Pointer, kept.data), product(size));
-  lirIntrinsic(module, LirIntrinsicKind::FillMemory, None,
-               {place, writer.number(loop.filler), product(count)});
-  lirStore(module, Int64, writer.add(size, count), kept.size);
+  Id<LirNode> start = boundBefore(writer, loops[0].start);
+  Id<LirNode> count = subtract(boundBefore(writer, loops[0].limit), start);
+  if (loops[0].isTestedBehind) count = subtract(count, writer.number(1));  // the loop does the last
+  for (const KeptState& state : kept) {
+    Id<LirNode> room =
+        subtract(lirLoad(module, Int64, state.capacity), lirLoad(module, Int64, state.size));
+    // Taken as unsigned, a difference that overflows is larger than any room.
+    Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, count, room);
+    count = lirSelect(module, fits, count, room, Int64);
+  }
+  for (size_t i = 0; i < loops.size(); i++) {
+    Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loops[i].calls[0].second));
+    auto product = [&](Id<LirNode> elements) {
+      return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
+    };
+    Id<LirNode> size = lirLoad(module, Int64, kept[i].size);
+    Id<LirNode> place = writer.behind(lirLoad(module, Pointer, kept[i].data), product(size));
+    lirIntrinsic(module, LirIntrinsicKind::FillMemory, None,
+                 {place, writer.number(loops[i].filler), product(count)});
+    lirStore(module, Int64, writer.add(size, count), kept[i].size);
+  }
   lirStore(module, Int64, writer.add(start, count), firstRound);
 }
 
-/// Loads the state before the loop, to which control comes from one block outside.
-KeptState writeEntry(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
+/// Lets the buffer grow once for all pushes of the loop.
+void reserve(Writer& writer, const AppendingLoop& loop) {
+  if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
+  LowIrModule& module = writer.module;
+  Id<LirNode> rounds =
+      lirNewNode(module, LirOpKind::Subtract, Int64, boundBefore(writer, loop.limit), loop.start);
+  Id<LirNode> pushes =
+      lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
+  lirCallFunction(module, writer.optimizer.known.listReserve,
+                  {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
+}
+
+/// Loads the state of all that a loop appends to before it. Control comes there from one block.
+std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop> loops,
+                                  Id<LirBlock> from) {
   LowIrModule& module = writer.module;
   LirOptimizer& optimizer = writer.optimizer;
-  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
+  const AppendingLoop& first = loops[0];
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(first.loop->header)];
   Id<LirBlock> start = writer.block();
   Id<LirBlock> end = writer.block();
   replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
   replacePhiBlocks(optimizer, header, from, end);
   writer.begin(start);
-  KeptState kept{writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(),
-                 writer.slot()};
-  Id<LirNode> firstRound = loop.filler >= 0 ? writer.slot() : Id<LirNode>{};
-  if (firstRound) lirStore(module, Int64, boundBefore(writer, loop.start), firstRound);
-  if (canBeNull(optimizer, loop)) {
+  std::vector<KeptState> kept;
+  for (const AppendingLoop& loop : loops) {
+    kept.push_back(
+        {writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(), writer.slot()});
+  }
+  Id<LirNode> firstRound = first.filler >= 0 ? writer.slot() : Id<LirNode>{};
+  if (firstRound) lirStore(module, Int64, boundBefore(writer, first.start), firstRound);
+  if (canBeNull(optimizer, first)) {  // then it is the only one
     // Without a first value, each slot would seem to be in use from the start of the function on.
-    lirStore(module, Int64, writer.number(0), kept.size);
-    if (loop.isText) lirStore(module, Int64, writer.number(0), kept.characters);
-    lirStore(module, Int64, writer.number(loop.isText ? -1 : 0), kept.capacity);
-    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept.data);
-    Id<LirNode> object = loop.isText ? lirLoad(module, Pointer, loop.object) : loop.object;
+    lirStore(module, Int64, writer.number(0), kept[0].size);
+    if (first.isText) lirStore(module, Int64, writer.number(0), kept[0].characters);
+    lirStore(module, Int64, writer.number(first.isText ? -1 : 0), kept[0].capacity);
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    Id<LirNode> object = first.isText ? lirLoad(module, Pointer, first.object) : first.object;
     Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, object).type, 0);
     writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);
   }
-  if (loop.pushesEachRound > 0 && optimizer.known.listReserve) {
-    Id<LirNode> rounds =
-        lirNewNode(module, LirOpKind::Subtract, Int64, boundBefore(writer, loop.limit), loop.start);
-    Id<LirNode> pushes =
-        lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
-    lirCallFunction(module, optimizer.known.listReserve,
-                    {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
-  }
-  loadState(writer, loop, kept);
+  for (const AppendingLoop& loop : loops) reserve(writer, loop);
+  for (size_t i = 0; i < loops.size(); i++) loadState(writer, loops[i], kept[i]);
   if (firstRound) {
-    writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, loop.start),
-                                  boundBefore(writer, loop.limit)),
+    writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, first.start),
+                                  boundBefore(writer, first.limit)),
                    end);
-    fillAtOnce(writer, loop, kept, firstRound);
+    fillAtOnce(writer, loops, kept, firstRound);
   }
   lirBranch(module, end);
   writer.begin(end);
   if (firstRound) {
-    removePhiIncoming(optimizer, loop.counter, end);
-    addPhiIncoming(optimizer, loop.counter, end, lirLoad(module, Int64, firstRound));
+    removePhiIncoming(optimizer, first.counter, end);
+    addPhiIncoming(optimizer, first.counter, end, lirLoad(module, Int64, firstRound));
   }
   lirBranch(module, header);
   return kept;
@@ -592,11 +654,13 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
                                      : writer.word(list, ListLayout::data, Pointer);
   int size = pushedBytes(writer.optimizer, call);
   Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, writer.number(size));
-  lirStore(module,
-           size == 1   ? Int8
-           : size == 4 ? Int32
-                       : Int64,
-           argumentOf(writer.optimizer, call, 1), writer.behind(data, bytes));
+  Id<LirNode> element = argumentOf(writer.optimizer, call, 1);
+  LirValueType type = size == 1 ? Int8 : size == 4 ? Int32 : Int64;
+  if (const LirNode& cast = nodeAt(writer.optimizer, element); cast.kind == LirOpKind::BitCast) {
+    element = cast.a;
+    type = nodeAt(writer.optimizer, element).type;
+  }
+  lirStore(module, type, element, writer.behind(data, bytes));
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
@@ -678,7 +742,7 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
 
 }  // namespace
 
-bool shortenAppends(LirOptimizer& optimizer) {
+bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   // Most functions have no such call.
   std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
@@ -695,6 +759,7 @@ bool shortenAppends(LirOptimizer& optimizer) {
   state.loops = findLoops(optimizer, state.tree);
   if (state.loops.empty()) return false;
   findEnclosingLoops(state);
+  state.doomed = findDoomedBlocks(optimizer);
   state.firstMark = optimizer.lastMark + 1;
   optimizer.lastMark += optimizer.graph.size();
   for (int block = 0; block < optimizer.graph.size(); block++) {
@@ -712,7 +777,7 @@ bool shortenAppends(LirOptimizer& optimizer) {
   }
   std::sort(order.rbegin(), order.rend());
   order.erase(std::unique(order.begin(), order.end()), order.end());
-  std::vector<AppendingLoop> found;
+  std::vector<std::vector<AppendingLoop>> found;
   std::vector<uint8_t> isDone(state.loops.size());
   auto isInDoneLoop = [&](int loop) {
     while (loop >= 0 && !isDone[size_t(loop)]) loop = state.parent[size_t(loop)];
@@ -720,16 +785,16 @@ bool shortenAppends(LirOptimizer& optimizer) {
   };
   for (auto [size, loop] : order) {
     if (isInDoneLoop(loop) || entryOf(state, loop) < 0) continue;
-    AppendingLoop appending = examineLoop(state, loop);
-    if (appending.calls.empty()) continue;
-    if (!appending.isText) examineCounter(state, loop, appending);
+    std::vector<AppendingLoop> appending = examineLoop(state, loop);
+    if (appending.empty()) continue;
+    if (!appending[0].isText) examineCounter(state, loop, appending);
     isDone[size_t(loop)] = 1;
     found.push_back(std::move(appending));
   }
   std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> others;
   for (auto [block, call] : calls) {
     int loop = state.innermost[size_t(optimizer.blockPosition[block])];
-    if (loop >= 0 && !isInDoneLoop(loop) && others.size() < maximumAppends) {
+    if (isFinal && loop >= 0 && !isInDoneLoop(loop) && others.size() < maximumAppends) {
       others.emplace_back(block, call);
     }
   }
@@ -741,14 +806,29 @@ bool shortenAppends(LirOptimizer& optimizer) {
   Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
   Id<LirBlock> currentBlock = module.currentBlock;
   Writer writer{optimizer, module};
-  std::vector<KeptState> kept;
-  for (const AppendingLoop& loop : found) {
-    int entry = entryOf(state, int(loop.loop - state.loops.data()));
-    kept.push_back(writeEntry(writer, loop, optimizer.graph.blocks[size_t(entry)]));
+  std::vector<std::vector<KeptState>> kept;
+  for (const std::vector<AppendingLoop>& loops : found) {
+    int entry = entryOf(state, int(loops[0].loop - state.loops.data()));
+    kept.push_back(writeEntry(writer, loops, optimizer.graph.blocks[size_t(entry)]));
   }
-  for (size_t i = 0; i < found.size(); i++) writeExits(writer, state, found[i], kept[i]);
+  struct KeptAppend {
+    const AppendingLoop* loop = nullptr;
+    const KeptState* kept = nullptr;
+  };
+  Map<Id<LirNode>, KeptAppend> keptAppends;
   for (size_t i = 0; i < found.size(); i++) {
-    for (auto [block, call] : found[i].calls) writeAppend(writer, found[i], &kept[i], block, call);
+    for (size_t j = 0; j < found[i].size(); j++) {
+      writeExits(writer, state, found[i][j], kept[i][j]);
+      for (auto [block, call] : found[i][j].calls) {
+        keptAppends.add(call, {&found[i][j], &kept[i][j]});
+      }
+    }
+  }
+  // Calls of one block follow each other in their order.
+  for (auto [block, call] : calls) {
+    if (const KeptAppend* append = keptAppends.find(call)) {
+      writeAppend(writer, *append->loop, append->kept, block, call);
+    }
   }
   for (auto [block, call] : others) {
     AppendingLoop single{.object = argumentOf(optimizer, call, 0),

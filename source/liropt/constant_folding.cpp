@@ -556,6 +556,22 @@ bool foldConversion(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// The bits of a constant, and of what was cast before.
+bool foldBitCast(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  const LirNode& value = state.at(node.a);
+  if (value.kind == LirOpKind::BitCast && state.at(state.resolved(value.a)).type == node.type) {
+    replaceBy(state, id, state.resolved(value.a));
+    return true;
+  }
+  double number = value.kind == LirOpKind::FloatConstant ? lirFloatValue(value) : NAN;
+  if (number != number || isFloat(node.type)) return false;
+  makeNodeConstant(state, id,
+                   value.type == LirValueType::Float32 ? std::bit_cast<int32_t>(float(number))
+                                                       : std::bit_cast<int64_t>(number));
+  return true;
+}
+
 bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   const LirNode& node = state.at(id);
   if (isIntegerOperation(node.kind)) {
@@ -581,6 +597,7 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
     case LirOpKind::Truncate:
     case LirOpKind::ZeroExtend:
     case LirOpKind::SignExtend: return foldConversion(state, id);
+    case LirOpKind::BitCast: return foldBitCast(state, id);
     case LirOpKind::Select: return foldSelect(state, id);
     case LirOpKind::ConditionalBranch: return foldConditionalBranch(state, id, block);
     default: return false;

@@ -117,6 +117,8 @@ Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> node);
 struct SplitAddress {
   Id<LirNode> base{};
   int64_t offset = 0;
+
+  bool operator==(const SplitAddress&) const = default;
 };
 /// Takes constant offsets off an address.
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);

@@ -64,7 +64,20 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "shareDivisions", shareDivisions);
+  bool changed = runPass(
+      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
+      simplify);
+  if (changed) {
+    mergeEqualValues(optimizer);
+    if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
+      mergeEqualValues(optimizer);
+    if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
+  }
+  if (runPass(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify)) {
+    mergeEqualValues(optimizer);
+    changed = true;
+  }
+  changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
@@ -108,13 +121,19 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
-  runPass(optimizer, "shortenAppends", shortenAppends, simplify);
+  bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
+  runPass(
+      optimizer, "shortenAppends",
+      [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);
   bool again = mergeEqualValues(optimizer);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
   again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
-  if (optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops)) {
+  bool rotated = optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops);
+  if (optimizer.options.rotateLoops)
+    rotated |= runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify);
+  if (rotated) {
     again = true;
     // What stood behind the test of a loop may now leave it, too.
     mergeEqualValues(optimizer);

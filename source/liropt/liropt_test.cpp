@@ -280,4 +280,20 @@ TEST(LowLevelOptimizer, OrdinaryBuildsKeepCallsAndTheirOrder) {
   EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
 }
 
+TEST(LowLevelOptimizer, NumbersOfBothKindsShareAVariable) {
+  Program p(1);
+  Id<LirNode> local = lirNewStackSlot(p.module, 8, 8);
+  lirStore(p.module, LirValueType::Float64, lirFloatConst(p.module, LirValueType::Float64, 1.5),
+           local);
+  Id<LirNode> bits = lirLoad(p.module, int64Type, local);
+  lirStore(p.module, int64Type, p.parameter(0), local);
+  Id<LirNode> number = lirLoad(p.module, LirValueType::Float64, local);
+  lirReturn(p.module, p.binary(LirOpKind::Add, bits,
+                               lirNewNode(p.module, LirOpKind::FloatToSigned, int64Type, number)));
+  p.optimize();
+  EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
+  EXPECT_EQ(TestMachine(p.module).run(p.function, {std::bit_cast<uint64_t>(7.25)}),
+            std::bit_cast<uint64_t>(1.5) + 7);
+}
+
 }  // namespace rung

@@ -96,7 +96,7 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
   findLoopEnds(state, loop, current);
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
-      if (nodeAt(optimizer, node).kind == LirOpKind::Store) {
+      if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node)) {
         current.stores.push_back(node);
       } else {
         current.writesElsewhere |= mayWriteMemory(optimizer, node);
@@ -169,9 +169,8 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
       !isReadable(state, loop, access)) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
-    return mayChange(optimizer, accessOf(optimizer, nodeAt(optimizer, store)), access);
-  });
+  return std::none_of(loop.stores.begin(), loop.stores.end(),
+                      [&](Id<LirNode> store) { return mayChange(optimizer, store, access); });
 }
 
 bool canMove(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {

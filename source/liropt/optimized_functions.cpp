@@ -39,8 +39,8 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
                makesObject, pushedBytes, role, countedType, parameters, returnedParameter] =
       optimizer.facts[id];
   mixValue(hasher, cost);
-  // Passes only ask whether there is one call. Otherwise a new call anywhere would change the keys
-  // of all that it calls.
+  // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
+  // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));

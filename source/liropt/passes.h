@@ -44,6 +44,8 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Lets divisions by constants that round down need no correction.
+bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
 /// before the other. Equal values must have one node.
 bool shareDivisions(LirOptimizer& optimizer);
@@ -76,6 +78,8 @@ struct MemoryAccess {
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
+
+  bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
@@ -83,6 +87,11 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that writes to nothing but a slot which only such calls and loads
+/// use.
+bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// The same as the first, for any node that writes.
+bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
 
 // --- Branches and loops ---
 
@@ -94,6 +103,8 @@ bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
+/// Gives the rounds of a loop that call nothing a loop of their own inside it.
+bool separateQuietRounds(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.
 bool hoistLoopInvariants(LirOptimizer& optimizer);
 /// Tests in front of a loop, once, what ends the program and is the same in each round.
@@ -131,8 +142,10 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
-/// Lets loops append short texts and list elements without a call while the buffer has room.
-bool shortenAppends(LirOptimizer& optimizer);
+/// Lets loops append short texts and list elements without a call while the buffer has room. Where
+/// a loop does more with them, that waits for `isFinal`: when the function has been copied into
+/// another one, less may be in the way.
+bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 // --- All of them ---

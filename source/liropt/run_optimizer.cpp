@@ -23,6 +23,14 @@ constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Exit,
 };
 
+/// Functions of the library that have no effect but their result. What some of them keep in memory
+/// is their own.
+constexpr RuntimeFunction mathFunctions[] = {
+    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin, RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,   RuntimeFunction::MathExp, RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,
+};
+
 /// None when the program has no use for the function.
 Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
   Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
@@ -46,6 +54,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   for (RuntimeFunction maker :
        {RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc}) {
     if (Id<LirFunction> function = find(maker)) optimizer.facts[function].makesObject = true;
+  }
+  for (RuntimeFunction function : mathFunctions) {
+    if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .listNew = find(RuntimeFunction::ListNew),
@@ -116,7 +127,7 @@ void learnFacts(LirOptimizer& optimizer) {
   FunctionFacts& facts = optimizer.facts[optimizer.function];
   bool isPure = true;
   forEachNode(optimizer, [&](Id<LirNode> node) { isPure &= !hasSideEffect(optimizer, node); });
-  facts.isPure = isPure;
+  facts.isPure |= isPure;
   facts.cost = estimateFunctionCost(optimizer, optimizer.function);
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
   facts.noReturn |= std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {

@@ -9,7 +9,9 @@ namespace {
 /// A stack slot that may become values.
 struct SlotCandidate {
   Id<LirNode> node{};
-  LirValueType type = LirValueType::None;  // at which it is read and written
+  LirValueType type = LirValueType::None;  // at which it is read and written first
+  bool holdsPointers = false;
+  bool holdsFloats = false;
   bool promotable = true;
   std::vector<int> usedIn;  // blocks that read it before they write it
   std::vector<int> writtenIn;
@@ -45,9 +47,16 @@ struct PromotionState {
 
 void noteAccess(SlotCandidate& slot, LirValueType type) {
   if (slot.type == LirValueType::None) slot.type = type;
-  bool fits = slot.type == type ||
-              (!isFloat(slot.type) && !isFloat(type) && sizeOf(slot.type) == sizeOf(type));
+  slot.holdsPointers |= type == LirValueType::Pointer;
+  slot.holdsFloats |= isFloat(type);
+  // Only numbers are cast, and pointers are not as wide everywhere.
+  bool fits = sizeOf(slot.type) == sizeOf(type) && !(slot.holdsPointers && slot.holdsFloats);
   if (!fits) slot.promotable = false;
+}
+
+/// Whether what the access reads or writes has to be cast.
+bool needsCast(const SlotCandidate& slot, const LirNode& access) {
+  return isFloat(slot.type) != isFloat(access.type);
 }
 
 /// The address of what the node writes, when it is a store or a fill.
@@ -181,6 +190,12 @@ Id<LirNode> currentValue(PromotionState& state, SlotCandidate& slot) {
                              : resolveValue(state.optimizer, slot.values.back());
 }
 
+void makeBitCast(LirOptimizer& optimizer, Id<LirNode> access, LirValueType type,
+                 Id<LirNode> value) {
+  LirNode& node = nodeAt(optimizer, access);
+  node = {.kind = LirOpKind::BitCast, .type = type, .a = value, .location = node.location};
+}
+
 /// Drops the accesses of a block and records what its loads read. Notes the slots whose value it
 /// changed.
 void renameBlock(PromotionState& state, int block, std::vector<size_t>& changed) {
@@ -196,14 +211,26 @@ void renameBlock(PromotionState& state, int block, std::vector<size_t>& changed)
     if (node.kind == LirOpKind::StackSlot) return state.find(id) != nullptr;
     if (node.kind == LirOpKind::Load) {
       SlotCandidate* slot = state.find(node.a);
-      if (slot != nullptr) state.optimizer.replacement[id] = currentValue(state, *slot);
-      return slot != nullptr;
+      if (slot == nullptr) return false;
+      Id<LirNode> value = currentValue(state, *slot);
+      if (needsCast(*slot, node)) {
+        makeBitCast(state.optimizer, id, node.type, value);
+        return false;
+      }
+      state.optimizer.replacement[id] = value;
+      return true;
     }
     SlotCandidate* slot = state.find(writtenAddress(node));
     if (slot == nullptr) return false;
-    bool isStore = node.kind == LirOpKind::Store;
-    write(*slot, isStore ? resolveValue(state.optimizer, node.a) : zeroValue(state, *slot));
-    return true;
+    if (node.kind == LirOpKind::Fill) {
+      write(*slot, zeroValue(state, *slot));
+      return true;
+    }
+    Id<LirNode> value = resolveValue(state.optimizer, node.a);
+    bool isCast = needsCast(*slot, node);
+    if (isCast) makeBitCast(state.optimizer, id, slot->type, value);
+    write(*slot, isCast ? id : value);
+    return !isCast;
   });
   for (int successor : state.graph.successors[size_t(block)]) {
     for (size_t index : state.phisOfBlock[size_t(successor)]) {

@@ -58,6 +58,15 @@ struct KnownMemory {
   Id<LirNode> value{};
 };
 
+void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
+                   std::vector<KnownMemory>& known) {
+  if (nodeAt(optimizer, writer).kind != LirOpKind::Store && !mayWriteMemory(optimizer, writer))
+    return;
+  std::erase_if(known, [&](const KnownMemory& memory) {
+    return mayChange(optimizer, writer, memory.access);
+  });
+}
+
 void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
                        std::vector<KnownMemory>& known) {
   auto remember = [&known](const MemoryAccess& access, Id<LirNode> value) {
@@ -79,14 +88,32 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
         remember(load, id);
       }
     } else if (node.kind == LirOpKind::Store) {
+      forgetChanged(optimizer, id, known);
       MemoryAccess store = accessOf(optimizer, node);
-      std::erase_if(known, [&](const KnownMemory& memory) {
-        return mayChange(optimizer, store, memory.access);
-      });
       store.isMarked = false;  // the next ordinary store may write there, too
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
-    } else if (mayWriteMemory(optimizer, id)) {
-      known.clear();
+    } else {
+      forgetChanged(optimizer, id, known);
+    }
+  }
+}
+
+/// Leaves only what is known on the other way, too.
+void keepCommon(std::vector<KnownMemory>& known, const std::vector<KnownMemory>& other) {
+  std::erase_if(known, [&other](const KnownMemory& memory) {
+    return std::none_of(other.begin(), other.end(), [&memory](const KnownMemory& same) {
+      return memory.value == same.value && memory.access == same.access;
+    });
+  });
+}
+
+/// Leaves only what stays the same in all rounds of the loop.
+void keepSteady(const LirOptimizer& optimizer, const NaturalLoop& loop,
+                std::vector<KnownMemory>& known) {
+  for (int block : loop.blocks) {
+    for (Id<LirNode> id : optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes) {
+      if (known.empty()) return;
+      forgetChanged(optimizer, id, known);
     }
   }
 }
@@ -138,6 +165,17 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
          nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;
 }
 
+bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
+  return optimizer.known.sinePair && calleeFunction(optimizer, id) == optimizer.known.sinePair;
+}
+
+bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
+  const LirNode& node = nodeAt(optimizer, writer);
+  if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
+  if (!fillsOwnSlot(optimizer, writer)) return mayWriteMemory(optimizer, writer);
+  return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;
+}
+
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
   switch (node.kind) {
@@ -156,14 +194,35 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
 bool removeRedundantLoads(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   const BlockGraph& graph = optimizer.graph;
+  DominatorTree tree;
+  std::vector<NaturalLoop> loops;
+  std::vector<int> loopAt(graph.blocks.size(), -1);  // by its header
+  if (hasReturningEdge(graph)) {
+    tree = computeDominators(optimizer);
+    loops = findLoops(optimizer, tree);
+    for (size_t i = 0; i < loops.size(); i++) loopAt[size_t(loops[i].header)] = int(i);
+  }
   std::vector<std::vector<KnownMemory>> known(graph.blocks.size());
   std::vector<uint8_t> visited(graph.blocks.size());
   for (int block : reversePostOrder(graph.successors)) {
-    const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
-    if (predecessors.size() == 1 && visited[size_t(predecessors[0])]) {
-      known[size_t(block)] = known[size_t(predecessors[0])];
+    std::vector<KnownMemory>& here = known[size_t(block)];
+    bool isFirst = true;
+    for (int before : graph.predecessors[size_t(block)]) {
+      if (!visited[size_t(before)]) {
+        // A way back into a loop, or into the middle of one.
+        if (loopAt[size_t(block)] >= 0 && tree.dominates(block, before)) continue;
+        here.clear();
+        isFirst = false;
+      } else if (std::exchange(isFirst, false)) {
+        here = known[size_t(before)];
+      } else {
+        keepCommon(here, known[size_t(before)]);
+      }
     }
-    forwardBlockLoads(optimizer, graph.blocks[size_t(block)], known[size_t(block)]);
+    if (int loop = loopAt[size_t(block)]; loop >= 0) {
+      keepSteady(optimizer, loops[size_t(loop)], here);
+    }
+    forwardBlockLoads(optimizer, graph.blocks[size_t(block)], here);
     visited[size_t(block)] = 1;
   }
   return removeReplacedNodes(optimizer);

@@ -191,6 +191,14 @@ void reportInsidePackage(LoaderState& state, SourceLocation location, std::strin
                     package, sourceSuffix, " declares can be used"));
 }
 
+/// Those who put their tests into a folder meet this.
+bool standsAbove(LoaderState& state, std::string_view directory, std::string_view name) {
+  std::string above = joinAndNormalize(directory, "..");
+  return isVfsFile(state.context.vfs, moduleFilePath(above, name)) ||
+         isVfsDirectory(state.context.vfs,
+                        joinAndNormalize(above, joinTexts(packageDirectoryName, '/', name)));
+}
+
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
@@ -219,6 +227,11 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   } else if (name.ends_with(sourceSuffix)) {
     addNote(diagnostics, error,
             joinTexts("the name of a module is written without '", sourceSuffix, '\''));
+  } else if (standsAbove(state, directory, name)) {
+    addNote(
+        diagnostics, error,
+        joinTexts("it is in the folder above; the main file stands beside its modules and beside ",
+                  packageDirectoryName, '/'));
   } else if (name.find('.') == std::string_view::npos) {
     std::string library;
     for (const std::string& module : listModules(state, libraryFilePrefix)) {

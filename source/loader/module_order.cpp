@@ -94,9 +94,10 @@ void reportDeclarationCycle(LoaderState& state, const ItemOrder& order) {
                          chainSeparator);
     }
     addHelp(diagnostics, error, joinTexts(chain, repeated.text));
-    addNote(diagnostics, error,
-            "a declaration can use what stands before it, never what uses it in turn; let one of "
-            "them take the other's part as a parameter or through an interface");
+    addNote(
+        diagnostics, error,
+        "of two declarations only one can use the other, which gets what it needs as an argument "
+        "or through an interface");
     return;
   }
 }

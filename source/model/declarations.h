@@ -49,7 +49,8 @@ struct EnumerationMember {
   Text name{};
   SourceLocation location{};
   Id<SyntaxNode> valueNode{};  // none when no value is written
-  int64_t value = 0;           // written by the declaration check
+  int64_t value = 0;           // written by the declaration check, as is the next one
+  bool isValueKnown = false;
 };
 
 /// Finds the first entry of a name in a list that only grows; brought up to date by the lookups.

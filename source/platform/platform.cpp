@@ -287,7 +287,13 @@ int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
                    pthread_create(&thread, &attributes, run, &call) == 0;
     pthread_attr_destroy(&attributes);
     if (started) {
+      // Signals go to the thread that works: a program that it waits for may end by the same one, and
+      // the handlers must have run before it goes on.
+      sigset_t all, old;
+      sigfillset(&all);
+      pthread_sigmask(SIG_BLOCK, &all, &old);
       pthread_join(thread, nullptr);
+      pthread_sigmask(SIG_SETMASK, &old, nullptr);
       return call.result;
     }
   }

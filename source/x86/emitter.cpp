@@ -157,6 +157,10 @@ void emitAluRegReg(X86Emitter& emitter, X86Alu operation, int to, int from, bool
 void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bool wide) {
   if (operation != X86Alu::Compare) noteChange(emitter, to);
   bool isByte = value == int8_t(value);
+  if (to == rax && !isByte) {
+    emitRex(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 5}}, 0, -1, 0);
+    return emitWord32(emitter, value);
+  }
   emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
   isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
 }
@@ -239,8 +243,8 @@ void emitCqo(X86Emitter& emitter) {
 
 void emitShiftImm(X86Emitter& emitter, X86Shift operation, int reg, int count, bool wide) {
   noteChange(emitter, reg);
-  emitRegOperand(emitter, {.wide = wide, .bytes = {0xc1}}, int(operation), reg);
-  emitByte(emitter, count);
+  emitRegOperand(emitter, {.wide = wide, .bytes = {count == 1 ? 0xd1 : 0xc1}}, int(operation), reg);
+  if (count != 1) emitByte(emitter, count);
 }
 
 void emitShiftCl(X86Emitter& emitter, X86Shift operation, int reg, bool wide) {

@@ -3,15 +3,6 @@
 namespace rung {
 namespace {
 
-/// Whether the value, or what its user reads to compute it, is in the integer register.
-bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
-  if (!isFloatNode(generator.at(value)) && isIn(generator, value, reg)) return true;
-  for (Id<LirNode> tied : generator.allocator.ties[value]) {
-    if (tied && reads(generator, tied, reg)) return true;
-  }
-  return false;
-}
-
 /// Compares 16 bits as numbers of 64: constants of this width make instructions slow.
 void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compare) {
   X86Emitter& emitter = generator.emitter;
@@ -33,7 +24,10 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
 void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
                   OperandScratch& scratch) {
   ValueLocation location = generator.locations[value];
-  if (isImmediate(generator, value)) {
+  if (isLoadedByUser(generator, value)) {
+    X86Memory memory = memoryOperand(generator, generator.at(value).a, scratch);
+    emitAluRegMem(generator.emitter, operation, reg, memory, wide);
+  } else if (isImmediate(generator, value)) {
     emitAluImm(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);
   } else if (location.kind == LocationKind::Slot) {
     emitAluRegMem(generator.emitter, operation, reg, frameSlot(location.data), wide);
@@ -50,6 +44,16 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   OperandScratch scratch;
   if (size == 2 && !testsBits) {
     emitCompareOfTwoBytes(generator, ordered);
+    return conditionOf(code);
+  }
+  if (isLoadedByUser(generator, a)) {
+    X86Memory memory = memoryOperand(generator, generator.at(a).a, scratch);
+    auto value = int32_t(generator.at(b).immediate);
+    if (testsBits) {
+      emitTestMemImm(emitter, memory, value, value < 256 ? 1 : 4);
+    } else {
+      emitAluMemImm(emitter, X86Alu::Compare, memory, value, size);
+    }
     return conditionOf(code);
   }
   int reg = integerIn(generator, a, scratch);
@@ -74,14 +78,35 @@ X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition) {
     return node.kind == LirOpKind::IntCompare ? emitIntegerCompare(generator, node)
                                               : emitFloatOrder(generator, node);
   }
+  if (isLoadedByUser(generator, condition)) {
+    OperandScratch scratch;
+    emitAluMemImm(generator.emitter, X86Alu::Compare, memoryOperand(generator, node.a, scratch), 0,
+                  1);
+    return X86Condition::NotEqual;
+  }
   emitTestByteReg(generator.emitter, integerIn(generator, condition, rax));
   return X86Condition::NotEqual;
+}
+
+bool isTruthNumber(const FunctionPlan& plan, const LirNode& select) {
+  if (!isImmediate(plan, select.b) || !isImmediate(plan, select.c)) return false;
+  int64_t b = plan.at(select.b).immediate;
+  int64_t c = plan.at(select.c).immediate;
+  return (b == 1 && c == 0) || (b == 0 && c == 1);
 }
 
 void selectSelect(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   if (isFloatNode(node)) return selectFloatSelect(generator, id);
+  if (isTruthNumber(generator, node)) {
+    X86Condition condition = emitCondition(generator, node.a);
+    int place = resultRegister(generator, id, rax);
+    emitSetcc(emitter, generator.at(node.b).immediate == 1 ? condition : opposite(condition),
+              place);
+    emitExtendReg(emitter, place, place, 1, false);
+    return storeResult(generator, id, place);
+  }
   // Loads may change the flags, so the compare comes last. It reads registers, of which only the
   // two scratch registers may change before.
   Id<LirNode> taken = node.b;

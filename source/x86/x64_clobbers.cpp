@@ -38,6 +38,7 @@ int countForAddress(const FunctionPlan& plan, Id<LirNode> address) {
 
 /// For the second operand of a sum, which can also be a constant or stand in memory.
 int countForSecond(const FunctionPlan& plan, Id<LirNode> value) {
+  if (isLoadedByUser(plan, value)) return countForAddress(plan, plan.at(value).a);
   bool isDirect = isImmediate(plan, value) || plan.locations[value].kind == LocationKind::Slot;
   return isDirect ? 0 : countForValue(plan, value);
 }
@@ -45,6 +46,9 @@ int countForSecond(const FunctionPlan& plan, Id<LirNode> value) {
 uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
   if (compare.kind != LirOpKind::IntCompare) return 0;
   IntegerCompare ordered = orderedCompare(plan, compare);
+  if (isLoadedByUser(plan, ordered.a)) {
+    return takenBits(countForAddress(plan, plan.at(ordered.a).a));
+  }
   int count = countForValue(plan, ordered.a);
   int size = sizeOf(plan.at(ordered.a).type);
   bool isConstant = plan.at(ordered.b).kind == LirOpKind::IntConstant;
@@ -55,6 +59,9 @@ uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
 }
 
 uint32_t conditionClobbers(const FunctionPlan& plan, Id<LirNode> condition) {
+  if (isLoadedByUser(plan, condition)) {
+    return takenBits(countForAddress(plan, plan.at(condition).a));
+  }
   if (plan.locations[condition].kind != LocationKind::Flags) return 0;
   return compareClobbers(plan, plan.at(condition));
 }
@@ -91,9 +98,11 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
   switch (node.kind) {
     case LirOpKind::Load: return {takenBits(countForAddress(plan, node.a))};
     case LirOpKind::Store: {
-      bool isDirect = isFloatNode(node) || isImmediate(plan, node.a) ||
-                      plan.locations[node.a].kind == LocationKind::None;
-      int forValue = isDirect ? 0 : countForValue(plan, node.a);
+      // Of an update: what it adds.
+      Id<LirNode> value =
+          plan.locations[node.a].kind == LocationKind::None ? plan.at(node.a).b : node.a;
+      bool isDirect = isFloatNode(node) || isImmediate(plan, value);
+      int forValue = isDirect ? 0 : countForValue(plan, value);
       return {takenBits(countForAddress(plan, node.b) + forValue)};
     }
     case LirOpKind::Copy:
@@ -110,6 +119,8 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
+      // The address may need the register of the result.
+      if (isLoadedByUser(plan, node.b)) forResult = 1;
       return {takenBits(forResult + countForSecond(plan, node.b))};
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract:
@@ -118,6 +129,8 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       if (!isLoadedByUser(plan, node.b)) return {};
       return {takenBits(countForAddress(plan, plan.at(node.b).a))};
     case LirOpKind::SignedDivide:
+      if (shiftedQuotient(plan, node) > 0) return {};
+      return {integerBit(rcx) | integerBit(rdx)};
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
     case LirOpKind::UnsignedRemainder: return {integerBit(rcx) | integerBit(rdx)};
@@ -132,8 +145,13 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatCompare: return {where == LocationKind::Flags ? 0 : integerBit(rcx)};
     case LirOpKind::FloatToUnsigned: return {integerBit(rcx) | integerBit(r11)};
     case LirOpKind::UnsignedToFloat: return {integerBit(rcx)};
-    case LirOpKind::Select:
-      return {integerBit(rdx) | integerBit(r11) | conditionClobbers(plan, node.a), true};
+    case LirOpKind::Select: {
+      uint32_t forCondition = conditionClobbers(plan, node.a);
+      if (isTruthNumber(plan, node)) return {forCondition};
+      bool needsMove = countForSecond(plan, node.b) + countForSecond(plan, node.c) > 0 ||
+                       isImmediate(plan, node.b) || isImmediate(plan, node.c);
+      return {integerBit(r11) | (needsMove ? integerBit(rdx) : 0) | forCondition, true};
+    }
     case LirOpKind::ConditionalBranch: return {conditionClobbers(plan, node.a)};
     case LirOpKind::Switch: return {integerBit(r11)};
     case LirOpKind::Call:

@@ -76,13 +76,18 @@ inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
 
 /// Places of the arguments of a function of the program, which also have slots on the stack.
 std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types);
-/// Lets float operations read their second operand from memory.
+/// Lets operations read their second operand from memory, and branches what they compare.
 void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
 /// its operands. Has to know what the functions that select instructions do.
 void planClobbers(FunctionPlan& plan);
+/// The exponent when the operation is a signed quotient by a power of 2 that needs no register
+/// besides that of its result; else 0.
+int shiftedQuotient(const FunctionPlan& plan, const LirNode& division);
+/// Whether the select makes 1 and 0 of a condition.
+bool isTruthNumber(const FunctionPlan& plan, const LirNode& select);
 /// These and the others that the operation may change, besides the register of its result.
 uint32_t changeableRegisters(const FunctionPlan& plan, Id<LirNode> node);
 bool needsStackCheck(const X64Generator& generator);
@@ -103,6 +108,8 @@ void storeThreadSlot(X64Generator& generator, int from);
 int integerIn(X64Generator& generator, Id<LirNode> value, int scratch);
 int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratch);
 void loadInteger(X64Generator& generator, int reg, Id<LirNode> value);
+/// Whether the value, or what its user reads to compute it, is in the integer register.
+bool reads(const X64Generator& generator, Id<LirNode> value, int reg);
 /// Puts a result into place that was made in `resultRegister`.
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg);
 /// The float where it stands in memory, so that an instruction can read it there.

@@ -256,7 +256,9 @@ void emitFromSystemStack(Routine r) {
 
 // --- Blocks of memory: r10 to, r11 from or byte, rcx count ---
 
-constexpr int32_t largeBlock = 256;  // from here on the processor's own loop is faster
+// From here on the processor's own loops are faster.
+constexpr int32_t largeCopy = 768;
+constexpr int32_t largeFill = 256;
 
 /// rep movsb or rep stosb with the byte in al.
 void emitProcessorLoop(Routine r, bool copies) {
@@ -316,7 +318,7 @@ void emitShortCopy(Routine r) {
 
 /// More than 16 bytes. The last piece reaches back over the one before it, and is read first.
 void emitForwardCopy(Routine r) {
-  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeBlock, true);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeCopy, true);
   int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
@@ -362,7 +364,7 @@ void emitFill(Routine r) {
   emitExtendReg(r.emitter, r11, r11, 1, false);
   emitMovImm(r.emitter, rax, 0x0101010101010101);
   emitImulRegReg(r.emitter, rax, r11);
-  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeBlock, true);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, largeFill, true);
   int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, false);
   r.land(small);

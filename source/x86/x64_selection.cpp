@@ -11,8 +11,25 @@ int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, I
                 OperandScratch& scratch) {
   ValueLocation location = generator.locations[id];
   if (location.kind != LocationKind::Register) return scratch.take();
+  if (isLoadedByUser(generator, b)) {
+    bool isNeeded = !isIn(generator, a, location.data) && reads(generator, b, location.data);
+    bool canLoadFirst =
+        isCommutative(generator.at(id).kind) && generator.locations[a].kind != LocationKind::Result;
+    return isNeeded && !canLoadFirst ? scratch.take() : location.data;
+  }
   return destroysSecond(generator, generator.at(id).kind, a, b, location.data) ? scratch.take()
                                                                                : location.data;
+}
+
+/// Loads one of the operands into the place of the result. The other one, which is left for b, is
+/// still where it was.
+void loadFirstOperand(X64Generator& generator, int place, Id<LirNode> a, Id<LirNode>& b,
+                      OperandScratch& scratch) {
+  bool isNeeded = isLoadedByUser(generator, b) && reads(generator, b, place);
+  if (!isNeeded || isIn(generator, a, place)) return loadInteger(generator, place, a);
+  const LirNode& load = generator.at(b);
+  emitLoad(generator.emitter, place, memoryOperand(generator, load.a, scratch), sizeOf(load.type));
+  b = a;
 }
 
 /// Whether b should come first in a sum: instructions take constants as second operands, and rax
@@ -42,40 +59,66 @@ void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSi
   emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
-/// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
-void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
+/// Leaves the quotient in rdx. The dividend stays where it is; rax changes.
+void emitConstantDivision(X64Generator& generator, int dividend, int64_t divisor,
+                          bool isNeverNegative) {
   X86Emitter& emitter = generator.emitter;
   auto addSign = [&](int to) {
     if (isNeverNegative) return;
-    emitMovRegReg(emitter, rax, rcx);
+    emitMovRegReg(emitter, rax, dividend);
     emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
     emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
   };
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
-    emitMovRegReg(emitter, rdx, rcx);
+    emitMovRegReg(emitter, rdx, dividend);
     if (!isNeverNegative) {
       // Rounds towards zero: negative numbers first grow by divisor - 1.
       emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
       emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+      emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
     }
     return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
   emitMovImm(emitter, rax, numbers.factor);
-  emitGroup3(emitter, X86Group3::SignedMultiply, rcx, true);
-  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+  emitGroup3(emitter, X86Group3::SignedMultiply, dividend, true);
+  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
   if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
   addSign(rdx);
+}
+
+/// Rounds towards zero: negative numbers first grow by divisor - 1.
+void selectShiftedQuotient(X64Generator& generator, Id<LirNode> id, int exponent) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, rax);
+  if (hasNonNegativeDividend(node)) {
+    loadInteger(generator, place, node.a);
+  } else {
+    if (isIn(generator, node.a, place)) place = rax;
+    loadInteger(generator, place, node.a);
+    if (exponent > 1) emitShiftImm(emitter, X86Shift::ArithmeticRight, place, 63);
+    emitShiftImm(emitter, X86Shift::LogicalRight, place, 64 - exponent);
+    OperandScratch scratch;
+    emitAluValue(generator, X86Alu::Add, place, node.a, true, scratch);
+  }
+  emitShiftImm(emitter, X86Shift::ArithmeticRight, place, exponent);
+  storeResult(generator, id, place);
 }
 
 void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t divisor) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
+  if (int exponent = shiftedQuotient(generator, node)) {
+    return selectShiftedQuotient(generator, id, exponent);
+  }
   bool isSigned = isSignedDivision(node.kind);
-  loadExtended(generator, rcx, node.a, isSigned);
-  emitConstantDivision(generator, divisor, !isSigned || hasNonNegativeDividend(node));
+  bool isInPlace =
+      generator.locations[node.a].kind == LocationKind::Register && sizeOf(node.type) == 8;
+  int dividend = isInPlace ? generator.locations[node.a].data : int(rcx);
+  if (!isInPlace) loadExtended(generator, rcx, node.a, isSigned);
+  emitConstantDivision(generator, dividend, divisor, !isSigned || hasNonNegativeDividend(node));
   if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
   if (fitsInt32(divisor)) {
     emitImulImm(emitter, rdx, rdx, int32_t(divisor));
@@ -83,13 +126,25 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
     emitMovImm(emitter, rax, divisor);
     emitImulRegReg(emitter, rdx, rax);
   }
-  emitAluRegReg(emitter, X86Alu::Subtract, rcx, rdx, true);
-  storeResult(generator, id, rcx);
+  int place = resultRegister(generator, id, rcx);
+  if (place == rdx) place = rcx;
+  emitMovRegReg(emitter, place, dividend);
+  emitAluRegReg(emitter, X86Alu::Subtract, place, rdx, true);
+  storeResult(generator, id, place);
 }
 
 }  // namespace
 
 // --- Integers ---
+
+int shiftedQuotient(const FunctionPlan& plan, const LirNode& division) {
+  std::optional<int64_t> divisor = constantDivisor(plan, division);
+  LocationKind where = plan.locations[division.a].kind;
+  bool isPossible = divisor && std::has_single_bit(uint64_t(*divisor)) &&
+                    division.kind == LirOpKind::SignedDivide && sizeOf(division.type) == 8 &&
+                    (where == LocationKind::Register || where == LocationKind::Slot);
+  return isPossible ? std::countr_zero(uint64_t(*divisor)) : 0;
+}
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
@@ -103,8 +158,18 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
     emitExtendReg(emitter, place, integerIn(generator, a, place), bytes, false);
     return storeResult(generator, id, place);
   }
-  int place = placeForSum(generator, id, a, b, scratch);
   X86Alu operation = sumOperation(node.kind);
+  if (node.kind == LirOpKind::Subtract) {
+    int place = resultRegister(generator, id, rax);
+    bool isNegation = isImmediate(generator, a) && generator.at(a).immediate == 0;
+    if (isNegation || (isIn(generator, b, place) && !isIn(generator, a, place))) {
+      loadInteger(generator, place, b);
+      emitGroup3(emitter, X86Group3::Negate, place, true);
+      if (!isNegation) emitAluValue(generator, X86Alu::Add, place, a, true, scratch);
+      return storeResult(generator, id, place);
+    }
+  }
+  int place = placeForSum(generator, id, a, b, scratch);
   // One instruction for the move and the sum.
   ValueLocation first = generator.locations[a];
   int base = first.kind == LocationKind::Register ? first.data
@@ -123,7 +188,7 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
       return storeResult(generator, id, place);
     }
   }
-  loadInteger(generator, place, a);
+  loadFirstOperand(generator, place, a, b, scratch);
   emitAluValue(generator, operation, place, b, sizeOf(node.type) == 8, scratch);
   storeResult(generator, id, place);
 }
@@ -140,9 +205,11 @@ void selectProduct(X64Generator& generator, Id<LirNode> id) {
   }
   OperandScratch scratch;
   int place = placeForSum(generator, id, a, b, scratch);
-  loadInteger(generator, place, a);
+  loadFirstOperand(generator, place, a, b, scratch);
   ValueLocation second = generator.locations[b];
-  if (second.kind == LocationKind::Slot) {
+  if (isLoadedByUser(generator, b)) {
+    emitImulRegMem(emitter, place, memoryOperand(generator, generator.at(b).a, scratch));
+  } else if (second.kind == LocationKind::Slot) {
     emitImulRegMem(emitter, place, frameSlot(second.data));
   } else {
     emitImulRegReg(emitter, place, integerIn(generator, b, scratch));
@@ -335,14 +402,17 @@ void selectStore(X64Generator& generator, const LirNode& node) {
   const LirNode& value = generator.at(node.a);
   int size = sizeOf(node.type);
   OperandScratch scratch;
-  bool isDirect = isFloatNode(node) || isImmediate(generator, node.a) ||
-                  generator.locations[node.a].kind == LocationKind::None;
-  int from = isDirect ? -1 : integerIn(generator, node.a, scratch);
+  // A sum that frame planning left to this instruction.
+  bool isUpdate = generator.locations[node.a].kind == LocationKind::None;
+  Id<LirNode> operand = isUpdate ? value.b : node.a;
+  bool isDirect = isFloatNode(node) || isImmediate(generator, operand);
+  int from = isDirect ? -1 : integerIn(generator, operand, scratch);
   X86Memory memory = memoryOperand(generator, node.b, scratch);
-  if (generator.locations[node.a].kind == LocationKind::None) {
-    // A sum that frame planning left to this instruction.
-    return emitAluMemImm(emitter, X86Alu::Add, memory, int32_t(generator.at(value.b).immediate),
-                         size);
+  if (isUpdate) {
+    X86Alu operation = sumOperation(value.kind);
+    return from >= 0 ? emitAluMemReg(emitter, operation, memory, from, size)
+                     : emitAluMemImm(emitter, operation, memory,
+                                     int32_t(generator.at(operand).immediate), size);
   }
   if (isFloatNode(node)) {
     return emitSseStore(emitter, floatIn(generator, node.a, 0), memory, size);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+
 #include "lir/low_ir_builder.h"
 #include "x86/x64_generator.h"
 
@@ -86,6 +89,63 @@ TEST(X64Target, KeepsTheBlockToWhichBothWaysLead) {
   lirReturn(module);
   target->compileFunction(function);
   EXPECT_EQ(object.code.back(), 0xc3);
+}
+
+TEST(X64Target, ReadsOperandsWhereTheyStandInMemory) {
+  // "index < list.count ? list.count + index : 0"; a store may change what the compare reads.
+  for (bool isWritten : {false, true}) {
+    SCOPED_TRACE(isWritten);
+    LowIrModule module;
+    ObjectModule object;
+    std::unique_ptr<CodeTarget> target = newX64Target(module, object, Platform::Linux);
+    Id<LirFunction> function = lirNewFunction(
+        module, Text("sum"), {LirValueType::Pointer, LirValueType::Int64}, LirValueType::Int64);
+    lirSetFunction(module, function);
+    Id<LirNode> list = lirParam(module, 0, LirValueType::Pointer);
+    Id<LirNode> index = lirParam(module, 1, LirValueType::Int64);
+    auto count = [&] {
+      return lirLoad(module, LirValueType::Int64, lirAddOffset(module, list, 24));
+    };
+    Id<LirNode> limit = count();
+    if (isWritten) lirStore(module, LirValueType::Int64, index, list);
+    Id<LirBlock> inside = lirNewBlock(module);
+    Id<LirBlock> outside = lirNewBlock(module);
+    lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, index, limit), inside,
+                  outside);
+    module.currentBlock = inside;
+    lirReturn(module, lirNewNode(module, LirOpKind::Add, LirValueType::Int64, count(), index));
+    module.currentBlock = outside;
+    lirReturn(module, lirIntConst(module, LirValueType::Int64, 0));
+    target->compileFunction(function);
+    auto contains = [&object](std::initializer_list<uint8_t> bytes) {
+      return !std::ranges::search(object.code, bytes).empty();
+    };
+    EXPECT_EQ(contains({0x48, 0x3b, 0x51, 0x18}), !isWritten);  // cmp rdx, [rcx + 24]
+    EXPECT_TRUE(contains({0x48, 0x03, 0x41, 0x18}));            // add rax, [rcx + 24]
+  }
+}
+
+TEST(X64Target, ChangesValuesWhereTheyStandInMemory) {
+  for (LirOpKind kind : {LirOpKind::Add, LirOpKind::Subtract}) {
+    SCOPED_TRACE(int(kind));
+    LowIrModule module;
+    ObjectModule object;
+    std::unique_ptr<CodeTarget> target = newX64Target(module, object, Platform::Linux);
+    Id<LirFunction> function = lirNewFunction(
+        module, Text("change"), {LirValueType::Pointer, LirValueType::Int64}, LirValueType::None);
+    lirSetFunction(module, function);
+    Id<LirNode> address = lirParam(module, 0, LirValueType::Pointer);
+    Id<LirNode> value = lirParam(module, 1, LirValueType::Int64);
+    Id<LirNode> old = lirLoad(module, LirValueType::Int64, address);
+    lirStore(module, LirValueType::Int64, lirNewNode(module, kind, LirValueType::Int64, value, old),
+             address);
+    lirReturn(module);
+    target->compileFunction(function);
+    // add [rcx], rdx
+    bool isChange =
+        !std::ranges::search(object.code, std::to_array<uint8_t>({0x48, 0x01, 0x11})).empty();
+    EXPECT_EQ(isChange, kind == LirOpKind::Add);  // "value - old" is none
+  }
 }
 
 TEST(X64Target, NoticesInstructionsThatSpoilValues) {

@@ -42,6 +42,14 @@ int integerIn(X64Generator& generator, Id<LirNode> value, OperandScratch& scratc
   return integerIn(generator, value, scratch.take());
 }
 
+bool reads(const X64Generator& generator, Id<LirNode> value, int reg) {
+  if (!isFloatNode(generator.at(value)) && isIn(generator, value, reg)) return true;
+  for (Id<LirNode> tied : generator.allocator.ties[value]) {
+    if (tied && reads(generator, tied, reg)) return true;
+  }
+  return false;
+}
+
 void storeResult(X64Generator& generator, Id<LirNode> value, int reg) {
   X86Emitter& emitter = generator.emitter;
   if (isFloatNode(generator.at(value))) return storeFloat(generator, value, reg);

@@ -64,6 +64,7 @@ Main:
         print(list.slice(0, 1))  # error: [int] has no function 'slice' # note: a loop over range(start, end) goes over a part of a list
         print(list.index_of(1), word.index_of("a"))  # error: [int] has no function 'index_of' # note: 'for position, element in list.indexed():' looks for an element # error: string has no function 'index_of' # note: write find(...)
         print(args.trim())  # error: [string] has no function 'trim' # note: its functions are push, pop, insert, remove_at, get, clear, sort, reverse, copy
+        print(long(4))  # error: undeclared name 'long' # note: the type is 'int'; i32 i16 i8 and u64 u32 u16 u8 have other ranges
         print(Files.read_text("x"))  # error: undeclared name 'Files' # note: write 'from files import Files' at the beginning of the file
         print(open("x"))  # error: undeclared name 'open' # note: 'from files import Files' gives Files.read_text(path) and Files.write_text(path, text)
         print(char("a") + char("b"))  # error: the operator '+' does not take char and char # note: only strings are joined by '+'; to_text(character) makes one

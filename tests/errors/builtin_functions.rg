@@ -10,7 +10,7 @@ Main:
         _lengths = length(args, 2)  # error: length takes 1 argument, not 2
         _least = min()  # error: min takes a list, or two or more values
         _points = min([Point()])  # error: min takes a list of numbers, characters or texts, not [Point]
-        _less = min(Point(), Point())  # error: min cannot compare Point
+        _less = min(Point(), Point())  # error: min cannot compare Point # note: a loop that compares by '<' finds it, or sort() puts it at an end of the list
         _flags = max(true, false)  # error: max cannot compare bool
         _mixed = max(count, "a")  # error: the argument of max must be int, not string
         _absolute = abs("a")  # error: abs takes numbers, not string

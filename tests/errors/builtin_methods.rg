@@ -38,6 +38,7 @@ Main:
         _value = missing.or_default(1)  # error: the argument of or_default must be string, not int
         _failed = missing.or_fail()  # error: or_fail takes 1 argument, not 0
         objects = pool(Point)
+        objects.add(3)  # error: pool(Point) has no function 'add' # note: get(...) makes an object that the pool keeps
         _object = objects.get()  # error: missing argument 'x' of Point.init
         _wrong = objects.get("a")  # error: argument 'x' must be int, not string
         plains = pool(Plain)

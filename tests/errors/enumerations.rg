@@ -16,6 +16,16 @@ enum Color:
     beyond  # error: the value 2147483648 of 'beyond' does not fit into i32
     further
 
+enum Size:
+    own = Size.own  # error: Size.own has no value yet
+    early = Size.late  # error: Size.late has no value yet
+    middle = 3
+    late = Size.middle + 1
+
 Main:
+    paint(color=Color):
+        print(color)
+
     init(args=[string]):
-        print(args, Color.red)
+        self.paint("red")  # error: argument 'color' (Color) must be i32, not string
+        print(args, Color.red, Color(1))  # error: Color cannot be called # note: its members are its values, and i32(number) is the member with that number

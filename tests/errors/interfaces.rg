@@ -62,4 +62,8 @@ Main:
         resource = &File()
         resource.destroy()  # error: 'destroy' is called by itself, never by the program
         start resource.destroy()  # error: 'destroy' is called by itself, never by the program
-        print(args)
+        shapes = [Shape]
+        shapes = [Good(), Good()]
+        goods = [Good(), Good()]
+        shapes = goods  # error: the value of 'shapes' must be [Shape], not [Good] # note: a list of them begins as [Shape], and push(...) adds each one
+        print(args, length(shapes))

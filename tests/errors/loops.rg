@@ -19,6 +19,8 @@ Main:
             print(a)
         for a in 3:  # error: 'for' cannot go over int
             print(a)
+        for a in channel(int):  # error: 'for' cannot go over channel(int) # note: receive() takes one value after the other, in a 'while'
+            print(a)
         for a, b in args:  # error: each pass gives 1 value, for which there are 2 names
             print(a, b)
         for a in args.indexed():  # error: each pass gives 2 values, for which there is 1 name

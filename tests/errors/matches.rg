@@ -8,6 +8,9 @@ Main:
         match 1.5:  # error: match takes whole numbers, char and string, not float
             case 1.5:
                 pass
+        match args.get(0):  # error: match takes whole numbers, char and string, not null(string) # note: the value may be null; 'if name := value:' gives it a name when it is not
+            case _:
+                pass
         match length(args):
             case 1:
                 pass

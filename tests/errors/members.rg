@@ -21,7 +21,7 @@ Main:
         _blue = Color.blue  # error: the enumeration Color has no member 'blue'
         _size = Limits.size
         _open = Limits.open  # error: Limits.open is no constant; read it from a value
-        _label = Limits.label  # error: Limits.label is no constant; read it from a value
+        _label = Limits.label  # error: Limits.label is no constant; read it from a value # note: only numbers are constants; Limits().label reads the field of a new value
         _missing = Limits.missing  # error: Limits has no field 'missing'
         _helper = Limits.helper  # error: 'helper' is a function, not a value
         _shape = Shape.area  # error: nothing can be read from the type Shape

@@ -19,5 +19,5 @@ Main:
         print(secondValue)
 
     init(args=[string]):
-        größe = 1  # error: local 'größe' must be written snake_case
+        größe = 1  # error: local 'größe' must be written snake_case # note: names have the letters A to Z without accents
         print(args, größe)

@@ -25,7 +25,7 @@ Money:
         return self.cents * factor
 
 Total:
-    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 95
+    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 96
         print(note)
         return other
     negate(factor=int) -> int:  # error: the operator function 'negate' must have no parameters
@@ -50,6 +50,7 @@ Main:
         count = 2 * 1.5  # error: the value of 'count' must be int, not float
         _mixed = small + 300  # error: 300 does not fit into u8
         _bits = 1.5 & 2.5  # error: the operator '&' does not take float and float
+        _mask = small & count  # error: the operator '&' does not take u8 and int # note: numbers do not convert by themselves; write int(...) around the left side
         _shift = 1.5 << 2  # error: the operator '<<' does not take float and float
         _count = 1 << 2.0  # error: the operator '<<' does not take int and float
         _same = count == "a"  # error: the operator '==' does not take int and string

@@ -38,7 +38,11 @@ Main:
     field = parallel Tools.square(3)  # error: 'parallel' is allowed only inside functions
     fields = parallel [Tools.square(x) for x in range(3)]  # error: a parallel loop is allowed only inside functions
 
+    work() -> int:
+        return 1
+
     init(args=[string]):
+        _own = parallel self.work()  # error: &Main, a reference, cannot go to another thread # note: a function that uses no fields needs no object: parallel Main.name(...)
         _number = parallel args  # error: 'parallel' needs a call
         _ready = parallel Tools.square(3)
         task = Task()

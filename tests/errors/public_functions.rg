@@ -31,4 +31,5 @@ Main:
     init(args=[string]):
         split = Maths.frexp(40.0)
         print(split.result, split.exponent, split.missing)  # error: Maths.frexpResult has no field 'missing'
-        _given = Maths.frexp(40.0, 3)  # error: too many arguments: Maths.frexp has 2 parameters
+        _given = Maths.frexp(40.0, 3)  # error: too many arguments: Maths.frexp has 1 parameter # note: 'exponent' comes back with the result: called = Maths.frexp(...), then called.exponent
+        print(split == 40.0)  # error: the operator '==' does not take Maths.frexpResult and float # note: the call gives several values: write value.result; it has result, exponent

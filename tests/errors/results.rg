@@ -28,6 +28,19 @@ Finder:
         while true:
             pass
 
+    handed(path=string) -> outcome(int):
+        text = self.read(path)
+        return text  # error: the returned value must be outcome(int), not outcome(string) # note: failure(outcome.error()) hands a failure on
+
+    missing() -> outcome(int):
+        return null  # error: the returned value must be outcome(int), not null # note: an outcome is made with success(value) or failure("text")
+
+    read(path=string) -> outcome(string):
+        return success(path)
+
+    pair() -> [0; 2]:
+        return [1, 2]  # error: the returned value must be [int; 2], not [int] # note: an array names its length: [a, b; 2]
+
     left() -> int:  # error: the function 'left' can end without returning int
         while true:
             break

@@ -35,7 +35,7 @@ Main:
         if a.b := 5:  # error: only a new name can stand before ':='
             pass
         pause now  # error: nothing may follow 'pause' on its line
-        return return  # error: expected an expression, but found 'return'
+        return return  # error: the keyword 'return' cannot name a variable
         try:  # error: unknown word 'try': there are no exceptions; a function that can fail returns an outcome(T)
             pass
         switch x:  # error: unknown word 'switch': write 'match' with 'case' lines

@@ -26,7 +26,7 @@ Room:
     fifteenth = null(null(int))  # error: null(int) can be null already
     sixteenth = word  # error: word is allowed only inside a foreign block
     seventeenth = pool(Shape)  # error: pool(...) needs a record, not Shape
-    eighteenth = channel(Unknown)  # error: undeclared name 'Unknown'
+    eighteenth = channel(Unknown)  # error: undeclared name 'Unknown' # note: declare the record 'Unknown:', or import it: 'from ... import Unknown'
     nineteenth = shared(&Circle)  # error: &Circle cannot be shared between threads
 
     find(key=outcome(int)) -> inout(int):  # error: outcome(T) is only allowed as the result of a function  # error: inout(T) is only allowed for parameters of foreign functions

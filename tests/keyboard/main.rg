@@ -8,5 +8,5 @@ Main:
     init(args=[string]):
         self.run("trap 'caught=1' INT; echo ready; while [ -z \"$caught\" ]; do sleep 0.1; done; echo caught")
         self.run("trap 'exit 3' INT; echo ready; while true; do sleep 0.1; done")
-        while true:
-            self.run("echo ready; sleep 20")
+        while true:  # a shell might pass the signal over while it starts a program
+            self.run("exec perl -e '$| = 1; print \"ready\\n\"; sleep 20'")

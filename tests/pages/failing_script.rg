@@ -1,11 +1,11 @@
 # A failure in a script names its function.
-# shows: failure: Page.title: Cannot read properties of null (reading 'textContent')
-# shows: console: failure: Page.title: Cannot read properties of null (reading 'textContent')
+# shows: failure: Page.text: the script gives a promise; write 'await' before it
+# shows: console: failure: Page.text: the script gives a promise; write 'await' before it
 # shows: exit code 101
 
 foreign Page("host"):
-    title() -> string = "document.querySelector('h1').textContent"
+    text(path=string) -> string = "fetch(path).then((answer) => answer.text())"
 
 Main:
     init(args=[string]):
-        print(Page.title())
+        print(Page.text("/"))

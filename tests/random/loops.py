@@ -69,6 +69,8 @@ class Writer:
             [f"if {condition}:", "    " + self.pick("return sum", "break", "continue", "fail(\"left\")", "print(sum)", "xs = ys", "self.xs = ys", "self.size += 1", "self.weight += 1.5")],
             [f"if length({self.pick('xs', 'self.xs')}) {self.pick('< 12', '> k', '!= m')} and length(xs) < 20 and length(self.xs) < 20:", f"    {self.pick('xs', 'self.xs')}.push({name})"],
             [f"if length(xs) > {self.pick('0', 'k', '4')}:", f"    sum += xs.pop()"],
+            [f"made.push({self.pick(name, 'sum', 'k', '0')})", self.pick(f"weights.push({self.pick('0.5', 'self.weight')})", "sum += length(made)", "bytes.push(u8(7))")],
+            [f"if {condition}:", f"    made.push({name})", "else:", "    sum += length(bytes)", "    " + self.pick("text += \"ab\"", "weights.push(0.0)", "sum += made.pop() if length(made) > 3 else 1")],
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
         ]
         for text in self.random.choice(forms):
@@ -80,6 +82,8 @@ class Writer:
         start, end = self.pick("a", "a", "0", "k", *names), self.pick("b", "b", "length(xs)", "self.size")
         if self.random.random() < 0.15:
             return self.meeting_loop(depth, names, start, end)
+        if self.random.random() < 0.1:
+            return self.filling_loop(depth, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
         counts = self.random.random() < 0.3
         if counts:
@@ -110,6 +114,12 @@ class Writer:
         self.line(depth + 1, f"{low} += 1")
         self.line(depth + 1, f"{high} -= {self.pick(1, 1, 1, 2)}")
 
+    def filling_loop(self, depth, start, end):
+        """The same in each round."""
+        self.line(depth, f"for _ in range({start} & 15, {end} & 31):")
+        for text in self.random.sample(["made.push(0)", "weights.push(0.0)", "bytes.push(u8(9))", "made.push(-1)", "text += \"x\""], self.pick(1, 1, 2, 3)):
+            self.line(depth + 1, text)
+
     def program(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
         self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n")
@@ -128,10 +138,13 @@ class Writer:
             self.line(2, "bytes = [u8(200), u8(3), u8(k & 255)]")
             self.line(2, "weights = [0.5, 1.5, 0.0, -3.0, float(k)]")
             self.line(2, "table = [9, 7, 5, 3, 1, -1, -3; 7]")
+            self.line(2, "made = [int]")
+            self.line(2, "text = \"\"")
             for _ in range(self.pick(1, 1, 2)):
                 self.loop(2, [])
             self.line(2, "for z in zs:\n            sum = sum * 31 + z + int(bytes[1]) + table[z & 3]\n        for weight in weights:\n            sum += int(clamp(weight, -1e9, 1e9) * 4.0)")
-            self.line(2, "return sum\n")
+            self.line(2, "for number in made:\n            sum = sum * 3 + number")
+            self.line(2, "return sum + length(text) * 1000 + length(weights) * 100 + length(bytes)\n")
         self.line(0, """    all() -> string:
         return f"{self.xs} {self.ys} {self.rows} {self.spots} {self.size} {self.weight}"
 """)

@@ -37,25 +37,19 @@ Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
 
 // --- Lists, maps and arrays ---
 
-/// Copies a record to the end of the list; the library does it when there is no room.
+/// Copies a record to the end of the list. The library only makes room, so that the record itself
+/// can live in values.
 void pushRecord(CodegenState& state, Id<LirNode> list, Id<LirNode> element, Id<Type> type) {
   LowIrModule& module = state.module;
   Id<LirNode> count = loadListCount(state, list);
   Id<LirNode> capacity =
       lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::capacity));
-  branchOn(
-      module, lirIntCompare(module, LirCompareCode::SignedLess, count, capacity),
-      [&] {
-        copyValue(state,
-                  elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
-                  element, type);
-        lirMarkedStore(module, Int64,
-                       arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
-                       lirAddOffset(module, list, ListLayout::count));
-      },
-      [&] {
-        callRuntimeFunction(state, RuntimeFunction::ListPush, {list, element});
-      });
+  branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, count, capacity),
+           [&] { callRuntimeFunction(state, RuntimeFunction::ListGrow, {list}); });
+  copyValue(state, elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
+            element, type);
+  lirMarkedStore(module, Int64, arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
+                 lirAddOffset(module, list, ListLayout::count));
 }
 
 void lowerListPush(CodegenState& state, const IrNode& node) {
@@ -69,13 +63,18 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
   if (target.optimize || target.useVirtualMachine) {  // the optimiser puts calls of it before loops
     findRuntimeFunction(state, RuntimeFunction::ListReserve);
   }
-  switch (typeSizeOf(state, operandType(state, node, 1))) {
+  Id<Type> type = operandType(state, node, 1);
+  auto bits = [&](LirValueType whole, LirValueType fraction) {
+    if (lirTypeOf(state, type) != fraction) return lirLoad(module, whole, element);
+    return lirNewNode(module, LirOpKind::BitCast, whole, lirLoad(module, fraction, element));
+  };
+  switch (typeSizeOf(state, type)) {
     case 1: return push(RuntimeFunction::ListPush1, lirLoad(module, Int8, element));
-    case 4: return push(RuntimeFunction::ListPush4, lirLoad(module, Int32, element));
-    case 8: return push(RuntimeFunction::ListPush8, lirLoad(module, Int64, element));
+    case 4: return push(RuntimeFunction::ListPush4, bits(Int32, Float32));
+    case 8: return push(RuntimeFunction::ListPush8, bits(Int64, Float64));
     default: break;
   }
-  if (target.optimize) return pushRecord(state, list, element, operandType(state, node, 1));
+  if (target.optimize) return pushRecord(state, list, element, type);
   push(RuntimeFunction::ListPush, element);
 }
 

@@ -3,6 +3,7 @@
 import missing  # error: there is no module named 'missing'
 from tools import points  # error: there is no module named 'tools' # note: it is a folder; its modules are imported as in 'import tools.points'
 import tools.missing  # error: there is no module named 'tools.missing'
+import calls  # error: there is no module named 'calls' # note: it is in the folder above; the main file stands beside its modules and beside packages/
 import .tools  # error: '.tools' must not begin with a '.': names of modules count from the directory of the main file or package
 import std.files  # error: 'std.files' belongs to the library and cannot be imported
 import core  # error: 'core' belongs to the library and cannot be imported

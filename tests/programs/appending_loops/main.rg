@@ -9,7 +9,47 @@ Holder:
             self.text += "ab"
             self.items.push(i)
 
+# Its loop comes into the functions that make columns.
+Columns:
+    public left = [float]
+    public right = [int]
+
+    init(start=int, end=int):
+        for _ in range(start, end):
+            self.left.push(0.0)
+            self.right.push(-1)
+
 Main:
+    columns(start=int, end=int) -> ([float], [int]):
+        columns = Columns(start, end)
+        columns.right.push(5)
+        return columns.left, columns.right
+
+    halves(list=[int]) -> ([int], [int]):
+        even = [int]
+        odd = [int]
+        for i in range(length(list) / 2):
+            even.push(list[i * 2])
+            odd.push(list[i * 2 + 1])
+        return even, odd
+
+    # The row goes on growing while the other list has it.
+    steps(count=int) -> [[int]]:
+        row = [int]
+        rows = [[int]]
+        for i in range(count):
+            row.push(i)
+            rows.push(row)
+            row.push(length(rows[i]))
+        return rows
+
+    pairs(count=int) -> [(int, float)]:
+        pairs = [(1, 0.5)]
+        for i in range(count):
+            pairs.push((pairs[i][0] * 3 + i, float(i)))
+            pairs.push(pairs[0])
+        return pairs
+
     fences(count=int) -> string:
         text = ""
         for _ in range(count):
@@ -217,6 +257,8 @@ Main:
         print(copy, holder.text, holder.items)
         for bounds in [(0, 0), (3, 5), (5, 3), (-4, 3), (9223372036854775800, -9223372036854775800), (9223372036854775801, 9223372036854775807)]:
             print(self.repeated(bounds[0], bounds[1]))
+            print(self.columns(bounds[0], bounds[1]))
         print(self.repeated_in(3, [1.5]), self.repeated_in(2, null([float])))
         long = self.long(17_000_000)
         print(length(long), long[0], long[16_999_999], long[17_000_001])
+        print(self.halves([1, 2, 3, 4, 5]), self.steps(3), self.pairs(3))

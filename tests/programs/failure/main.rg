@@ -8,7 +8,8 @@ Main:
     init(args=[string]):
         guard = &Guard()
         print("before", guard is guard)
-        list = [1, 2, 3]
-        index = length(list)
-        print(list[index])
+        parts = length(args)
+        for round in range(2):
+            print("round", round)
+            print(round / parts)
         print("after")

@@ -35,6 +35,11 @@ Vector:
         self.x = other.y
         other.y = x
 
+    grow(other=&Vector) -> float:
+        before = other.x
+        self.x += 1.0
+        return before * 100.0 + other.x
+
 # Its functions get a copy of the other box, which may be this very one.
 Box:
     public x = 1
@@ -78,6 +83,27 @@ Table:
     add_row(from_row=int, to_row=int, factor=float):
         for column in range(self.width):
             self.cells[to_row * self.width + column] += self.at(from_row, column) * factor
+
+# What its loops read stays the same but in rounds that replace a row.
+Rows:
+    rows = [[1, 2, 3], [4, 5, 6], [7, 8, 9]]
+    replaced = 0
+
+    replace(index=int, depth=int):
+        if depth > 0:
+            self.replace(index, depth - 1)
+        self.replaced += 1
+        self.rows[index] = [self.replaced, self.replaced + index, 5]
+        if depth == 2:
+            self.rows = [self.rows[2], self.rows[0], self.rows[1]]
+
+    search(column=int) -> int:
+        sum = 0
+        for i in range(12):
+            sum = sum * 3 % 1000003 + self.rows[1][column] + self.rows[i % 3][column]
+            if sum % 5 == 2:
+                self.replace(i % 3, i % 4)
+        return sum
 
 interface Shape:
     area() -> int
@@ -240,9 +266,11 @@ Main:
         print(row)
         vector = &Vector(1.0, 2.0)
         vector.swap_with(vector)
-        print(vector.x, vector.y)
+        print(vector.x, vector.y, vector.grow(vector))
         print(self.divided(numbers[6], numbers[0]), self.divided(numbers[2], numbers[4]), self.divided_late(numbers[6], numbers[0]))
 
+        rows = Rows()
+        print(rows.search(0), rows.search(1), rows.search(2), rows.search(0))
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))

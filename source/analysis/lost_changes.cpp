@@ -1,0 +1,223 @@
+#include "analysis/lost_changes.h"
+
+#include <algorithm>
+
+#include "check/checker_services.h"
+#include "check/checker_state.h"
+#include "model/declaration_queries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+/// The positions count what the function does with its variables, in the order of the source.
+struct Loop {
+  SourceLocation location{};
+  int32_t first = 0;
+  int32_t end = 0;
+};
+
+struct Change {
+  Id<Local> local{};
+  Id<SyntaxNode> target{};
+  int32_t position = 0;
+  std::vector<size_t> loops;  // those around it
+};
+
+struct LostChanges {
+  const CompilationContext& context;
+  std::vector<Loop> loops{};
+  std::vector<size_t> openLoops{};
+  std::vector<Change> changes{};
+  Map<Id<Local>, std::vector<int32_t>> reads{};
+  // Made here, or a reference or the block of a task may read them at any time.
+  Set<Id<Local>> exempt{};
+  int32_t nestedBodies = 0;  // around the current node
+  int32_t position = 0;
+};
+
+bool isCopied(const CompilationContext& context, Id<Type> type) {
+  return isValueRecordType(context, type) || typeKindOf(context, type) == TypeKind::Array;
+}
+
+/// Whether the value was elsewhere before, and is still there.
+bool isCopy(const CompilationContext& context, Id<SyntaxNode> value) {
+  NodeKind kind = nodeKind(context, value);
+  return kind == NodeKind::NameExpr || kind == NodeKind::MemberExpr ||
+         kind == NodeKind::IndexExpr ||
+         (kind == NodeKind::CallExpr &&
+          nodeResolution(context, value) == NodeResolution::FunctionCall);
+}
+
+/// The variable or `self` that holds a field or an element, when no reference leads there.
+Id<SyntaxNode> holderOf(const CompilationContext& context, Id<SyntaxNode> place) {
+  NodeKind kind = nodeKind(context, place);
+  while (kind == NodeKind::MemberExpr || kind == NodeKind::IndexExpr) {
+    place = nodeChildA(context, place);
+    kind = nodeKind(context, place);
+    if (kind != NodeKind::SelfExpr && !isCopied(context, nodeType(context, place))) return {};
+  }
+  return place;
+}
+
+Id<Local> changedLocal(const CompilationContext& context, Id<SyntaxNode> place) {
+  Id<SyntaxNode> holder = holderOf(context, place);
+  if (!holder || nodeKind(context, holder) != NodeKind::NameExpr ||
+      nodeResolution(context, holder) != NodeResolution::Local ||
+      !isCopied(context, nodeType(context, holder))) {
+    return {};
+  }
+  return context.nodeInfo[holder].local;
+}
+
+/// Whether a function does nothing but change the fields of its record.
+bool onlySetsFields(const CompilationContext& context, Id<Function> id) {
+  const Function& function = context.functions[id];
+  if (!function.bodyNode || !function.writesReceiver || function.resultType != nothingType) {
+    return false;
+  }
+  return !anyNode(context, function.bodyNode, [&](const SyntaxNode& node) {
+    switch (node.kind) {
+      case NodeKind::CallExpr:
+      case NodeKind::ParallelLoopExpr:
+      case NodeKind::MultipleAssignStmt:
+      case NodeKind::StartBlockStmt:
+      case NodeKind::OffStmt:
+      case NodeKind::PauseStmt: return true;
+      case NodeKind::AssignStmt:
+      case NodeKind::AugmentedAssignStmt: return !holderOf(context, node.childA);
+      default: return false;
+    }
+  });
+}
+
+void visit(LostChanges& state, Id<SyntaxNode> id);
+
+void visitChildren(LostChanges& state, Id<SyntaxNode> id) {
+  forEachChild(state.context.tree, state.context.tree.nodes[id],
+               [&](Id<SyntaxNode> child) { visit(state, child); });
+}
+
+/// The positions inside the brackets of a place.
+void visitIndexes(LostChanges& state, Id<SyntaxNode> place) {
+  for (NodeKind kind = nodeKind(state.context, place); kind != NodeKind::NameExpr;
+       kind = nodeKind(state.context, place)) {
+    if (kind == NodeKind::IndexExpr) visit(state, nodeChildB(state.context, place));
+    place = nodeChildA(state.context, place);
+  }
+}
+
+void addChange(LostChanges& state, Id<Local> local, Id<SyntaxNode> target) {
+  visitIndexes(state, target);
+  state.changes.push_back({local, target, state.position++, state.openLoops});
+}
+
+void visitLoop(LostChanges& state, Id<SyntaxNode> id) {
+  size_t loop = state.loops.size();
+  state.loops.push_back({nodeLocation(state.context, id), state.position, 0});
+  state.openLoops.push_back(loop);
+  visitChildren(state, id);
+  state.openLoops.pop_back();
+  state.loops[loop].end = state.position;
+}
+
+void visit(LostChanges& state, Id<SyntaxNode> id) {
+  const CompilationContext& context = state.context;
+  const SyntaxNode& node = context.tree.nodes[id];
+  switch (node.kind) {
+    case NodeKind::NameExpr:
+      if (nodeResolution(context, id) == NodeResolution::Local) {
+        Id<Local> local = context.nodeInfo[id].local;
+        state.reads[local].push_back(state.position++);
+        if (state.nestedBodies > 0) state.exempt.add(local);
+      }
+      return;
+    case NodeKind::ForStmt:
+    case NodeKind::WhileStmt: return visitLoop(state, id);
+    case NodeKind::StartBlockStmt:
+    case NodeKind::OnStmt:
+      state.nestedBodies++;
+      visitChildren(state, id);
+      state.nestedBodies--;
+      return;
+    case NodeKind::UnaryExpr:
+      if (node.operation == TokenKind::Ampersand) {
+        Id<Local> local = changedLocal(context, node.childA);
+        if (local) state.exempt.add(local);
+      }
+      break;
+    case NodeKind::AssignStmt:
+    case NodeKind::AugmentedAssignStmt: {
+      visit(state, node.childB);
+      bool isWhole = nodeKind(context, node.childA) == NodeKind::NameExpr;
+      if (isWhole && node.kind == NodeKind::AssignStmt) {
+        if (!isCopy(context, node.childB)) state.exempt.add(context.nodeInfo[node.childA].local);
+        return;
+      }
+      Id<Local> local = isWhole ? Id<Local>{} : changedLocal(context, node.childA);
+      if (local) return addChange(state, local, node.childA);
+      return visit(state, node.childA);
+    }
+    case NodeKind::ExpressionStmt: {
+      Id<SyntaxNode> call = node.childA;
+      if (nodeKind(context, call) != NodeKind::CallExpr ||
+          nodeResolution(context, call) != NodeResolution::FunctionCall ||
+          !onlySetsFields(context, context.nodeInfo[call].function)) {
+        break;
+      }
+      Id<Local> local = changedLocal(context, nodeChildA(context, call));
+      if (!local) break;
+      for (Id<SyntaxNode> argument : childList(context.tree, call)) visit(state, argument);
+      return addChange(state, local, nodeChildA(context, call));
+    }
+    default: break;
+  }
+  visitChildren(state, id);
+}
+
+/// A loop that begins behind the declaration of the variable comes back to what stands above the
+/// change.
+bool isRead(const LostChanges& state, const Change& change) {
+  if (state.exempt.contains(change.local)) return true;
+  const std::vector<int32_t>* reads = state.reads.find(change.local);
+  if (reads == nullptr) return false;
+  if (reads->back() > change.position) return true;
+  SourceLocation declaration = state.context.locals[change.local].location;
+  return std::ranges::any_of(change.loops, [&](size_t index) {
+    const Loop& loop = state.loops[index];
+    return loop.location.bits > declaration.bits && std::ranges::any_of(*reads, [&](int32_t read) {
+             return read >= loop.first && read < loop.end;
+           });
+  });
+}
+
+}  // namespace
+
+void checkLostChanges(const CheckerState& checker, Id<Function> function) {
+  CompilationContext& context = checker.context;
+  LostChanges state{context};
+  Id<SyntaxNode> body = context.functions[function].bodyNode;
+  if (!body) return;
+  visit(state, body);
+  Set<Id<Local>> reported;
+  for (const Change& change : state.changes) {
+    const Local& local = context.locals[change.local];
+    if (local.name.view().starts_with('_') || isRead(state, change) ||
+        !reported.add(change.local)) {
+      continue;
+    }
+    Id<Diagnostic> warning = reportWarning(
+        context.diagnostics, nodeLocation(context, change.target),
+        joinTexts("this change is lost: nothing reads '", local.name, "' afterwards"));
+    addNote(
+        context.diagnostics, warning,
+        !local.isParameter
+            ? "the variable has a copy; list[i].name = value changes the one in a list"
+        : isValueRecordType(context, local.type)
+            ? joinTexts("the function has a copy; to change the caller's, it takes a reference: ",
+                        local.name, "=&", typeName(context, local.type))
+            : "the function has a copy; return it to the caller");
+  }
+}
+
+}  // namespace rung

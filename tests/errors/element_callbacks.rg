@@ -1,0 +1,53 @@
+# While a function works on an element in place, foreign code may call back what it was given before.
+# options: --target web
+
+foreign Page("host"):
+    handle Element
+    callback Clicked()
+    find(selector=string) -> Element = "document.querySelector(selector)"
+    show(element=Element, text=string) = "element.textContent = text"
+    on_click(clicked=Clicked) -> registration = "document.addEventListener('click', () => clicked())"
+
+Button(Page.Clicked):
+    event clicked()
+
+    call():
+        emit clicked()
+
+Row:
+    element = Page.Element
+    listening = registration
+
+    init(selector=string, button=&Button):
+        self.element = Page.find(selector)
+        self.listening = Page.on_click(button)
+
+    show(text=string):
+        Page.show(self.element, text)
+
+Cell:
+    element = Page.Element
+
+    init(selector=string):
+        self.element = Page.find(selector)
+
+    show(text=string):
+        Page.show(self.element, text)
+
+Main:
+    rows = [Row]
+    cells = [Cell]
+    shared = [&Cell]
+
+    init(args=[string]):
+        button = &Button()
+        on button.clicked():
+            self.rows[0].show("clicked")
+            self.cells.push(Cell("td"))
+            self.shared.push(&Cell("td"))
+        self.rows.push(Row("tr", button))
+        self.rows[0].show("a")
+        self.cells.push(Cell("td"))
+        self.cells[0].show("b")  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
+        self.shared.push(&Cell("td"))
+        self.shared[0].show("c")

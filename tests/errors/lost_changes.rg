@@ -1,0 +1,63 @@
+# Changes of copies that nothing reads, and such that something does.
+
+Box:
+    public count = 0
+    public sides = [0; 3]
+    public names = [string]
+
+    set(count=int):
+        self.count = count
+
+    show():
+        self.count += 1
+        print(self.count)
+
+Main:
+    boxes = [Box()]
+
+    reset(box=Box):
+        box.count = 0  # warning: this change is lost: nothing reads 'box' afterwards # note: the function has a copy; to change the caller's, it takes a reference: box=&Box
+
+    filled(box=Box) -> Box:
+        box.count = 4
+        return box
+
+    lose():
+        for box in self.boxes:
+            if box.count < 3:
+                box.count = 3  # warning: this change is lost: nothing reads 'box' afterwards # note: the variable has a copy; list[i].name = value changes the one in a list
+        for box in self.boxes:
+            box.set(5)  # warning: this change is lost: nothing reads 'box' afterwards
+        if box := self.boxes.get(0):
+            box.sides[1] += 4  # warning: this change is lost: nothing reads 'box' afterwards
+        grid = [[0; 3]; 3]
+        row = grid[1]
+        row[2] = 5  # warning: this change is lost: nothing reads 'row' afterwards
+        self.reset(self.filled(self.boxes[0]))
+        print(grid)
+
+    init(args=[string]):
+        self.lose()
+        for i, box in self.boxes.indexed():
+            box.count = i
+            self.boxes[i] = box
+        for box in self.boxes:
+            box.names.push("a")
+            box.show()
+        last = Box()
+        for i in range(length(args)):
+            print(last.count)
+            last.count = i
+        counter = Box()
+        while counter.count < 3:
+            counter.count += 1
+        seen = Box()
+        reference = &seen
+        seen.count = 5
+        print(reference.count)
+        waited = Box()
+        start:
+            sleep(0.01)
+            print(waited.count)
+        waited.count = 5
+        sleep(0.02)
