@@ -41,10 +41,10 @@ bool isCopied(const CompilationContext& context, Id<Type> type) {
 /// Whether the value was elsewhere before, and is still there.
 bool isCopy(const CompilationContext& context, Id<SyntaxNode> value) {
   NodeKind kind = nodeKind(context, value);
-  return kind == NodeKind::NameExpr || kind == NodeKind::MemberExpr ||
+  NodeResolution resolution = nodeResolution(context, value);
+  return resolution == NodeResolution::Local || resolution == NodeResolution::Field ||
          kind == NodeKind::IndexExpr ||
-         (kind == NodeKind::CallExpr &&
-          nodeResolution(context, value) == NodeResolution::FunctionCall);
+         (kind == NodeKind::CallExpr && resolution == NodeResolution::FunctionCall);
 }
 
 /// The variable or `self` that holds a field or an element, when no reference leads there.
