@@ -280,12 +280,11 @@ void noteMissingEquality(CheckerState& state, Id<Diagnostic> error, const Declar
 
 std::string partsOfResult(const CompilationContext& context, Id<Type> type) {
   if (typeKindOf(context, type) != TypeKind::Struct) return {};
-  const Declaration& record = context.declarations[context.types[type].declaration];
-  if (record.kind != DeclarationKind::ResultRecord) return {};
-  std::vector<Text> names;
-  for (Id<Member> member : record.members) names.push_back(context.members[member].name);
-  return joinTexts("the call gives several values: write value.", names.front(), "; it has ",
-                   joinNames(names));
+  Id<Declaration> record = context.types[type].declaration;
+  if (declarationKindOf(context, record) != DeclarationKind::ResultRecord) return {};
+  const Member& first = context.members[context.declarations[record].members.front()];
+  return joinTexts("the call gives several values: write value.", first.name, "; it has ",
+                   joinMemberNames(context, record));
 }
 
 void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,

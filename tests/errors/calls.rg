@@ -14,6 +14,9 @@ Person(Named):
 Tools:
     square(value=int) -> int:
         return value * value
+    when comptime.is_windows:
+        registry() -> string:
+            return "registry"
 
 Recursion:
     down(count=int):
@@ -63,6 +66,7 @@ Main:
         _constructor = Person.init("a")  # error: 'init' needs an object
         _fresh = Tools.square(3)
         _absent = Tools.cube(3)  # error: Tools has no function 'cube'
+        print(Tools.registry())  # error: Tools has no function 'registry' # note: a 'when' leaves out code with 'registry' for this target
         person = Person("Ann")
         person.surname()  # error: Person has no function 'surname'
         person.age()  # error: Person has no function 'age'
