@@ -53,6 +53,8 @@ extend Runtime:
         for i in range(1, count):
             value = first + i * size
             order = Machine.call_function_2(compare, value, best)
+            if maximum and order == 0:
+                order = -Machine.call_function_2(compare, best, value)
             if order > 0 if maximum else order < 0:
                 best = value
         Memory.copy_memory(result, best, size)

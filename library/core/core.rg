@@ -153,7 +153,7 @@ TypeDescription:
     release = 16
     equals = 24
     hash = 32
-    compare = 40
+    compare = 40  # negative: the first comes before the second; records say no more than this
     text = 48
     key_kind = 56
     is_reference = 64

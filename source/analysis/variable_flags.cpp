@@ -45,13 +45,13 @@ void mapArguments(FlagInferenceState& state) {
   }
 }
 
-void collectNestedMethodNames(const CompilationContext& context, Id<Declaration> declaration,
-                              Set<Text>& names) {
-  for (Id<Declaration> interface : context.declarations[declaration].interfaces) {
+void collectInterfaceFunctions(const CompilationContext& context, Id<Declaration> record,
+                               Set<Text>& names) {
+  for (Id<Declaration> interface : withInterfaces(context, record)) {
+    if (interface == record) continue;
     for (Id<Function> function : context.declarations[interface].functions) {
       names.add(context.functions[function].name);
     }
-    collectNestedMethodNames(context, interface, names);
   }
 }
 
@@ -67,7 +67,7 @@ void collectFlagCandidates(FlagInferenceState& state) {
     if (!function.bodyNode || function.isEvent) continue;
     // Functions of interfaces are called without knowing which record answers.
     if (!interfaceFunctions.contains(function.owner)) {
-      collectNestedMethodNames(context, function.owner, interfaceFunctions[function.owner]);
+      collectInterfaceFunctions(context, function.owner, interfaceFunctions[function.owner]);
     }
     if (interfaceFunctions.find(function.owner)->contains(function.name)) continue;
     for (Id<Parameter> parameter : function.parameters) {

@@ -166,8 +166,10 @@ Id<Type> functionResultType(CheckerState& state, Id<Function> function, SourceLo
 
 Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declaration, Text name) {
   if (Id<Function> own = findMethodByName(state.context, declaration, name)) return own;
-  for (Id<Declaration> base : state.context.declarations[declaration].interfaces)
-    if (Id<Function> found = findMethodDeep(state, base, name)) return found;
+  if (state.context.declarations[declaration].interfaces.empty()) return {};
+  for (Id<Declaration> interface : withInterfaces(state.context, declaration)) {
+    if (Id<Function> found = findMethodByName(state.context, interface, name)) return found;
+  }
   return {};
 }
 

@@ -75,6 +75,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_repeated", "intrinsic none fill", 0, 3},
            {"Main_columns", "intrinsic none fill", 0, 2},
        }},
+      // One call for the sine and the cosine of an angle.
+      {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -85,7 +87,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_halves", "branch", 5, 2},
            {"Vector_plus", "copy", 2, 1},
            // Rounds without a call have a loop of their own, with a test of its own.
-           {"Rows_search", "icmp slt", 6, 4},
+           {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
            {"Main_turned", "icmp ult", 4, 3},
            // One division for quotient and remainder, and none for a second constant remainder.

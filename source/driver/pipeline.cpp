@@ -210,6 +210,7 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   const Options& options = build.options;
   if (options.skipOptimizer) return;
   if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
+    replaceSteadyFields(*build.context, program);
     foldDecidedBranches(*build.context, program);
     markPhase(build.timer, "reachability");
   }

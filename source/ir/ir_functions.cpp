@@ -246,15 +246,11 @@ Id<IrFunction> newDestroyHelper(LoweringState& state, Id<Declaration> id, Id<Typ
 void collectMethods(const LoweringState& state, Id<Declaration> declaration,
                     std::vector<Id<Function>>& methods) {
   Set<Text> names;
-  Set<Id<Declaration>> visited;
-  auto collect = [&](const auto& self, Id<Declaration> interface) {
-    if (!visited.add(interface)) return;
+  for (Id<Declaration> interface : withInterfaces(state.context, declaration)) {
     for (Id<Function> function : declarationOf(state, interface).functions) {
       if (names.add(state.context.functions[function].name)) methods.push_back(function);
     }
-    for (Id<Declaration> base : declarationOf(state, interface).interfaces) self(self, base);
-  };
-  collect(collect, declaration);
+  }
 }
 
 Id<Member> eventMember(const LoweringState& state, Id<Function> event, int which) {

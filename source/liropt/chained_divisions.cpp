@@ -47,11 +47,26 @@ bool isSignedRest(const LirOptimizer& optimizer, Id<LirNode> value, Id<LirNode> 
          isConstant(optimizer, sign.b, 63);
 }
 
+/// The same for "((a ^ s) / d) ^ s", which rounds down when s is the sign of a and d a constant.
+Division flooredDivisionBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  const LirNode& machine = nodeAt(optimizer, node.a);
+  if (machine.kind != LirOpKind::SignedDivide || !isIntConstant(optimizer, machine.b)) return {};
+  const LirNode& turned = nodeAt(optimizer, machine.a);
+  const LirNode& sign = nodeAt(optimizer, node.b);
+  bool fits = turned.kind == LirOpKind::Xor && turned.b == node.b &&
+              sign.kind == LirOpKind::ArithmeticShiftRight && sign.a == turned.a &&
+              isConstant(optimizer, sign.b, 63) && signedConstant(optimizer, machine.b) > 0;
+  return fits ? Division{turned.a, machine.b, {node.a}, {id}} : Division{};
+}
+
 /// The division whose result the select corrects: when the divisor is -1, or when what is left has
 /// another sign than the divisor. Without operands for other selects.
 Division divisionBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& select = nodeAt(optimizer, id);
-  if (select.kind != LirOpKind::Select || select.type != LirValueType::Int64) return {};
+  if (select.type != LirValueType::Int64) return {};
+  if (select.kind == LirOpKind::Xor) return flooredDivisionBehind(optimizer, id);
+  if (select.kind != LirOpKind::Select) return {};
   const LirNode& compare = nodeAt(optimizer, select.a);
   const LirNode& corrected = nodeAt(optimizer, select.b);
   const LirNode& machine = nodeAt(optimizer, select.c);

@@ -73,6 +73,10 @@ void finishFunction(LirOptimizer& optimizer) {
       mergeEqualValues(optimizer);
     if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
   }
+  if (runPass(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify)) {
+    mergeEqualValues(optimizer);
+    changed = true;
+  }
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);

@@ -44,6 +44,8 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Lets divisions by constants that round down need no correction.
+bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
 /// before the other. Equal values must have one node.
 bool shareDivisions(LirOptimizer& optimizer);

@@ -535,6 +535,18 @@ bool anyParentInherits(const CompilationContext& context, Id<Declaration> a, Id<
   });
 }
 
+std::vector<Id<Declaration>> withInterfaces(const CompilationContext& context, Id<Declaration> id) {
+  std::vector<Id<Declaration>> found;
+  VisitedDeclarations visited;
+  auto collect = [&](const auto& self, Id<Declaration> declaration) {
+    if (!visited.add(declaration)) return;
+    found.push_back(declaration);
+    for (Id<Declaration> base : context.declarations[declaration].interfaces) self(self, base);
+  };
+  collect(collect, id);
+  return found;
+}
+
 void markInterfaceBoxing(CompilationContext& context, Id<Type> value, Id<Type> target) {
   if (typeKindOf(context, target) == TypeKind::Nullable) target = typeElementOf(context, target);
   if (typeKindOf(context, target) != TypeKind::Interface) return;

@@ -59,6 +59,8 @@ bool isWeakReferenceTo(const CompilationContext& context, Id<Type> reference, Id
 /// a is b or names it among its interfaces, directly or through them.
 bool declarationInherits(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
 bool anyParentInherits(const CompilationContext& context, Id<Declaration> a, Id<Declaration> b);
+/// The declaration and all interfaces that it builds on, each once.
+std::vector<Id<Declaration>> withInterfaces(const CompilationContext& context, Id<Declaration> id);
 /// Remembers that values of a record become interface values.
 void markInterfaceBoxing(CompilationContext& context, Id<Type> value, Id<Type> target);
 /// The common type of two branches or returned values, none when they have none.

@@ -41,7 +41,7 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   }
   Id<LirFunction> equals = getElementEqualityHelper(state, type);
   Id<LirFunction> hash = getHashHelper(state, type);
-  Id<LirFunction> compare = getCompareHelper(state, type);
+  Id<LirFunction> compare = getElementOrderHelper(state, type);
   Id<LirFunction> text = getElementTextHelper(state, type);
   if (isCounted) {
     setHelper(TypeDescriptorLayout::retain, getRefCountHelper(state, type, RefCountChange::Retain));

@@ -470,6 +470,19 @@ Id<LirFunction> getCompareHelper(CodegenState& state, Id<Type> type) {
                        [&] { writeCompareBody(state, type); });
 }
 
+Id<LirFunction> getElementOrderHelper(CodegenState& state, Id<Type> type) {
+  Id<IrFunction> lessThan = ownFunction(state, type, &IrRecord::lessThan);
+  if (!lessThan || typeKindOf(state.context, type) != TypeKind::Struct) {
+    return getCompareHelper(state, type);
+  }
+  return getTypeHelper(state, elementOrderPrefix, type, {Pointer, Pointer}, Int64, [&] {
+    Id<LirNode> a = lirParam(state.module, 0, Pointer);
+    Id<LirNode> b = argumentValue(state, lirParam(state.module, 1, Pointer), type);
+    Id<LirNode> less = widen(state, callIrFunction(state, lessThan, {a, b}));
+    lirReturn(state.module, arithmetic(state, LirOpKind::Subtract, constInt64(state, 0), less));
+  });
+}
+
 Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type) {
   return getTypeHelper(state, textPrefix, type, {Pointer, Pointer}, None, [&] {
     Id<LirNode> builder = lirParam(state.module, 0, Pointer);

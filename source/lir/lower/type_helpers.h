@@ -25,4 +25,7 @@ Id<LirFunction> getTextHelper(CodegenState& state, Id<Type> type);      // (buil
 Id<LirFunction> getElementEqualityHelper(CodegenState& state, Id<Type> type);
 Id<LirFunction> getElementTextHelper(CodegenState& state, Id<Type> type);
 
+/// (a, b): 64-bit order. Of records with a `less_than` it only says whether a stands before b.
+Id<LirFunction> getElementOrderHelper(CodegenState& state, Id<Type> type);
+
 }  // namespace rung

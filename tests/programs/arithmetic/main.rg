@@ -41,6 +41,16 @@ Chains:
             last = (value - last) / divisor
         return last
 
+    fixed(values=[int]) -> int:
+        over = 0
+        sum = 0
+        for value in values:
+            total = value + over
+            sum = sum * 31 + total % 1000000007
+            over = total // 1000000007
+            sum = sum * 31 + value // 7 * 3 + value % 10
+        return sum + over
+
     common(a=int, b=int) -> int:
         while b != 0:
             rest = a % b
@@ -89,3 +99,4 @@ Main:
         edges = [7, -7, 1, -1, 1000000007, -1000000007, 9223372036854775807, least, 3]
         for divisor in edges:
             print(Chains.remainders(divisor, edges), Chains.quotients(divisor, edges), Chains.common(least, divisor), Chains.common(divisor, -84))
+        print(Chains.fixed(edges), least // 3, least % 3, -7 // 7, -7 % 7)
