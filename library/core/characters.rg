@@ -14,12 +14,13 @@ extend Runtime:
         count = Memory.load_i64(text + TextObject.count)
         if index >= count:
             return size
-        if size >= 0x7fffffff:
-            return self.find_far_offset(text, index)
         data = Memory.load_i64(text + TextObject.data)
         known = max(Memory.load_i64(text + TextObject.hash), 0)
         from_index = known >> 32
         at = data + (known & 0xffffffff)
+        if size >= 0x7fffffff:
+            from_index = known >> 25
+            at = data + ((known & 0x1ffffff) << 13)
         if index < from_index / 2:
             from_index = 0
             at = data
@@ -27,23 +28,14 @@ extend Runtime:
             from_index = count
             at = data + size
         at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
-        Memory.store_64(text + TextObject.hash, index << 32 | at - data)
-        return at - data
-
-    # From 2 GiB on the two numbers need more than a word. What is kept is the last multiple of 8 KiB before
-    # the place, and how many characters begin before that.
-    find_far_offset(text=int, index=int) -> int:
-        data = Memory.load_i64(text + TextObject.data)
-        known = max(Memory.load_i64(text + TextObject.hash), 0)
-        from_index = known >> 25
-        at = data + ((known & 0x1ffffff) << 13)
-        if index < from_index / 2:
-            from_index = 0
-            at = data
-        at = self.walk_back(at, from_index - index) if index < from_index else self.walk_on(at, index - from_index)
         offset = at - data
-        behind = self.count_characters(data + (offset & -8192), offset & 8191)
-        Memory.store_64(text + TextObject.hash, index - behind << 25 | offset >> 13)
+        known = index << 32 | offset
+        if size >= 0x7fffffff:
+            # Both numbers need more than a word. What is kept is the last multiple of 8 KiB before the place,
+            # and how many characters begin before that.
+            behind = self.count_characters(data + (offset & -8192), offset & 8191)
+            known = index - behind << 25 | offset >> 13
+        Memory.store_64(text + TextObject.hash, known)
         return offset
 
     # The address of the character so many characters further on; eight bytes at a time while that is

@@ -17,8 +17,7 @@ extend Runtime:
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
-        self.trim_pages(address, size)
-        self.prefer_large_pages(address, size)
+        self.settle_pages(address, size)
         return address
 
     # Kernels place what fills large pages where these can begin.
@@ -32,15 +31,15 @@ extend Runtime:
             return self.large_steps(size)
         return size + 0xffff & -0x10000  # pages have up to 64 KiB
 
-    trim_pages(start=int, size=int):
+    # Large pages make the first touch of large buffers cheaper, and every later one.
+    settle_pages(start=int, size=int):
+        if size < 0x200000:
+            return
         kept = self.whole_pages(size)
-        if kept < self.large_steps(size):
-            Kernel.call_2(KernelCall.unmap_memory, start + kept, self.large_steps(size) - kept)
-
-    # They make the first touch of large buffers cheaper, and every later one.
-    prefer_large_pages(start=int, size=int):
-        if size >= 0x200000:
-            Kernel.call_3(KernelCall.advise_memory, start, self.whole_pages(size), 14)
+        rest = self.large_steps(size) - kept
+        if rest > 0:
+            Kernel.call_2(KernelCall.unmap_memory, start + kept, rest)
+        Kernel.call_3(KernelCall.advise_memory, start, kept, 14)
 
     # Has the memory behind pages made at once, which takes far less time than a fault for each page.
     # Older kernels refuse, and make it as it is touched.
@@ -57,8 +56,7 @@ extend Runtime:
         if result < 0 and result > -4096:
             return 0
         address = self.address_from_result(result)
-        self.trim_pages(address, new_size)
-        self.prefer_large_pages(address, new_size)
+        self.settle_pages(address, new_size)
         return address
 
     release_pages(start=int, size=int) -> bool:

@@ -24,7 +24,7 @@ extend RuntimeServices:
         held = self.hold_keyboard()
         process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
         if process == 0:
-            Runtime.set_held_signals(held)
+            Runtime.set_held_signals(self.held_by_program(held))
             Memory.store_64(arguments, self.replace_program(paths, arguments))
             Kernel.call_3(KernelCall.write, writer, arguments, 8)
             Kernel.call_1(KernelCall.exit_group, 127)

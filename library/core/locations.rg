@@ -119,17 +119,15 @@ extend Runtime:
     # place.
     read_caller(site=int):
         Memory.store_64(site + CallSite.at, Memory.load_i64(site + CallSite.at) + 4)
-        Memory.store_64(site + CallSite.line, self.read_packed(site))
-        Memory.store_64(site + CallSite.file, self.read_packed(site))
-        Memory.store_64(site + CallSite.column, self.read_packed(site))
+        for place in range(site + CallSite.line, site + CallSite.callers, 8):
+            Memory.store_64(place, self.read_packed(site))
         Memory.store_64(site + CallSite.callers, Memory.load_i64(site + CallSite.callers) - 1)
 
     skip_callers(site=int):
         for _ in range(Memory.load_i64(site + CallSite.callers)):
             Memory.store_64(site + CallSite.at, Memory.load_i64(site + CallSite.at) + 4)
-            self.read_packed(site)
-            self.read_packed(site)
-            self.read_packed(site)
+            for _ in range(3):
+                self.read_packed(site)
 
     # A number in groups of seven bits, the lowest first.
     read_packed(site=int) -> int:

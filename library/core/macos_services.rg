@@ -267,7 +267,7 @@ extend RuntimeServices:
         actions = place + 8
         attributes = place + 16
         held = self.hold_keyboard()
-        Memory.store_64(place + 24, held)
+        Memory.store_64(place + 24, self.held_by_program(held))
         Files.new_actions(actions)
         Files.new_attributes(attributes)
         Files.set_signal_mask(attributes, place + 24)

@@ -2,7 +2,9 @@
 
 extend Runtime:
     append_number(builder=int, value=int):
-        self.write_number(self.extend_builder(builder, self.number_size(value, value < 0)), value, value < 0)
+        if value < 0:
+            self.append_letter(builder, char("-"))
+        self.append_unsigned(builder, -value if value < 0 else value)
 
     number_size(value=int, negative=bool) -> int:
         return self.digit_count(-value) + 1 if negative else self.digit_count(value)

@@ -84,15 +84,16 @@ extend Runtime:
             case _:
                 number = int(character)
                 if number < 32 or number == 127:
-                    self.append_text(builder, f"\\u{{{self.short_hexadecimal(number)}}}")
+                    self.append_text(builder, "\\u{")
+                    if number > 15:
+                        self.append_hexadecimal(builder, number >> 4)
+                    self.append_hexadecimal(builder, number & 15)
+                    self.append_letter(builder, char("}"))
                 else:
                     self.append_character(builder, number)
 
-    # One or two digits.
-    short_hexadecimal(number=int) -> string:
-        digits = "0123456789ABCDEF"
-        last = digits.slice(number & 15, (number & 15) + 1)
-        return last if number < 16 else digits.slice(number >> 4, (number >> 4) + 1) + last
+    append_hexadecimal(builder=int, digit=int):
+        Memory.store_8(self.extend_builder(builder, 1), digit + (48 if digit < 10 else 55))
 
     holds_text(builder=int) -> bool:
         return Memory.load_i64(builder + TextBuilder.length) > 0

@@ -54,12 +54,22 @@ extend Runtime:
             thread = self.new_thread_block(first, count)
             Memory.store_64(Memory.load_i64(first + ThreadBlock.threads) + count * 8, thread)
             Atomic.add(first + ThreadBlock.thread_count, 1)
-            if not self.start_thread(thread):
+            if not self.start_worker(thread):
                 Atomic.add(first + ThreadBlock.thread_count, -1)
                 Memory.store_64(first + ThreadBlock.thread_limit, count)
                 thread = 0
         self.unlock(first + ThreadBlock.threads_lock)
         return thread
+
+    # The first thread takes what the keyboard sends: it may be waiting for a program that this is for.
+    start_worker(thread=int) -> bool:
+        when comptime.is_unix:
+            held = self.hold_signals(Signal.interrupt | Signal.quit)
+            is_started = self.start_thread(thread)
+            self.set_held_signals(held)
+            return is_started
+        else:
+            return self.start_thread(thread)
 
     thread_at(index=int) -> int:
         return Memory.load_i64(Memory.load_i64(self.main_block() + ThreadBlock.threads) + index * 8)

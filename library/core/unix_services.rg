@@ -21,6 +21,13 @@ extend RuntimeServices:
     hold_keyboard() -> int:
         return Runtime.hold_signals(Signal.interrupt | Signal.quit)
 
+    # What a program holds that this thread starts. Only threads that are not the first hold these two.
+    held_by_program(held=int) -> int:
+        when comptime.extra_pass:
+            if Machine.runtime_block() != Runtime.main_block():
+                return held & ~(Signal.interrupt | Signal.quit)
+        return held
+
     # When it has ended the program, it now ends this one as well: else nobody could stop a loop that runs
     # one program after the other. A program that has dealt with it ends with another code.
     release_keyboard(held=int, code=int):

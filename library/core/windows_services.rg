@@ -374,6 +374,8 @@ extend RuntimeServices:
         return result
 
     random_bytes(bytes=[u8]) -> bool:
+        if length(bytes) == 0:
+            return true
         generate = Runtime.system_function("bcrypt.dll", "BCryptGenRandom")
         return generate != 0 and Runtime.short_result(Platform.call_4(generate, 0, Machine.list_data(bytes), length(bytes), 2)) == 0
 

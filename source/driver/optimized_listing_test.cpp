@@ -75,6 +75,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_repeated", "intrinsic none fill", 0, 3},
            {"Main_columns", "intrinsic none fill", 0, 2},
        }},
+      // One call for the sine and the cosine of an angle.
+      {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.

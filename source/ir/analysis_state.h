@@ -61,7 +61,8 @@ struct AnalysisState {
   /// of the program's functions are groups: all that one kind of call may reach, counted once.
   SideColumn<IrFunction, std::vector<Id<IrFunction>>> functionCallees{};
   SideColumn<IrFunction, bool> mayRunInTask{};  // may run as part of a task
-  FunctionEffects taskEffects{};                // of all tasks
+  FunctionEffects taskEffects{};                // of all tasks and callbacks
+  FunctionEffects callbackEffects{};            // of what foreign code can call, and of its end
   bool startsTasks = false;                     // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
   SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot

@@ -270,6 +270,24 @@ void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& reg
   }
 }
 
+/// What foreign code can call runs while the program waits, like a task, and while it calls out.
+void summarizeCallbacks(AnalysisState& state) {
+  const IrProgram& program = state.program;
+  state.callbackEffects.locations = newZeroWordList(state);
+  auto add = [&](Id<IrFunction> function) {
+    mergeEffects(state.callbackEffects, functionEffects(state, function));
+  };
+  for (const IrCallback& callback : program.callbacks) {
+    for (const IrImplementation& receiver : program.implementations) {
+      Id<IrFunction> called = functionForSlot(program, receiver, callback.function);
+      if (!called) continue;
+      add(called);
+      for (Id<IrFunction> ending : releaseCallees(state, receiver.type)) add(ending);
+    }
+  }
+  mergeEffects(state.taskEffects, state.callbackEffects);
+}
+
 /// What earlier builds found out about functions whose bodies are missing here.
 void addKnownEffects(AnalysisState& state) {
   const IrProgram& program = state.program;
@@ -301,6 +319,7 @@ void buildFunctionSummaries(AnalysisState& state) {
   summarizeFunctions(state);
   if (state.context.separateCompilation) addKnownEffects(state);
   summarizeTasks(state, registered);
+  summarizeCallbacks(state);
 }
 
 const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function) {
@@ -309,22 +328,6 @@ const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> func
     followCallees(search, function);
   }
   return state.effects[state.effectsOf[function]];
-}
-
-FunctionEffects callbackEffects(AnalysisState& state) {
-  const IrProgram& program = state.program;
-  FunctionEffects result{.locations = newZeroWordList(state)};
-  for (const IrCallback& callback : program.callbacks) {
-    for (const IrImplementation& receiver : program.implementations) {
-      Id<IrFunction> called = functionForSlot(program, receiver, callback.function);
-      if (!called) continue;
-      mergeEffects(result, functionEffects(state, called));
-      for (Id<IrFunction> ending : releaseCallees(state, receiver.type)) {
-        mergeEffects(result, functionEffects(state, ending));
-      }
-    }
-  }
-  return result;
 }
 
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,

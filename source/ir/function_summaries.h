@@ -9,9 +9,6 @@ void buildFunctionSummaries(AnalysisState& state);
 /// What a call of the function may do, worked out when it is first asked for.
 const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function);
 
-/// What happens in the program when foreign code calls back, or lets go of what it can call.
-FunctionEffects callbackEffects(AnalysisState& state);
-
 /// Nobody has seen an object before the function that fills it returns, but the function itself.
 enum class EffectView : uint8_t { FromOutside, FromInside };
 

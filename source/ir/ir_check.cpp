@@ -21,7 +21,6 @@ struct IrCheckState {
   /// The function calls, directly or through others, one that has no body here.
   SideColumn<IrFunction, bool> reachesBodyless{};
   ReachableTypes reachable;
-  FunctionEffects callbacks{};
   /// The function calls, directly or through others, code that does not belong to its unit. Filled
   /// when it is first asked for.
   SideColumn<IrFunction, bool> leavesUnit{};
@@ -104,10 +103,10 @@ bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) 
   }
 }
 
-/// Foreign code can call back whatever it has been given before.
+/// Foreign code can call back whatever it has been given before, also while the program waits.
 bool mayChangeInCallback(const IrCheckState& state, Id<Type> container) {
   const int32_t* number = state.analysis.locationIndex.find(shapeLocation(container));
-  return number != nullptr && testBit(state.callbacks.locations, *number);
+  return number != nullptr && testBit(state.analysis.callbackEffects.locations, *number);
 }
 
 Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
@@ -126,6 +125,7 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
     mergeEffects(effects.callees, functionEffects(analysis, callee));
     effects.callees.isOpaque |= state.reachesBodyless[callee];
   }
+  if (effects.callees.runsTasks) mergeEffects(effects.callees, analysis.callbackEffects);
   if (effects.callees.runsTasks && analysis.startsTasks) {
     mergeEffects(effects.callees, analysis.taskEffects);
     effects.callees.isOpaque |= analysis.mayRunInTask[analysis.currentFunction];
@@ -335,7 +335,8 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
       continue;
     }
     // Tasks that run meanwhile may hold any container.
-    bool isCalledBack = effects.callees.isOpaque && mayChangeInCallback(state, type);
+    bool isCalledBack =
+        (effects.callees.isOpaque || effects.callees.runsTasks) && mayChangeInCallback(state, type);
     bool isChanged = isCalledBack || (effects.callees.runsTasks && analysis.startsTasks) ||
                      std::any_of(range.begin(), range.end(), [&](Id<IrNode> id) {
                        return mayChangeContainer(state, id, type);
@@ -347,7 +348,7 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
                   " and may add elements to such a container or remove them"));
     if (isCalledBack) {
       addHelp(analysis.context.diagnostics, error,
-              "foreign code that it calls may call back, and that changes such a container");
+              "foreign code may call back meanwhile, and that changes such a container");
     }
     addNote(analysis.context.diagnostics, error,
             "copy the element into a local, call the function on it, and store it back; references "
@@ -416,7 +417,6 @@ void checkIr(AnalysisState& analysis) {
   buildFunctionSummaries(analysis);
   IrCheckState state(analysis);
   findBodylessCalls(state);
-  state.callbacks = callbackEffects(analysis);
   for (Id<IrFunction> id : analysis.program.functions.ids()) {
     size_t blockCount = analysis.program.functions[id].blocks.size();
     if (blockCount == 0) continue;

@@ -73,7 +73,9 @@ bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> id) {
     case IrNodeKind::Unused: return false;
     case IrNodeKind::Call: return state.isReleaseFree[{node.target}];
     case IrNodeKind::Builtin:
-      if (node.builtin == BuiltinOperation::TaskYield) return !state.startsTasks;
+      if (node.builtin == BuiltinOperation::TaskYield) {
+        return !state.startsTasks && !state.hasExportedEntries;
+      }
       if (!operationFacts(node.builtin).neverReleases) return false;
       break;
     case IrNodeKind::Binary:

@@ -59,30 +59,31 @@ void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSi
   emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
-/// Leaves the quotient in rdx. The dividend is in rcx and stays there; rax changes.
-void emitConstantDivision(X64Generator& generator, int64_t divisor, bool isNeverNegative) {
+/// Leaves the quotient in rdx. The dividend stays where it is; rax changes.
+void emitConstantDivision(X64Generator& generator, int dividend, int64_t divisor,
+                          bool isNeverNegative) {
   X86Emitter& emitter = generator.emitter;
   auto addSign = [&](int to) {
     if (isNeverNegative) return;
-    emitMovRegReg(emitter, rax, rcx);
+    emitMovRegReg(emitter, rax, dividend);
     emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
     emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
   };
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
-    emitMovRegReg(emitter, rdx, rcx);
+    emitMovRegReg(emitter, rdx, dividend);
     if (!isNeverNegative) {
       // Rounds towards zero: negative numbers first grow by divisor - 1.
       emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
       emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+      emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
     }
     return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
   emitMovImm(emitter, rax, numbers.factor);
-  emitGroup3(emitter, X86Group3::SignedMultiply, rcx, true);
-  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, rcx, true);
+  emitGroup3(emitter, X86Group3::SignedMultiply, dividend, true);
+  if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
   if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
   addSign(rdx);
 }
@@ -113,8 +114,11 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
     return selectShiftedQuotient(generator, id, exponent);
   }
   bool isSigned = isSignedDivision(node.kind);
-  loadExtended(generator, rcx, node.a, isSigned);
-  emitConstantDivision(generator, divisor, !isSigned || hasNonNegativeDividend(node));
+  bool isInPlace =
+      generator.locations[node.a].kind == LocationKind::Register && sizeOf(node.type) == 8;
+  int dividend = isInPlace ? generator.locations[node.a].data : int(rcx);
+  if (!isInPlace) loadExtended(generator, rcx, node.a, isSigned);
+  emitConstantDivision(generator, dividend, divisor, !isSigned || hasNonNegativeDividend(node));
   if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
   if (fitsInt32(divisor)) {
     emitImulImm(emitter, rdx, rdx, int32_t(divisor));
@@ -122,8 +126,11 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
     emitMovImm(emitter, rax, divisor);
     emitImulRegReg(emitter, rdx, rax);
   }
-  emitAluRegReg(emitter, X86Alu::Subtract, rcx, rdx, true);
-  storeResult(generator, id, rcx);
+  int place = resultRegister(generator, id, rcx);
+  if (place == rdx) place = rcx;
+  emitMovRegReg(emitter, place, dividend);
+  emitAluRegReg(emitter, X86Alu::Subtract, place, rdx, true);
+  storeResult(generator, id, place);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-# While a function works on an element in place, foreign code may call back what it was given before.
+# While a function works on an element in place or waits, foreign code may call back what it was given before.
 # options: --target web
 
 foreign Page("host"):
@@ -34,6 +34,12 @@ Cell:
     show(text=string):
         Page.show(self.element, text)
 
+    rest():
+        sleep(1.0)
+
+    name() -> string:
+        return "cell"
+
 Main:
     rows = [Row]
     cells = [Cell]
@@ -49,5 +55,7 @@ Main:
         self.rows[0].show("a")
         self.cells.push(Cell("td"))
         self.cells[0].show("b")  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
+        self.cells[0].rest()  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
+        print(self.cells[0].name())
         self.shared.push(&Cell("td"))
         self.shared[0].show("c")
