@@ -45,7 +45,7 @@ extend Runtime:
                 return true
         return false
 
-    # Copies the smallest or largest value, the first of equal ones.
+    # Copies the smallest or largest number, character or text, the first of equal ones.
     rt_array_extreme(description=int, first=int, count=int, maximum=bool, result=int):
         compare = Memory.load_i64(description + TypeDescription.compare)
         size = Memory.load_i64(description + TypeDescription.size)
@@ -53,8 +53,6 @@ extend Runtime:
         for i in range(1, count):
             value = first + i * size
             order = Machine.call_function_2(compare, value, best)
-            if maximum and order == 0:
-                order = -Machine.call_function_2(compare, best, value)
             if order > 0 if maximum else order < 0:
                 best = value
         Memory.copy_memory(result, best, size)

@@ -57,6 +57,7 @@ Main:
             self.closed_in_time(port)
             self.full_queue(port)
             self.restless(port)
+            self.busy(port)
 
     refused(port=int):
         message = Sockets.connect("localhost", port).error()
@@ -142,3 +143,23 @@ Main:
                     sleep(0.001)
                 stop.send(true)
                 print(ended.receive())
+
+    # Nor do calls that always find something.
+    busy(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            client = Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens")
+            server = listener.accept().value().or_fail("nobody calls")
+            stop = channel(bool, 1)
+            ended = channel(int)
+            start:
+                calls = 0
+                while length(stop) == 0 and calls < 100000:
+                    _ = client.write([u8(1)])
+                    _ = server.read(1)
+                    calls += 1
+                ended.send(calls)
+            for _ in range(5):
+                sleep(0.001)
+            stop.send(true)
+            calls = ended.receive()
+            print("few calls" if calls < 100000 else f"{calls} calls")
