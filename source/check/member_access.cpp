@@ -1,10 +1,10 @@
 #include "check/member_access.h"
 
-#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
 #include "check/extension_members.h"
+#include "check/method_advice.h"
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/visibility.h"
@@ -196,7 +196,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
       if (context.builtinNames.methods.contains(std::pair(rowOf(state, type).kind, name))) {
         return rejectFunctionAsValue(state, access);
       }
-      if (std::string advice = adviceForMethod(state, type, name); !advice.empty()) {
+      if (std::string advice = adviceForMethod(context, type, name); !advice.empty()) {
         return rejectAccess(state, access, hasNoField(), advice);
       }
       return hasKind(state, type, TypeKind::Map)
