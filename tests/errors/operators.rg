@@ -25,7 +25,7 @@ Money:
         return self.cents * factor
 
 Total:
-    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 96
+    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 97
         print(note)
         return other
     negate(factor=int) -> int:  # error: the operator function 'negate' must have no parameters
