@@ -52,24 +52,28 @@ extend Runtime:
             return self.sort_by_digits(data, spare, count, 8)
         return self.sort_by_merging(order, data, spare, count)
 
+    # Merges two parts as soon as both are sorted: what their values refer to is then still in the caches
+    # of the processor.
     sort_by_merging(order=int, data=int, spare=int, count=int) -> int:
-        self.sort_runs(order, data, count, spare)
+        size = Memory.load_i64(order + SortOrder.size)
         source = data
-        target = spare
-        width = 8
-        while width < count:
-            self.merge_all(order, source, target, count, width)
-            source = target
-            target = data + spare - source
-            width *= 2
+        for start in range(0, count, 8):
+            end = min(start + 8, count)
+            self.sort_run(order, data + start * size, end - start, spare + start * size)
+            source = data
+            width = 8
+            while width < count and (end == count or end & width * 2 - 1 == 0):
+                target = data + spare - source
+                first = (end - 1 & -width * 2) * size
+                middle = min(first + width * size, end * size)
+                self.merge_runs(order, source + first, source + middle, source + end * size, target + first)
+                source = target
+                width *= 2
         return source
 
     value_is_less(order=int, left=int, right=int) -> bool:
-        kind = Memory.load_i64(order + SortOrder.kind)
-        if kind == KeyKind.number:
+        if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
             return Memory.load_i64(left) < Memory.load_i64(right)
-        if kind == KeyKind.text:
-            return self.order_of_texts(Memory.load_i64(left), Memory.load_i64(right)) < 0
         return Machine.call_function_2(Memory.load_i64(order), left, right) < 0
 
     is_sorted(order=int, data=int, count=int) -> bool:
@@ -79,59 +83,52 @@ extend Runtime:
                 return false
         return true
 
-    sort_runs(order=int, data=int, count=int, spare=int):
-        size = Memory.load_i64(order + SortOrder.size)
-        for start in range(0, count, 8):
-            self.sort_run(order, data + start * size, min(8, count - start), spare)
-
     sort_run(order=int, first=int, count=int, spare=int):
         if Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
             self.sort_numbers(first, first + count * 8)
             return
+        compare = Memory.load_i64(order)
         size = Memory.load_i64(order + SortOrder.size)
         for i in range(1, count):
             value = first + i * size
             place = value
-            while place > first and self.value_is_less(order, value, place - size):
+            while place > first and Machine.call_function_2(compare, value, place - size) < 0:
                 place -= size
             if place != value:
-                Memory.copy_memory(spare, value, size)
+                self.copy_value(spare, value, size)
                 Memory.move_memory(place + size, place, value - place)
-                Memory.copy_memory(place, spare, size)
+                self.copy_value(place, spare, size)
 
-    # Merges each two neighbours of `width` sorted values.
-    merge_all(order=int, source=int, target=int, count=int, width=int):
-        size = Memory.load_i64(order + SortOrder.size)
-        for start in range(0, count, width * 2):
-            first = source + start * size
-            middle = source + min(start + width, count) * size
-            end = source + min(start + width * 2, count) * size
-            self.merge_runs(order, first, middle, end, target + start * size)
+    copy_value(to=int, value=int, size=int):
+        if size & 7 != 0:
+            Memory.copy_memory(to, value, size)
+            return
+        at = 0
+        while at < size:
+            Memory.store_64(to + at, Memory.load_i64(value + at))
+            at += 8
 
     merge_runs(order=int, first=int, middle=int, end=int, target=int):
         if middle < end and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
             self.merge_numbers(first, middle, end, target)
             return
+        compare = Memory.load_i64(order)
         size = Memory.load_i64(order + SortOrder.size)
         left = first
         right = middle
         to = target
-        if middle < end and not self.value_is_less(order, middle, middle - size):
+        if middle < end and Machine.call_function_2(compare, middle, middle - size) >= 0:
             right = end
             Memory.copy_memory(to, first, end - first)
             left = middle
             to += end - first
         while left < middle and right < end:
-            next = left
-            if self.value_is_less(order, right, left):
-                next = right
+            if Machine.call_function_2(compare, right, left) < 0:
+                self.copy_value(to, right, size)
                 right += size
             else:
+                self.copy_value(to, left, size)
                 left += size
-            if size == 8:
-                Memory.store_64(to, Memory.load_i64(next))
-            else:
-                Memory.copy_memory(to, next, size)
             to += size
         if left < middle:
             Memory.copy_memory(to, left, middle - left)

@@ -151,28 +151,27 @@ extend Runtime:
         b = Memory.load_i64(right + TextObject.data)
         difference = Memory.load_i64(left + TextObject.size) - Memory.load_i64(right + TextObject.size)
         common = Memory.load_i64(left + TextObject.size) - max(difference, 0)
-        i = 0
-        while i + 8 <= common:
-            if Memory.load_i64(a + i) != Memory.load_i64(b + i):
-                return self.order_of_words(Memory.load_i64(a + i), Memory.load_i64(b + i))
-            i += 8
-        if i < common and common > 8:
-            i = common - 8
-            if Memory.load_i64(a + i) != Memory.load_i64(b + i):
-                return self.order_of_words(Memory.load_i64(a + i), Memory.load_i64(b + i))
-            return difference
-        while i < common:
-            order = Memory.load_u8(a + i) - Memory.load_u8(b + i)
-            if order != 0:
-                return order
-            i += 1
-        return difference
+        first = 0
+        second = 0
+        if common < 8:
+            # Texts begin at whole words, which can always be read.
+            first = Memory.load_i64(a) & ~(-1 << common * 8)
+            second = Memory.load_i64(b) & ~(-1 << common * 8)
+        else:
+            i = 0
+            last = common - 8
+            while i < last and Memory.load_i64(a + i) == Memory.load_i64(b + i):
+                i += 8
+            first = Memory.load_i64(a + min(i, last))
+            second = Memory.load_i64(b + min(i, last))
+        return difference if first == second else self.order_of_words(first, second)
 
     # The order of the first bytes that differ in two words of memory, the lowest being the first.
     order_of_words(left=int, right=int) -> int:
-        shift = 0
-        while (left ^ right) >> shift & 255 == 0:
-            shift += 8
+        difference = left ^ right
+        shift = 0 if difference & 0xffffffff != 0 else 32
+        shift += 0 if difference >> shift & 0xffff != 0 else 16
+        shift += 0 if difference >> shift & 255 != 0 else 8
         return (left >> shift & 255) - (right >> shift & 255)
 
     rt_string_hash(text=string) -> int:

@@ -138,6 +138,7 @@ FileSteps:
     is_directory(path=string) -> bool:
         return Services.path_information(path, 0) == 2
 
+    # Files that the system makes up may claim to be empty, and give what they hold to the first call only.
     read_into(path=string, bytes=[u8]) -> int:
         handle = Services.file_open(path, 0)
         if handle < 0:
@@ -146,7 +147,7 @@ FileSteps:
         size = 1
         while size > 0:
             rest = expected - length(bytes) + 1  # one more, to see the end
-            size = Services.file_read(handle, bytes, rest if rest > 0 else 65536)
+            size = Services.file_read(handle, bytes, rest if expected > 0 and rest > 0 else 65536)
         Services.file_close(handle)
         return size
 

@@ -5,48 +5,46 @@
 #include "check/checker_services.h"
 #include "check/checker_state.h"
 #include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
-/// The positions count what the function does with its variables, in the order of the source.
 struct Loop {
   SourceLocation location{};
-  int32_t first = 0;
-  int32_t end = 0;
+  int32_t firstRead = 0;
 };
 
 struct Change {
   Id<Local> local{};
   Id<SyntaxNode> target{};
-  int32_t position = 0;
-  std::vector<size_t> loops;  // those around it
+  int32_t firstRead = 0;  // that can see it
 };
 
+/// Reads of local variables are counted in the order of the source.
 struct LostChanges {
   const CompilationContext& context;
-  std::vector<Loop> loops{};
-  std::vector<size_t> openLoops{};
+  std::vector<Loop> loops{};  // around the current node
   std::vector<Change> changes{};
-  Map<Id<Local>, std::vector<int32_t>> reads{};
+  int32_t readCount = 0;
+  Map<Id<Local>, int32_t> lastReads{};
   // Made here, or a reference or the block of a task may read them at any time.
   Set<Id<Local>> exempt{};
   int32_t nestedBodies = 0;  // around the current node
-  int32_t position = 0;
 };
 
 bool isCopied(const CompilationContext& context, Id<Type> type) {
-  return isValueRecordType(context, type) || typeKindOf(context, type) == TypeKind::Array;
+  return type && (isValueRecordType(context, type) || typeKindOf(context, type) == TypeKind::Array);
 }
 
 /// Whether the value was elsewhere before, and is still there.
 bool isCopy(const CompilationContext& context, Id<SyntaxNode> value) {
   NodeKind kind = nodeKind(context, value);
-  return kind == NodeKind::NameExpr || kind == NodeKind::MemberExpr ||
+  NodeResolution resolution = nodeResolution(context, value);
+  return resolution == NodeResolution::Local || resolution == NodeResolution::Field ||
          kind == NodeKind::IndexExpr ||
-         (kind == NodeKind::CallExpr &&
-          nodeResolution(context, value) == NodeResolution::FunctionCall);
+         (kind == NodeKind::CallExpr && resolution == NodeResolution::FunctionCall);
 }
 
 /// The variable or `self` that holds a field or an element, when no reference leads there.
@@ -107,18 +105,49 @@ void visitIndexes(LostChanges& state, Id<SyntaxNode> place) {
   }
 }
 
+/// A loop that begins behind the declaration of the variable comes back to what stands above the
+/// change.
 void addChange(LostChanges& state, Id<Local> local, Id<SyntaxNode> target) {
   visitIndexes(state, target);
-  state.changes.push_back({local, target, state.position++, state.openLoops});
+  SourceLocation declaration = state.context.locals[local].location;
+  auto loop = std::ranges::find_if(
+      state.loops, [&](const Loop& each) { return each.location.bits > declaration.bits; });
+  state.changes.push_back(
+      {local, target, loop == state.loops.end() ? state.readCount : loop->firstRead});
 }
 
-void visitLoop(LostChanges& state, Id<SyntaxNode> id) {
-  size_t loop = state.loops.size();
-  state.loops.push_back({nodeLocation(state.context, id), state.position, 0});
-  state.openLoops.push_back(loop);
-  visitChildren(state, id);
-  state.openLoops.pop_back();
-  state.loops[loop].end = state.position;
+bool isRead(const LostChanges& state, const Change& change) {
+  const int32_t* lastRead = state.lastReads.find(change.local);
+  return state.exempt.contains(change.local) ||
+         (lastRead != nullptr && *lastRead >= change.firstRead);
+}
+
+void visitAssignment(LostChanges& state, const SyntaxNode& node) {
+  const CompilationContext& context = state.context;
+  visit(state, node.childB);
+  bool isWhole = nodeKind(context, node.childA) == NodeKind::NameExpr;
+  if (isWhole && node.kind == NodeKind::AssignStmt) {
+    if (!isCopy(context, node.childB)) state.exempt.add(context.nodeInfo[node.childA].local);
+    return;
+  }
+  Id<Local> local = isWhole ? Id<Local>{} : changedLocal(context, node.childA);
+  if (local) return addChange(state, local, node.childA);
+  visit(state, node.childA);
+}
+
+/// "box.set(5)". False for everything else.
+bool visitSetterCall(LostChanges& state, Id<SyntaxNode> call) {
+  const CompilationContext& context = state.context;
+  if (nodeKind(context, call) != NodeKind::CallExpr ||
+      nodeResolution(context, call) != NodeResolution::FunctionCall) {
+    return false;
+  }
+  Id<SyntaxNode> callee = nodeChildA(context, call);
+  Id<Local> local = changedLocal(context, callee);
+  if (!local || !onlySetsFields(context, context.nodeInfo[call].function)) return false;
+  for (Id<SyntaxNode> argument : childList(context.tree, call)) visit(state, argument);
+  addChange(state, local, callee);
+  return true;
 }
 
 void visit(LostChanges& state, Id<SyntaxNode> id) {
@@ -128,12 +157,16 @@ void visit(LostChanges& state, Id<SyntaxNode> id) {
     case NodeKind::NameExpr:
       if (nodeResolution(context, id) == NodeResolution::Local) {
         Id<Local> local = context.nodeInfo[id].local;
-        state.reads[local].push_back(state.position++);
+        state.lastReads[local] = state.readCount++;
         if (state.nestedBodies > 0) state.exempt.add(local);
       }
       return;
     case NodeKind::ForStmt:
-    case NodeKind::WhileStmt: return visitLoop(state, id);
+    case NodeKind::WhileStmt:
+      state.loops.push_back({nodeLocation(context, id), state.readCount});
+      visitChildren(state, id);
+      state.loops.pop_back();
+      return;
     case NodeKind::StartBlockStmt:
     case NodeKind::OnStmt:
       state.nestedBodies++;
@@ -147,48 +180,13 @@ void visit(LostChanges& state, Id<SyntaxNode> id) {
       }
       break;
     case NodeKind::AssignStmt:
-    case NodeKind::AugmentedAssignStmt: {
-      visit(state, node.childB);
-      bool isWhole = nodeKind(context, node.childA) == NodeKind::NameExpr;
-      if (isWhole && node.kind == NodeKind::AssignStmt) {
-        if (!isCopy(context, node.childB)) state.exempt.add(context.nodeInfo[node.childA].local);
-        return;
-      }
-      Id<Local> local = isWhole ? Id<Local>{} : changedLocal(context, node.childA);
-      if (local) return addChange(state, local, node.childA);
-      return visit(state, node.childA);
-    }
-    case NodeKind::ExpressionStmt: {
-      Id<SyntaxNode> call = node.childA;
-      if (nodeKind(context, call) != NodeKind::CallExpr ||
-          nodeResolution(context, call) != NodeResolution::FunctionCall ||
-          !onlySetsFields(context, context.nodeInfo[call].function)) {
-        break;
-      }
-      Id<Local> local = changedLocal(context, nodeChildA(context, call));
-      if (!local) break;
-      for (Id<SyntaxNode> argument : childList(context.tree, call)) visit(state, argument);
-      return addChange(state, local, nodeChildA(context, call));
-    }
+    case NodeKind::AugmentedAssignStmt: return visitAssignment(state, node);
+    case NodeKind::ExpressionStmt:
+      if (visitSetterCall(state, node.childA)) return;
+      break;
     default: break;
   }
   visitChildren(state, id);
-}
-
-/// A loop that begins behind the declaration of the variable comes back to what stands above the
-/// change.
-bool isRead(const LostChanges& state, const Change& change) {
-  if (state.exempt.contains(change.local)) return true;
-  const std::vector<int32_t>* reads = state.reads.find(change.local);
-  if (reads == nullptr) return false;
-  if (reads->back() > change.position) return true;
-  SourceLocation declaration = state.context.locals[change.local].location;
-  return std::ranges::any_of(change.loops, [&](size_t index) {
-    const Loop& loop = state.loops[index];
-    return loop.location.bits > declaration.bits && std::ranges::any_of(*reads, [&](int32_t read) {
-             return read >= loop.first && read < loop.end;
-           });
-  });
 }
 
 }  // namespace
@@ -202,8 +200,8 @@ void checkLostChanges(const CheckerState& checker, Id<Function> function) {
   Set<Id<Local>> reported;
   for (const Change& change : state.changes) {
     const Local& local = context.locals[change.local];
-    if (local.name.view().starts_with('_') || isRead(state, change) ||
-        !reported.add(change.local)) {
+    if (local.name.view().starts_with(unusedPrefix) || isRead(state, change) ||
+        isReadInDiscardedCode(context, change.local, function) || !reported.add(change.local)) {
       continue;
     }
     Id<Diagnostic> warning = reportWarning(
@@ -212,7 +210,7 @@ void checkLostChanges(const CheckerState& checker, Id<Function> function) {
     addNote(
         context.diagnostics, warning,
         !local.isParameter
-            ? "the variable has a copy; list[i].name = value changes the one in a list"
+            ? "the variable has a copy; name the original in full, as in list[i].name = value"
         : isValueRecordType(context, local.type)
             ? joinTexts("the function has a copy; to change the caller's, it takes a reference: ",
                         local.name, "=&", typeName(context, local.type))

@@ -98,8 +98,7 @@ bool isReadOnlyUse(const FlagInferenceState& state, Id<SyntaxNode> node) {
     case NodeKind::MemberExpr: return syntax.childA == node;
     case NodeKind::UnaryExpr: return syntax.operation == TokenKind::Star;
     case NodeKind::BinaryExpr:
-      return syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual ||
-             syntax.operation == TokenKind::IsKeyword;
+      return isEquality(syntax.operation) || syntax.operation == TokenKind::IsKeyword;
     case NodeKind::IsNotExpr:
     case NodeKind::FormatStringExpr: return true;
     case NodeKind::ArgumentExpr: {

@@ -65,17 +65,19 @@ void reportUnknownParameter(CheckerState& state, Id<SyntaxNode> argument, Id<Fun
   if (!known.empty()) addCheckHelp(state, error, joinTexts("it has ", joinNames(known)));
 }
 
-/// Members of an enumeration have the type i32, of which the declaration says nothing.
-std::string argumentLabel(CheckerState& state, const Parameter& parameter) {
+/// Members of an enumeration have the type i32, so the label names the enumeration, which the
+/// parameter has as its type or in its default "Color.red".
+std::string argumentLabel(const CompilationContext& context, const Parameter& parameter) {
   std::string label = joinTexts("argument '", parameter.name, "'");
   Id<SyntaxNode> node = parameter.typeNode;
   if (parameter.type != i32Type || !node) return label;
-  if (isKind(state, node, NodeKind::MemberExpr)) node = nodeOf(state, node).childA;
-  auto file = state.position.file;
-  Id<Declaration> declaration = declarationOfNameNode(state, node);
-  state.position.file = file;
-  if (declaration && state.context.declarations[declaration].kind == DeclarationKind::Enumeration)
-    label += joinTexts(" (", state.context.declarations[declaration].name, ")");
+  Id<Declaration> declaration = context.nodeInfo[node].declaration;
+  if (!declaration && nodeKind(context, node) == NodeKind::MemberExpr) {
+    declaration = context.nodeInfo[nodeChildA(context, node)].declaration;
+  }
+  if (declaration && declarationKindOf(context, declaration) == DeclarationKind::Enumeration) {
+    label += joinTexts(" (", context.declarations[declaration].name, ")");
+  }
   return label;
 }
 
@@ -141,7 +143,7 @@ bool matchArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> funct
     slots[slot] = value;
     Id<Type> type = parameterTypeOf(context, target.parameters[slot]);
     checkExpression(state, value, type);
-    fits &= requireAssignable(state, value, type, argumentLabel(state, parameter));
+    fits &= requireAssignable(state, value, type, argumentLabel(context, parameter));
   }
   // A name that is wrong or given twice tells enough: the argument was meant for another parameter.
   for (size_t slot = 0; slot < count && accepted; slot++) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 
 #include "frontend/source_files.h"
@@ -10,8 +9,6 @@
 namespace rung {
 
 struct CheckerState;
-struct CompilationContext;
-struct Diagnostic;
 struct Function;
 struct SyntaxNode;
 struct Type;
@@ -26,18 +23,8 @@ bool requireAssignable(CheckerState& state, Id<SyntaxNode> node, Id<Type> expect
 Id<Type> unifyArgumentTypes(CheckerState& state, Id<SyntaxNode> call, Id<Type> fallback,
                             std::string_view label);
 
-/// How the parts are read that a foreign function hands back together; empty for other types.
-std::string partsOfResult(const CompilationContext& context, Id<Type> type);
-
 /// The function of a record that an operator stands for; empty for operators without one.
 std::string_view operatorMethodName(TokenKind operation);
-
-/// Says how values of the type, whose operator failed, come to it or do without.
-void noteOperatorMethod(CheckerState& state, Id<Diagnostic> error, Id<Type> type,
-                        std::string_view method);
-
-/// '&', '|', '^' and the shifts, which take whole numbers only.
-bool isBitOperation(TokenKind operation);
 
 /// True when a function can stand for an operator with so many operands behind its own value; else
 /// this is reported, once, at the function. `use` is where the operator stands.

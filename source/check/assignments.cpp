@@ -43,12 +43,14 @@ void declareFailedTargets(CheckerState& state, std::span<const Id<SyntaxNode>> t
 }
 
 /// After the error about a fraction for a whole number: "total = 0" was meant to hold it.
-void noteLostFraction(CheckerState& state, Id<Type> target, Id<SyntaxNode> value) {
-  if (!isIntegerType(state.context, target) || !isFloatType(state.context, typeOf(state, value))) {
+void noteLostFraction(CheckerState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  if (isKind(state, target, NodeKind::IndexExpr) ||
+      !isIntegerType(state.context, typeOf(state, target)) ||
+      !isFloatType(state.context, typeOf(state, value))) {
     return;
   }
-  Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
-  addCheckHelp(state, error, "a variable or field that begins with 0.0 keeps fractions");
+  addCheckHelp(state, lastDiagnostic(state),
+               "a variable or field that begins with 0.0 keeps fractions");
 }
 
 /// Says why a target cannot be written, or remembers what is written.
@@ -80,9 +82,8 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
       markReassigned(state, local);
       checkValue(state, value, type);
       if (!requireAssignable(state, value, type, joinTexts("the value of '", row.text, "'"))) {
-        Id<Diagnostic> error{state.context.diagnostics.diagnostics.size() - 1};
-        addCheckHelp(state, error, "a variable keeps the type that it began with");
-        noteLostFraction(state, type, value);
+        addCheckHelp(state, lastDiagnostic(state), "a variable keeps the type that it began with");
+        noteLostFraction(state, target, value);
       }
       return;
     }
@@ -98,6 +99,7 @@ void checkAssignment(CheckerState& state, Id<SyntaxNode> statement) {
         checkExpression(state, value, type);  // no text takes it, whatever it is
       } else {
         checkExpressionAs(state, value, type, "the new value");
+        noteLostFraction(state, target, value);
       }
       return;
     }
@@ -195,7 +197,7 @@ void checkAugmentedAssignment(CheckerState& state, Id<SyntaxNode> statement) {
           joinTexts("the shift count must be a whole number, not ", typeName(context, count)));
   } else {
     checkExpressionAs(state, value, type, "the value behind the operator");
-    noteLostFraction(state, type, value);
+    noteLostFraction(state, row.childA, value);
   }
 }
 

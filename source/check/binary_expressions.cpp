@@ -50,10 +50,6 @@ Id<Type> checkDowncast(CheckerState& state, Id<SyntaxNode> node) {
   return typeOver(state, TypeKind::Nullable, type);
 }
 
-bool isComparison(TokenKind operation) {
-  return operation >= TokenKind::EqualEqual && operation <= TokenKind::GreaterEqual;
-}
-
 bool takesFloat(const CheckerState& state, Id<Type> expected) {
   if (hasKind(state, expected, TypeKind::Nullable)) expected = rowOf(state, expected).first;
   return expected && isFloatType(state.context, expected);
@@ -203,8 +199,7 @@ Id<Type> checkBinaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type
   Id<Type> left = typeOf(state, row.childA);
   Id<Type> right = typeOf(state, row.childB);
   if (isInvalid(state, left) || isInvalid(state, right)) return isTest ? boolType : invalidType;
-  if (row.operation == TokenKind::EqualEqual || row.operation == TokenKind::NotEqual)
-    return checkEquality(state, node, left, right);
+  if (isEquality(row.operation)) return checkEquality(state, node, left, right);
   if (isTest) return checkOrdering(state, node, left, right);
   return checkArithmetic(state, node, left, right);
 }

@@ -138,7 +138,7 @@ Id<Type> checkBuiltinFunctionCall(CheckerState& state, Id<SyntaxNode> call, Buil
   factsOf(state, call).builtin = builtin;
   if (!rejectNamedArguments(state, call, name)) {
     if (builtin == Builtin::Print) {
-      addCheckNote(state, Id<Diagnostic>{state.context.diagnostics.diagnostics.size() - 1},
+      addCheckNote(state, lastDiagnostic(state),
                    "Console.write(text) writes without a new line: from console import Console");
     }
     checkArgumentValues(state, call);

@@ -18,6 +18,10 @@ Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
   return reportWarning(state.context.diagnostics, location, std::move(message));
 }
 
+Id<Diagnostic> lastDiagnostic(const CheckerState& state) {
+  return {state.context.diagnostics.diagnostics.size() - 1};
+}
+
 void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text) {
   addNote(state.context.diagnostics, diagnostic, text);
 }
@@ -30,6 +34,14 @@ std::string joinNames(std::span<const Text> names, std::string_view quote) {
   std::string list;
   for (Text name : names) list += joinTexts(list.empty() ? "" : ", ", quote, name, quote);
   return list;
+}
+
+std::string joinMemberNames(const CompilationContext& context, Id<Declaration> record) {
+  std::vector<Text> names;
+  for (Id<Member> member : context.declarations[record].members) {
+    names.push_back(context.members[member].name);
+  }
+  return joinNames(names);
 }
 
 std::string placeText(const CheckerState& state, Id<Diagnostic> diagnostic,

@@ -14,6 +14,7 @@
 namespace rung {
 
 struct CheckerState;
+struct CompilationContext;
 struct Declaration;
 struct Function;
 struct Local;
@@ -33,6 +34,8 @@ inline constexpr std::string_view nullableNote =
 Id<Diagnostic> reportCheckError(CheckerState& state, SourceLocation location, std::string message);
 Id<Diagnostic> reportCheckWarning(CheckerState& state, SourceLocation location,
                                   std::string message);
+/// For callers of functions that report, which know more about the error.
+Id<Diagnostic> lastDiagnostic(const CheckerState& state);
 void addCheckNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "did you mean 'x'?" when the name `meant` of one of the rows is like the written one.
 template <typename Row, typename NameOf>
@@ -55,6 +58,7 @@ void addPlaceNote(CheckerState& state, Id<Diagnostic> diagnostic, std::string_vi
 void addCheckHelp(CheckerState& state, Id<Diagnostic> diagnostic, std::string_view text);
 /// "a, b, c", each between two quotes.
 std::string joinNames(std::span<const Text> names, std::string_view quote = "");
+std::string joinMemberNames(const CompilationContext& context, Id<Declaration> record);
 /// A name that something else has already; `earlier` is where that is declared, or nothing.
 Id<Diagnostic> reportTakenName(CheckerState& state, SourceLocation location, Text name,
                                SourceLocation earlier);

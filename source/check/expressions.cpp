@@ -12,6 +12,7 @@
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/parallel_loops.h"
+#include "check/type_advice.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
 #include "check/unary_expressions.h"

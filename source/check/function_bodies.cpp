@@ -51,21 +51,14 @@ std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) 
 
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
-  Id<SyntaxNode> body = context.functions[state.position.function].bodyNode;
-  SourceLocation end = context.tree.nodes[body].secondLocation;
   for (Id<Local> id : state.position.functionLocals) {
     const Local& local = context.locals[id];
     std::string_view name = local.name;
     if (local.isUsed || local.isParameter || isInvalidType(context, local.type) ||
-        name.starts_with(unusedPrefix) || name.starts_with(generatedPrefix)) {
+        name.starts_with(unusedPrefix) || name.starts_with(generatedPrefix) ||
+        isReadInDiscardedCode(context, id, state.position.function)) {
       continue;
     }
-    // Another system may need it.
-    bool isUsedElsewhere = isNamedInDiscardedCode(context, local.name, [&](const SyntaxNode& node) {
-      return node.kind == NodeKind::NameExpr && local.location < node.location &&
-             node.location < end;
-    });
-    if (isUsedElsewhere) continue;
     Id<Diagnostic> error =
         reportCheckError(state, local.location, joinTexts("the local '", name, "' is never used"));
     addCheckNote(state, error, adviceForUnusedLocal(state, local));

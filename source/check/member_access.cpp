@@ -1,10 +1,10 @@
 #include "check/member_access.h"
 
-#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
 #include "check/extension_members.h"
+#include "check/method_advice.h"
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/visibility.h"
@@ -100,15 +100,6 @@ Id<Type> checkBlockMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   return rejectAccess(state, access, joinTexts(block.name, " has no '", name, "'"));
 }
 
-/// What a foreign function gives back, by the names that its declaration chose.
-std::string namesOfResults(const CompilationContext& context, Id<Declaration> record) {
-  std::string names;
-  for (Id<Member> member : context.declarations[record].members) {
-    names += joinTexts(names.empty() ? "" : ", ", context.members[member].name);
-  }
-  return names;
-}
-
 /// A handle or the like in a record of another package is that package's own business.
 void checkForeignFieldUse(CheckerState& state, Id<SyntaxNode> access, Id<Declaration> record,
                           const Member& field) {
@@ -141,7 +132,8 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
                    joinTexts("'", name, "' is an event; 'on object.", name,
                              "():' runs a block whenever it is emitted"));
     } else if (context.declarations[record].kind == DeclarationKind::ResultRecord) {
-      addCheckNote(state, error, joinTexts("the function gives ", namesOfResults(context, record)));
+      addCheckNote(state, error,
+                   joinTexts("the function gives ", joinMemberNames(context, record)));
     } else if (!addSimilarNameNote(state, error, name, context.declarations[record].members,
                                    [&](Id<Member> other) { return context.members[other].name; }) &&
                isKind(state, nodeOf(state, access).childA, NodeKind::SelfExpr)) {
@@ -204,7 +196,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
       if (context.builtinNames.methods.contains(std::pair(rowOf(state, type).kind, name))) {
         return rejectFunctionAsValue(state, access);
       }
-      if (std::string advice = adviceForMethod(state, type, name); !advice.empty()) {
+      if (std::string advice = adviceForMethod(context, type, name); !advice.empty()) {
         return rejectAccess(state, access, hasNoField(), advice);
       }
       return hasKind(state, type, TypeKind::Map)

@@ -47,8 +47,11 @@ void reportMissingMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Declarat
   }
   if (findMemberByName(context, record, name))
     addCheckNote(state, error, joinTexts("'", name, "' is a field"));
-  auto isFunction = [](const SyntaxNode& node) { return node.kind == NodeKind::FunctionDecl; };
-  if (isNamedInDiscardedCode(context, name, isFunction)) {
+  SourceLocation place = context.declarations[record].location;
+  bool isLeftOut = isNamedInDiscardedCode(context, name, [&](const SyntaxNode& node) {
+    return node.kind == NodeKind::FunctionDecl && fileOf(node.location) == fileOf(place);
+  });
+  if (isLeftOut) {
     addCheckNote(state, error,
                  joinTexts("a 'when' leaves out code with '", name, "' for this target"));
   }

@@ -31,12 +31,13 @@ constexpr ForeignFunction foreignFunctions[] = {
 };
 
 /// Says about a function that it would never be called; empty for other functions.
-std::string adviceForForeignFunction(Text name) {
+std::string adviceForForeignFunction(const Function& function) {
   const ForeignFunction* row =
-      std::ranges::find(foreignFunctions, name.view(), &ForeignFunction::name);
+      std::ranges::find(foreignFunctions, function.name.view(), &ForeignFunction::name);
   if (row == std::end(foreignFunctions)) return {};
-  return joinTexts("the language calls the function '", row->meant, "' by itself, never '", name,
-                   '\'');
+  if (row->meant == constructorName && function.resultNode) return {};  // it gives something else
+  return joinTexts("the language calls the function '", row->meant, "' by itself, never '",
+                   function.name, '\'');
 }
 
 /// "maxSize" and "MAX_SIZE" as max_size.
@@ -108,7 +109,7 @@ void checkNamingConventions(CheckerState& state) {
     }
     bool isInLibrary =
         row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock;
-    std::string advice = isInLibrary ? "" : adviceForForeignFunction(row.name);
+    std::string advice = isInLibrary ? "" : adviceForForeignFunction(row);
     if (isSnakeCaseName(row.name)) {
       if (!advice.empty()) reportCheckWarning(state, row.location, std::move(advice));
       continue;

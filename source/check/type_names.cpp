@@ -35,6 +35,11 @@ bool isUndeclaredName(CheckerState& state, Id<SyntaxNode> node) {
          !state.context.builtinNames.functions.contains(name);
 }
 
+Id<Type> typeOfDeclaration(CheckerState& state, Id<SyntaxNode> node, Id<Declaration> declaration) {
+  factsOf(state, node).declaration = declaration;
+  return namedDeclarationType(state, declaration, nodeOf(state, node).location);
+}
+
 Id<Type> resolvePlainName(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   Text name = nodeOf(state, node).text;
@@ -46,11 +51,10 @@ Id<Type> resolvePlainName(CheckerState& state, Id<SyntaxNode> node) {
   }
   if (Id<Declaration> block = enclosingBlock(state)) {
     if (Id<Declaration> nested = findNestedDeclaration(context, block, name))
-      return namedDeclarationType(state, nested, nodeOf(state, node).location);
+      return typeOfDeclaration(state, node, nested);
   }
   Id<Declaration> declaration = lookupModuleName(state, name);
-  return declaration ? namedDeclarationType(state, declaration, nodeOf(state, node).location)
-                     : Id<Type>{};
+  return declaration ? typeOfDeclaration(state, node, declaration) : Id<Type>{};
 }
 
 }  // namespace
@@ -61,11 +65,10 @@ Id<Type> resolveTypeName(CheckerState& state, Id<SyntaxNode> node) {
   if (row.kind == NodeKind::NameExpr) return resolvePlainName(state, node);
   if (row.kind != NodeKind::MemberExpr) return {};
   if (Id<Declaration> nested = findInNamedBlock(state, row))
-    return namedDeclarationType(state, nested, row.location);
+    return typeOfDeclaration(state, node, nested);
   QualifiedName named = resolveQualifiedName(state, node);
   if (named.reported) return invalidType;
-  return named.declaration ? namedDeclarationType(state, named.declaration, row.location)
-                           : Id<Type>{};
+  return named.declaration ? typeOfDeclaration(state, node, named.declaration) : Id<Type>{};
 }
 
 Id<Type> resolveTypeOperand(CheckerState& state, Id<SyntaxNode> node) {

@@ -7,6 +7,7 @@
 #include "check/node_access.h"
 #include "check/places.h"
 #include "check/reference_declarations.h"
+#include "check/type_advice.h"
 #include "check/type_expressions.h"
 #include "check/type_names.h"
 #include "model/language_words.h"

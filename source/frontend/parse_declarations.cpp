@@ -1,6 +1,6 @@
 #include "frontend/contextual_words.h"
+#include "frontend/declaration_advice.h"
 #include "frontend/parser_state.h"
-#include "frontend/word_advice.h"
 #include "support/kind_table.h"
 
 namespace rung {
@@ -13,20 +13,6 @@ constexpr std::string_view membersMessage =
 constexpr std::string_view enumerationMessage =
     "expected the members of the enumeration, at least one, each on a line indented by 4 spaces";
 
-/// "def name" and "func name", which the language does not have.
-bool rejectUnsupportedWordPair(ParserState& state) {
-  if (!isNameTextAt(state, "def") && !isNameTextAt(state, "func")) return false;
-  TokenKind next = peekToken(state, 1);
-  bool isSpecial = next == TokenKind::InitKeyword || next == TokenKind::DestroyKeyword;
-  if (next != TokenKind::Name && !isSpecial) return false;
-  std::string_view name = isSpecial ? keywordText(next) : tokenAhead(state, 1).text.view();
-  reportParseError(state, joinTexts("leave out '", currentToken(state).text,
-                                    "': a function begins "
-                                    "with its name, as in '",
-                                    name, "(...):'"));
-  return true;
-}
-
 /// A record is named like Account or _Account.
 bool hasDeclarationName(const Token& token) {
   std::string_view name = token.text;
@@ -36,84 +22,12 @@ bool hasDeclarationName(const Token& token) {
 
 // --- Functions ---
 
-constexpr std::string_view constWord = "const";
-constexpr std::string_view foreignPointerMessage =
-    "write 'text=string' for 'const char *text', and 'values=[i32]' for 'int *values'";
-
-/// The type that has this name in C.
-std::string_view foreignType(Text name) {
-  return name == "int" ? "i32" : name == "double" ? "float" : name.view();
-}
-
-/// The current token follows the name of a parameter in place of "=".
-void reportParameterForm(ParserState& state, Id<SyntaxNode> function, Text name) {
-  const Token& next = tokenAhead(state, 1);
-  TokenKind third = peekToken(state, 2);
-  std::string message;
-  if (atToken(state, TokenKind::Colon) && next.kind == TokenKind::Name) {
-    if (third == TokenKind::Assign) {
-      message = joinTexts("leave out ': ", next.text, "': the default gives the parameter its type",
-                          noteForNumber(next.text));
-    } else if (third == TokenKind::Less) {
-      message = "types stand in brackets: [int] is a list, [string: int] a map";
-    } else if (third == TokenKind::LeftBracket) {
-      message =
-          joinTexts("a list is written with its type in brackets: '", name, "=[", next.text, "]'");
-    } else if (std::string_view advice = adviceForForeignWord(next.text); !advice.empty()) {
-      message = joinTexts("write '=' for the ':' behind '", name, "'; ", advice);
-    } else {
-      message = joinTexts("write '", name, '=', next.text, "' for '", name, ": ", next.text, '\'');
-    }
-  } else if (atToken(state, TokenKind::Colon)) {
-    message = joinTexts("write '=' for the ':' behind '", name, '\'');
-  } else if (atToken(state, TokenKind::Star) || name == constWord) {
-    message = foreignPointerMessage;
-  } else if (atToken(state, TokenKind::Name)) {
-    Text second = currentToken(state).text;
-    bool isTypeSecond = isCommonType(second);
-    Text type = isTypeSecond ? second : name;
-    bool isForeign = hasNodeFlag(state.node(function), NodeFlag::BlockFunction);
-    std::string form =
-        joinTexts(isTypeSecond ? name : second, '=', isForeign ? foreignType(type) : type.view());
-    message = joinTexts("write '", form, "' for '", name, ' ', second, '\'');
-  } else {
-    message = joinTexts("the parameter '", name, "' needs a type or a default: '", name,
-                        "=int' or '", name, "=0'");
-  }
-  state.panic |= currentToken(state).isReported;
-  reportErrorAt(state, previousLocation(state), std::move(message));
-}
-
 bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
   if (!expectToken(state, TokenKind::LeftParen)) return false;
   NodeList parameters(state);
   while (!atToken(state, TokenKind::RightParen)) {
     Id<SyntaxNode> parameter = newNode(state, NodeKind::ParameterDecl, currentLocation(state));
-    if (atToken(state, TokenKind::SelfKeyword)) {
-      reportParseError(state, "leave out 'self': every function of a record has it anyway");
-      break;
-    }
-    if (areJoined(state, state.position + 1, TokenKind::DotDot, TokenKind::Dot) &&
-        peekToken(state, 2) == TokenKind::RightParen) {
-      reportParseError(state,
-                       "'...' stands for no parameters; C functions with a variable list of "
-                       "arguments cannot be called");
-      break;
-    }
-    if (atToken(state, TokenKind::Star) || atToken(state, TokenKind::StarStar) ||
-        atToken(state, TokenKind::DotDot)) {
-      reportParseError(state,
-                       "the number of parameters is fixed; a list holds any number of values: "
-                       "'values=[string]', called as f([a, b])");
-      break;
-    }
-    if (currentKind(state) >= TokenKind::IntegerLiteral &&
-        currentKind(state) <= TokenKind::FormatStringLiteral) {
-      reportParseError(
-          state, joinTexts("expected the name of a parameter, but found ", describeToken(state),
-                           "; calls belong in the body of a function"));
-      break;
-    }
+    if (rejectParameterStart(state)) break;
     Text name = expectName(state, "the name of a parameter");
     if (name.empty()) break;
     if (!acceptToken(state, TokenKind::Assign)) {
@@ -121,20 +35,7 @@ bool parseParameters(ParserState& state, Id<SyntaxNode> function) {
       break;
     }
     Id<SyntaxNode> value = parseExpression(state);
-    if (!value) break;
-    if (atToken(state, TokenKind::Name) && state.node(value).text == constWord) {
-      reportParseError(state, std::string(foreignPointerMessage));
-      break;
-    }
-    if (atToken(state, TokenKind::Assign)) {
-      const SyntaxNode& type = state.node(value);
-      reportParseError(state, joinTexts("write '", name,
-                                        "=value': the default gives the parameter "
-                                        "its type",
-                                        type.kind == NodeKind::NameExpr ? noteForNumber(type.text)
-                                                                        : std::string_view()));
-      break;
-    }
+    if (!value || rejectParameterEnd(state, name, value)) break;
     state.node(parameter).text = name;
     state.node(parameter).childA = value;
     parameters.add(parameter);
@@ -243,77 +144,6 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
   }
   parseDeclarationBody(state, declaration);
   return declaration;
-}
-
-/// A ':' behind the header of a function that has no body.
-void reportBodilessFunction(ParserState& state, std::string_view message) {
-  const Token& type = tokenAhead(state, 1);
-  reportParseError(state, type.kind == TokenKind::Name
-                              ? joinTexts("write '-> ", type.text, "' for ': ", type.text, '\'')
-                              : std::string(message));
-}
-
-/// "private count = 0", "static int size():". The current token is a name, and so is the next.
-bool rejectWordsBeforeMember(ParserState& state) {
-  NamesInRow names = readNamesInRow(state, 0);
-  TokenKind end = peekToken(state, names.last + 1);
-  if (end != TokenKind::Assign && end != TokenKind::LeftParen) return false;
-  bool isField = end == TokenKind::Assign;
-  reportParseError(state,
-                   joinTexts("leave out '", names.words, "': a ", isField ? "field" : "function",
-                             " begins with its name, '", tokenAhead(state, names.last).text, '\'',
-                             isField ? noteForNumber(names.type) : std::string_view()));
-  return true;
-}
-
-/// The current token begins no member.
-void reportMemberForm(ParserState& state) {
-  TokenKind next = peekToken(state, 1);
-  if (isKeyword(currentKind(state)) &&
-      (next == TokenKind::Assign || next == TokenKind::LeftParen)) {
-    return reportParseError(state,
-                            joinTexts("the keyword ", describeToken(state), " cannot name a ",
-                                      next == TokenKind::Assign ? "field" : "function"));
-  }
-  if (atToken(state, TokenKind::Name) && (next == TokenKind::Colon || next == TokenKind::Name)) {
-    Text first = currentToken(state).text;
-    Text second = tokenAhead(state, 1).text;
-    TokenKind third = peekToken(state, 2);
-    if (next == TokenKind::Name && third == TokenKind::Newline && isCommonType(first)) {
-      return reportParseError(
-          state, joinTexts("write '", second, " = ", first, "' for '", first, ' ', second, '\''));
-    }
-    if (next == TokenKind::Colon && third == TokenKind::Name) {
-      Text type = tokenAhead(state, 2).text;
-      if (peekToken(state, 3) == TokenKind::Assign) {
-        return reportParseError(state, joinTexts("leave out ': ", type,
-                                                 "': the default gives the "
-                                                 "field its type",
-                                                 noteForNumber(type)));
-      }
-      return reportParseError(
-          state, joinTexts("write '", first, " = ", type, "' for '", first, ": ", type, '\''));
-    }
-    if (next == TokenKind::Colon && third != TokenKind::Newline) {
-      return reportParseError(state, joinTexts("write '=' for the ':' behind '", first, '\''));
-    }
-    if (next == TokenKind::Name && rejectWordsBeforeMember(state)) return;
-  }
-  if (isNameTextAt(state, eventWord) && next == TokenKind::Name) {
-    return reportParseError(state, joinTexts("the parameters of an event stand in parentheses: '",
-                                             "event ", tokenAhead(state, 1).text, "()'"));
-  }
-  if (atToken(state, TokenKind::Name) && next == TokenKind::Newline) {
-    Text name = currentToken(state).text;
-    return reportParseError(state, joinTexts("the field '", name, "' needs a type or a default: '",
-                                             name, " = int' or '", name, " = 0'"));
-  }
-  if (atToken(state, TokenKind::At)) {
-    return reportParseError(state, "there are no decorators; leave the line out");
-  }
-  reportParseError(state, joinTexts("expected a field 'name = value' or a function 'name():', but "
-                                    "found ",
-                                    describeToken(state)));
 }
 
 void parseEvent(ParserState& state, NodeList& list) {
@@ -842,30 +672,6 @@ void parseDeclarationMember(ParserState& state, Id<SyntaxNode> declaration, Node
   }
   parseField(state, list, isPublic);
 }
-
-namespace {
-
-/// "int abs(int x)" and "struct size:", copied from a header of C.
-bool rejectCForm(ParserState& state) {
-  if (!atToken(state, TokenKind::Name) || peekToken(state, 1) != TokenKind::Name) return false;
-  Text first = currentToken(state).text;
-  Text second = tokenAhead(state, 1).text;
-  if (peekToken(state, 2) == TokenKind::LeftParen) {
-    reportParseError(state, first == "void"
-                                ? joinTexts("leave out 'void': a function begins with "
-                                            "its name, '",
-                                            second, '\'')
-                                : joinTexts("write '", second, "(...) -> ", foreignType(first),
-                                            "' for '", first, ' ', second, "(...)'"));
-    return true;
-  }
-  if (first != "struct") return false;
-  reportParseError(state,
-                   joinTexts("leave out 'struct': it begins with its name, '", second, ":'"));
-  return true;
-}
-
-}  // namespace
 
 void parseForeignBlockItem(ParserState& state, NodeList& list) {
   TokenKind kind = currentKind(state);

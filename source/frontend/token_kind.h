@@ -108,6 +108,20 @@ constexpr bool isShift(TokenKind kind) {
   return kind == TokenKind::ShiftLeft || kind == TokenKind::ShiftRight;
 }
 
+/// '&', '|', '^' and the shifts, which take whole numbers only.
+constexpr bool isBitOperation(TokenKind kind) {
+  return kind == TokenKind::Ampersand || kind == TokenKind::Bar || kind == TokenKind::Caret ||
+         isShift(kind);
+}
+
+constexpr bool isEquality(TokenKind kind) {
+  return kind == TokenKind::EqualEqual || kind == TokenKind::NotEqual;
+}
+
+constexpr bool isComparison(TokenKind kind) {
+  return kind >= TokenKind::EqualEqual && kind <= TokenKind::GreaterEqual;
+}
+
 /// The operator of an assignment such as "+=": Plus for PlusAssign. Only for
 /// PlusAssign to ShiftRightAssign.
 TokenKind plainOperator(TokenKind assignment);

@@ -230,7 +230,7 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
   }
   Id<Type> leftType = infoOf(state, syntax.childA).type;
   Id<Type> rightType = infoOf(state, syntax.childB).type;
-  if (syntax.operation == TokenKind::EqualEqual || syntax.operation == TokenKind::NotEqual) {
+  if (isEquality(syntax.operation)) {
     bool comparesObjects = (isAnyReferenceType(state.context, leftType) &&
                             isAnyReferenceType(state.context, rightType)) ||
                            syntaxOf(state, syntax.childA).kind == NodeKind::NullExpr ||

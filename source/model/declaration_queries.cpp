@@ -209,4 +209,13 @@ bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter
   return !row.isOutput || row.takesArgument;
 }
 
+bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
+                           Id<Function> function) {
+  const Local& row = context.locals[local];
+  SourceLocation end = context.tree.nodes[context.functions[function].bodyNode].secondLocation;
+  return isNamedInDiscardedCode(context, row.name, [&](const SyntaxNode& node) {
+    return node.kind == NodeKind::NameExpr && row.location < node.location && node.location < end;
+  });
+}
+
 }  // namespace rung

@@ -92,6 +92,10 @@ bool isNamedInDiscardedCode(const CompilationContext& context, Text name, Matche
          });
 }
 
+/// Whether the program reads the local when it is built for another system.
+bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
+                           Id<Function> function);
+
 /// Whether `matches` holds for any node below and including the given one.
 template <typename Matches>
 bool anyNode(const CompilationContext& context, Id<SyntaxNode> root, Matches matches) {

@@ -15,6 +15,7 @@ Main:
         point.x = 3  # error: only functions of Point may write the field 'x'
         point.y = 3
         point.y = "a"  # error: the new value must be int, not string
+        point.y = 1.5  # error: the new value must be int, not float # note: a variable or field that begins with 0.0 keeps fractions
         point.y += 1.5  # error: the value behind the operator must be int, not float # note: a variable or field that begins with 0.0 keeps fractions
         text = "abc"
         text[0] = char("x")  # error: the characters of a string cannot be changed; join the parts around one: text.slice(0, i) + "x" + text.slice(i + 1, length(text))

@@ -14,6 +14,9 @@ Person(Named):
 Tools:
     square(value=int) -> int:
         return value * value
+    when comptime.is_windows:
+        registry() -> string:
+            return "registry"
 
 Recursion:
     down(count=int):
@@ -50,7 +53,7 @@ Main:
         _twice = null(null(int))  # error: null(int) can be null already
         _value = null(3)  # error: null(...) needs a type
         print = 3
-        print(print)  # error: 'print' is the local of line 52 here, which hides the function print
+        print(print)  # error: 'print' is the local of line 55 here, which hides the function print
         text = "a"
         text(1)  # error: the local 'text' cannot be called
         (1 + 2)()  # error: only functions and types can be called
@@ -63,6 +66,7 @@ Main:
         _constructor = Person.init("a")  # error: 'init' needs an object
         _fresh = Tools.square(3)
         _absent = Tools.cube(3)  # error: Tools has no function 'cube'
+        _left = Tools.registry()  # error: Tools has no function 'registry' # note: a 'when' leaves out code with 'registry' for this target
         person = Person("Ann")
         person.surname()  # error: Person has no function 'surname'
         person.age()  # error: Person has no function 'age'

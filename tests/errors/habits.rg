@@ -26,6 +26,8 @@ Vector:
         Vector.x += 1  # error: 'x' is no field of a value and cannot be changed; write self.x
     toString() -> string:  # error: function 'toString' must be written snake_case # note: the language calls the function 'to_text' by itself, never 'toString'
         return "v"
+    constructor() -> string:
+        return "the builder"
 
 Timer:
     event tick()

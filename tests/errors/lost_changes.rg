@@ -25,7 +25,7 @@ Main:
     lose():
         for box in self.boxes:
             if box.count < 3:
-                box.count = 3  # warning: this change is lost: nothing reads 'box' afterwards # note: the variable has a copy; list[i].name = value changes the one in a list
+                box.count = 3  # warning: this change is lost: nothing reads 'box' afterwards # note: the variable has a copy; name the original in full, as in list[i].name = value
         for box in self.boxes:
             box.set(5)  # warning: this change is lost: nothing reads 'box' afterwards
         if box := self.boxes.get(0):
@@ -44,10 +44,19 @@ Main:
         for box in self.boxes:
             box.names.push("a")
             box.show()
-        last = Box()
+        last = self.boxes[0]
         for i in range(length(args)):
-            print(last.count)
-            last.count = i
+            if i > 0:
+                print(last.count)
+            next = last
+            print(next.count)
+            next.count = i  # warning: this change is lost: nothing reads 'next' afterwards
+            for side in range(3):
+                last.sides[side] = i
+        elsewhere = self.boxes[0]
+        elsewhere.count = 5
+        when comptime.is_windows:
+            print(elsewhere.count)
         counter = Box()
         while counter.count < 3:
             counter.count += 1

@@ -18,6 +18,7 @@ Line:
 Main:
     init(args=[string]):
         print(args, files.Reader.size, Round().radius, Line().x)
+        round.Brush().paint("red", "red")  # error: argument 'colour' (Colour) must be i32, not string # error: argument 'edge' (Colour) must be i32, not string
         lines = [&Line()]
         lines.push(round.Line())  # error: the argument of push must be &Line, not Line  # note: the second is declared in line 7 of shapes.rg
         print(Line() == round.Line())  # error: the operator '==' does not take Line and Line  # note: the first is declared in line 15  # note: the second is declared in line 7 of shapes.rg

@@ -6,3 +6,10 @@ Square:
 
 Line:
     length = 1.0
+
+enum Colour:
+    red
+
+Brush:
+    paint(colour=Colour, edge=Colour.red):
+        print(colour, edge)

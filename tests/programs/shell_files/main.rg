@@ -16,6 +16,8 @@ Main:
         # Deeper than a path can be long.
         _ = Process.run("sh", ["-c", "cd \"$1\" && name=$(printf '%0200d' 0) && for i in $(seq 40); do mkdir $name && cd -P $name; done", "sh", directory])
         print(Files.delete_tree(directory).value(), Files.write_text("/dev/full", "x").error(), Files.read_text("/proc/self/mem").error())
+        # It claims to be empty, and gives its number to the first call only.
+        print(length(Files.read_text("/proc/sys/kernel/pid_max").value().or_default("")) > 2)
         print(Process.run("/bin/sh", ["-c", "exit 3"]).value(), Process.run("sh", ["-c", "echo \"$1 $2\"; exit 0", "x", "a b\"\\", "ü"]).value())
 
     # Some of them no text can hold.

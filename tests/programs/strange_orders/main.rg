@@ -10,6 +10,16 @@ Odd:
         self.asked.push(self.value)
         return (self.value * 7919 ^ other.value * 104729 ^ length(self.asked)) % 3 == 0
 
+# Beats the next of three, which beats the one after it.
+Hand:
+    public value = 0
+    public place = 0
+    init(value=int, place=int):
+        self.value = value
+        self.place = place
+    less_than(other=Hand) -> bool:
+        return (other.value - self.value) % 3 == 1
+
 Bell:
     event rung()
     ring():
@@ -56,6 +66,15 @@ Main:
         for item in list:
             sum += item.value
         print(length(list), sum, length(asked) < 3000 * 14)
+
+        hands = [Hand]
+        for i in range(10000):
+            hands.push(Hand(i * 7919 % 10007, i))
+        hands.sort()
+        sum = 0
+        for i in range(length(hands)):
+            sum = (sum * 31 + hands[i].place) % 1000000007
+        print(sum)
 
         print(Meddler(true).sort())
         print(Meddler(false).sort())
