@@ -73,12 +73,16 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   checkDeclaration(state, declaration);
   if (Id<Member> member = findMemberByName(context, declaration, name)) {
     const Member& field = context.members[member];
-    if (!field.constant)
+    if (!field.constant) {
+      bool mayChange = field.isPublic && isNumericType(context, field.type);
       return rejectAccess(
           state, access,
           joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"),
-          joinTexts("only numbers are constants; ", record.name, "().", name,
+          joinTexts(mayChange ? "fields that are marked 'public' can change; "
+                              : "only numbers are constants; ",
+                    record.name, record.constructor ? "(...)." : "().", name,
                     " reads the field of a new value"));
+    }
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);
