@@ -72,7 +72,6 @@ foreign Machine("intrinsic"):
     list_address(list=[u8]) -> int = "object_address"
     list_data(list=[u8]) -> int = "data_address"
     text_at(address=int) -> string = "object_at"
-    optional_text_at(address=int) -> null(string) = "object_at"
     switch_fiber(fiber=int, next=int)
     fiber_entry_routine() -> int
     frame_pointer() -> int

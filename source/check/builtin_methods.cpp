@@ -6,6 +6,7 @@
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
 #include "check/index_expressions.h"
+#include "check/method_advice.h"
 #include "check/method_calls.h"
 #include "check/node_access.h"
 #include "check/places.h"
@@ -98,164 +99,6 @@ void requireOrder(CheckerState& state, Id<SyntaxNode> call, Id<Type> element) {
                            : "a record gets one by a function 'less_than(other) -> bool'");
 }
 
-/// What people call functions of built-in types who know another language.
-struct MethodAdvice {
-  std::string_view word;
-  std::string_view method;  // what is written here, or advice when there is no such function
-  TypeKind receiver = TypeKind::Invalid;  // of advice for one type only
-};
-constexpr std::string_view aboutNewLists = "a loop fills a new list with push(...)";
-constexpr std::string_view aboutLoops = "'for element in value:' goes over the elements";
-constexpr std::string_view aboutCounting =
-    "length(value) counts all; a loop counts those that you look for";
-constexpr std::string_view aboutLastPlace =
-    "find(...) gives the first place; a loop that goes down finds the last";
-constexpr std::string_view aboutRemoval =
-    "remove_at(position) takes an element out by its position; 'in' and a loop find it";
-constexpr std::string_view aboutKinds =
-    "compare the characters: c >= char(\"0\") and c <= char(\"9\")";
-constexpr std::string_view aboutWidth =
-    "'from texts import Texts' gives Texts.left(text, width) and Texts.right(text, width)";
-constexpr std::string_view aboutPools = "get(...) makes an object that the pool keeps";
-constexpr std::string_view aboutPositions =
-    "'for position, element in list.indexed():' looks for an element";
-constexpr MethodAdvice methodAdvice[] = {
-    {"add", "push"},
-    {"add", aboutPools, TypeKind::Pool},
-    {"append", "push"},
-    {"center", aboutWidth},
-    {"char_at", "a character is read by its position: text[0]"},
-    {"charAt", "a character is read by its position: text[0]"},
-    {"close", "a channel stays open; send a value that means the end", TypeKind::Channel},
-    {"contains", "write 'in': \"part\" in text, value in list, key in map"},
-    {"contains_key", "write 'key in map'"},
-    {"containsKey", "write 'key in map'"},
-    {"count", aboutCounting},
-    {"delete", "remove"},
-    {"delete", aboutRemoval, TypeKind::List},
-    {"each", aboutLoops},
-    {"empty", "write length(value) == 0"},
-    {"endswith", "ends_with"},
-    {"endsWith", "ends_with"},
-    {"enumerate", "'for position, element in list.indexed():' goes over both"},
-    {"erase", "remove"},
-    {"erase", aboutRemoval, TypeKind::List},
-    {"extend", "push(...) adds one element; a loop adds those of another list"},
-    {"filter", aboutNewLists},
-    {"find", aboutPositions},
-    {"first", "write value[0]"},
-    {"for_each", aboutLoops},
-    {"forEach", aboutLoops},
-    {"format", "f\"{value}\" puts a value into a text"},
-    {"has", "write 'in': value in list, key in map"},
-    {"includes", "write 'in': value in list"},
-    {"index", "find"},
-    {"index", aboutPositions},
-    {"index_of", "find"},
-    {"index_of", aboutPositions},
-    {"indexOf", "find"},
-    {"is_empty", "write length(value) == 0"},
-    {"isEmpty", "write length(value) == 0"},
-    {"isalnum", aboutKinds},
-    {"isalpha", aboutKinds},
-    {"isdigit", aboutKinds},
-    {"isDigit", aboutKinds},
-    {"is_digit", aboutKinds},
-    {"islower", aboutKinds},
-    {"isnumeric", aboutKinds},
-    {"isspace", aboutKinds},
-    {"isupper", aboutKinds},
-    {"items", "'for key, value in map.entries():' goes over both"},
-    {"join", "the text between the parts comes first: \", \".join(list)"},
-    {"last", "write value[length(value) - 1]"},
-    {"last_index_of", aboutLastPlace, TypeKind::String},
-    {"lastIndexOf", aboutLastPlace, TypeKind::String},
-    {"len", "write length(value)"},
-    {"lines", "write split(\"\\n\")"},
-    {"ljust", aboutWidth},
-    {"lowercase", "lower"},
-    {"map", aboutNewLists},
-    {"padEnd", aboutWidth},
-    {"padStart", aboutWidth},
-    {"push", aboutPools, TypeKind::Pool},
-    {"push_back", "push"},
-    {"put", "write map[key] = value"},
-    {"remove", "discard", TypeKind::Pool},
-    {"remove", aboutRemoval, TypeKind::List},
-    {"removeAt", "remove_at"},
-    {"repeat", "'from texts import Texts' gives Texts.repeat(text, count)"},
-    {"rfind", aboutLastPlace, TypeKind::String},
-    {"rindex", aboutLastPlace, TypeKind::String},
-    {"rjust", aboutWidth},
-    {"set", "write list[position] = value or map[key] = value"},
-    {"size", "write length(value)"},
-    {"slice", "a loop over range(start, end) goes over a part of a list"},
-    {"sort_by", "records are sorted by their function less_than(other) -> bool"},
-    {"startswith", "starts_with"},
-    {"startsWith", "starts_with"},
-    {"strip", "trim"},
-    {"substr", "slice"},
-    {"substring", "slice"},
-    {"sum", "add the elements up in a loop"},
-    {"to_lower", "lower"},
-    {"to_string", "write to_text(value)"},
-    {"to_upper", "upper"},
-    {"toLower", "lower"},
-    {"toLowerCase", "lower"},
-    {"toString", "write to_text(value)"},
-    {"toUpper", "upper"},
-    {"toUpperCase", "upper"},
-    {"uppercase", "upper"},
-    {"zfill", "'from texts import Texts' gives Texts.repeat(\"0\", width - length(text))"},
-};
-
-/// Functions that only loops know.
-std::string_view adviceForLoopMethod(TypeKind receiver, Text written) {
-  bool isList = receiver == TypeKind::List;
-  if (written == indexedName && (isList || receiver == TypeKind::Array)) {
-    return "it stands only behind 'in': 'for position, element in list.indexed():'";
-  }
-  if (written == entriesName && receiver == TypeKind::Map) {
-    return "it stands only behind 'in': 'for key, value in map.entries():'";
-  }
-  if (isList && (written == chunksName || written == groupsName)) {
-    return "it stands only in parallel loops: [x.work(part) for part in list.chunks(10)]";
-  }
-  return {};
-}
-
-}  // namespace
-
-std::string adviceForMethod(const CheckerState& state, Id<Type> type, Text written) {
-  const BuiltinNames& names = state.context.builtinNames;
-  TypeKind receiver = rowOf(state, type).kind;
-  std::string_view loopAdvice = adviceForLoopMethod(receiver, written);
-  if (!loopAdvice.empty()) return std::string(loopAdvice);
-  // What may be missing has to be opened first, whatever the function is called.
-  bool mayBeMissing =
-      receiver == TypeKind::Nullable || receiver == TypeKind::Weak || receiver == TypeKind::Outcome;
-  if (!mayBeMissing && names.functions.contains(written)) {
-    return joinTexts("write ", written, "(value)");
-  }
-  for (const MethodAdvice& row : methodAdvice) {
-    if (mayBeMissing) break;
-    bool isForReceiver = row.receiver == TypeKind::Invalid || row.receiver == receiver;
-    if (row.word != written || !isForReceiver) continue;
-    if (row.method.find(' ') != std::string_view::npos) return std::string(row.method);
-    if (names.methods.contains(std::pair(receiver, findText(row.method)))) {
-      return joinTexts("write ", row.method, "(...)");
-    }
-  }
-  for (const auto& [key, method] : names.methods) {
-    if (key.first == receiver && isMisspelling(written, key.second)) {
-      return joinTexts("did you mean '", key.second, "'?");
-    }
-  }
-  return {};
-}
-
-namespace {
-
 void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Type> receiver) {
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, callee).location,
@@ -263,7 +106,7 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
                                  nodeOf(state, callee).text, "'"));
   const BuiltinNames& names = state.context.builtinNames;
   Text name = nodeOf(state, callee).text;
-  std::string advice = adviceForMethod(state, receiver, name);
+  std::string advice = adviceForMethod(state.context, receiver, name);
   if (!advice.empty()) return addCheckNote(state, error, advice);
   std::vector<Text> known;
   for (const auto& [key, method] : names.methods) {
