@@ -99,6 +99,33 @@ void requireOrder(CheckerState& state, Id<SyntaxNode> call, Id<Type> element) {
                            : "a record gets one by a function 'less_than(other) -> bool'");
 }
 
+/// How the value comes to a function that another type has; empty when there is no way.
+std::string adviceForOtherType(const CheckerState& state, Id<SyntaxNode> callee,
+                               Id<Type> receiver) {
+  const SyntaxNode& access = nodeOf(state, callee);
+  auto isMethodOf = [&](TypeKind kind) {
+    return state.context.builtinNames.methods.contains(std::pair(kind, access.text));
+  };
+  switch (rowOf(state, receiver).kind) {
+    case TypeKind::Nullable: return std::string(nullableNote);
+    case TypeKind::Weak:
+      return "the object may be gone; 'if name := value:' gives it a name when it is not";
+    case TypeKind::Outcome:
+      return isMethodOf(TypeKind::Nullable) ? joinTexts("write value().", access.text, "(...)")
+                                            : std::string(outcomeNote);
+    case TypeKind::Char:
+      if (isMethodOf(TypeKind::String))
+        return joinTexts("write to_text(value).", access.text, "(...)");
+      break;
+    default: break;
+  }
+  if (!isMethodOf(TypeKind::Nullable)) return {};
+  return isKind(state, access.childA, NodeKind::IndexExpr)
+             ? joinTexts("value[...] is always there, or the program ends; write value.get(...).",
+                         access.text, "(...)")
+             : joinTexts("the value is always there; leave out '.", access.text, "(...)'");
+}
+
 void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<Type> receiver) {
   Id<Diagnostic> error =
       reportCheckError(state, nodeOf(state, callee).location,
@@ -117,26 +144,8 @@ void reportMissingBuiltinMethod(CheckerState& state, Id<SyntaxNode> callee, Id<T
     known.push_back(key.second);
   }
   if (!known.empty()) addCheckHelp(state, error, joinTexts("its functions are ", joinNames(known)));
-  if (hasKind(state, receiver, TypeKind::Nullable)) {
-    addCheckNote(state, error, nullableNote);
-  } else if (hasKind(state, receiver, TypeKind::Outcome) &&
-             names.methods.contains(std::pair(TypeKind::Nullable, name))) {
-    return addCheckNote(state, error, joinTexts("write value().", name, "(...)"));
-  } else if (names.methods.contains(std::pair(TypeKind::Nullable, name))) {
-    bool isElement = isKind(state, nodeOf(state, callee).childA, NodeKind::IndexExpr);
-    addCheckNote(state, error,
-                 isElement ? joinTexts("value[...] is always there, or the program ends; write "
-                                       "value.get(...).",
-                                       name, "(...)")
-                           : joinTexts("the value is always there; leave out '.", name, "(...)'"));
-  }
-  if (receiver == charType && names.methods.contains(std::pair(TypeKind::String, name))) {
-    addCheckNote(state, error, joinTexts("write to_text(value).", name, "(...)"));
-  }
-  if (hasKind(state, receiver, TypeKind::Weak))
-    addCheckNote(state, error,
-                 "the object may be gone; 'if name := value:' gives it a name when it is not");
-  if (hasKind(state, receiver, TypeKind::Outcome)) addCheckNote(state, error, outcomeNote);
+  advice = adviceForOtherType(state, callee, receiver);
+  if (!advice.empty()) addCheckNote(state, error, advice);
 }
 
 }  // namespace
