@@ -163,3 +163,40 @@ extend Runtime:
                 self.rt_release(entry)
                 entry = next
         self.rt_object_free(registration)
+
+# A list or map on whose element a function works while outside code may call back. The three words from
+# its count on change when a callback adds an element or removes one: the function would go on with what
+# stands there no more.
+HeldElements:
+    next = 0
+    container = 8
+    words = 16
+    location = 40
+
+extend Runtime:
+    rt_elements_hold(held=int, container=int, location=int) -> int:
+        first = Machine.runtime_block() + ThreadBlock.held_elements
+        Memory.store_64(held + HeldElements.next, Memory.load_i64(first))
+        Memory.store_64(held + HeldElements.container, container)
+        Memory.copy_memory(held + HeldElements.words, container, 24)
+        Memory.store_64(held + HeldElements.location, location)
+        Memory.store_64(first, held)
+        return held
+
+    # Other tasks may have begun such calls since, when a callback waits.
+    rt_elements_release(held=int):
+        place = Machine.runtime_block() + ThreadBlock.held_elements
+        while Memory.load_i64(place) != held:
+            place = Memory.load_i64(place) + HeldElements.next
+        Memory.store_64(place, Memory.load_i64(held + HeldElements.next))
+
+    # At the end of each callback.
+    rt_elements_check():
+        held = Memory.load_i64(Machine.runtime_block() + ThreadBlock.held_elements)
+        while held != 0:
+            container = Memory.load_i64(held + HeldElements.container)
+            for i in range(0, 24, 8):
+                if Memory.load_i64(container + i) != Memory.load_i64(held + HeldElements.words + i):
+                    message = "a callback has added or removed elements while this call works on one of them"
+                    self.rt_fail(message, Memory.load_i64(held + HeldElements.location))
+            held = Memory.load_i64(held + HeldElements.next)

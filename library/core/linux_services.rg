@@ -14,12 +14,14 @@ extend Runtime:
                 return Reason.not_empty
             case 7, 22, 36, 84:
                 return Reason.invalid_name
-            case 27, 28, 122:
+            case 27, 28:
                 return Reason.no_space
             case 23, 24:
                 return Reason.too_many_files
             case 8:
                 return Reason.no_program
+            case 122:
+                return self.failure_reason(-28)  # what calls itself is not copied into each function that fails
             case _:
                 return Reason.other
 

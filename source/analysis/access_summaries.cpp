@@ -307,74 +307,77 @@ BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
   return {};
 }
 
+/// What to write when the value may not go to the record.
+std::string adviceForStore(const CompilationContext& context, const StoreCheck& check,
+                           const Declaration& record) {
+  auto holdsAny = [&](auto matches) {
+    return std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
+      return matches(context.declarations[held].module);
+    });
+  };
+  if (holdsAny([&](Id<Module> module) { return !isSamePackage(context, module, record.module); })) {
+    return joinTexts(
+        "a package keeps no records of its users: give the value as an argument where it is "
+        "needed, or let ",
+        record.name, " emit an event");
+  }
+  bool isElsewhere = holdsAny([&](Id<Module> module) { return module != record.module; });
+  return joinTexts(
+      isElsewhere ? joinTexts("declare ", record.name, " behind the value's record, in its module")
+                  : "declare the record of the value first",
+      ", or keep all objects in a pool and link them by weak references, as in "
+      "children = [@Node]");
+}
+
+/// `others` is the number of further records that could get the value.
+void reportStore(StoreState& state, const StoreCheck& check, Id<Declaration> id,
+                 std::span<const std::string> faults, int64_t others) {
+  const CompilationContext& context = state.context;
+  DiagnosticStore& diagnostics = context.diagnostics;
+  const Declaration& record = context.declarations[id];
+  BlockUse block = findBlockUse(state, id);
+  std::string place =
+      block.body ? joinTexts("get into ", nestedBodyText(context.nestedBodies[block.body]), " of ")
+                 : "go into a field of ";
+  Id<Diagnostic> error = reportError(diagnostics, nodeLocation(context, check.value),
+                                     joinTexts("this value cannot ", place, record.name));
+  auto help = [&](const auto&... parts) { addHelp(diagnostics, error, joinTexts(parts...)); };
+  if (block.body) {
+    help("the block uses '", context.tree.nodes[block.node].text, "' at ",
+         fileLineText(diagnostics, nodeLocation(context, block.node)));
+  }
+  for (const std::string& fault : faults) help(fault);
+  if (Id<Type> type = check.target.heldType) {
+    help(record.name, block.body ? " has a block" : " has a field",
+         " that can get it from here, as ", typeName(context, type));
+  }
+  if (others > 0) {
+    help(others, others == 1 ? " other record" : " other records", " could get it in the same way");
+  }
+  help(adviceForStore(context, check, record));
+  addNote(diagnostics, error,
+          joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
+                    " only records declared before ", record.name,
+                    ", so that no objects keep each other alive"));
+}
+
 /// One error for the value, however many records could get it. They come in source order.
 void checkStore(StoreState& state, const StoreCheck& check,
                 std::span<const Id<Declaration>> records) {
-  const CompilationContext& context = state.context;
-  DiagnosticStore& diagnostics = context.diagnostics;
-  Id<Diagnostic> error;
-  Id<Declaration> named;
-  Text name;
-  BlockUse block;
+  Id<Declaration> first;
+  std::vector<std::string> faultsOfFirst;
   int64_t others = 0;
   for (Id<Declaration> record : records) {
     std::vector<std::string> faults = findStoreFaults(state, check, record);
     if (faults.empty()) continue;
-    if (error) {
+    if (first) {
       others++;
-      continue;
+    } else {
+      first = record;
+      faultsOfFirst = std::move(faults);
     }
-    named = record;
-    name = context.declarations[record].name;
-    block = findBlockUse(state, record);
-    std::string place =
-        block.body
-            ? joinTexts("get into ", nestedBodyText(context.nestedBodies[block.body]), " of ")
-            : "go into a field of ";
-    error = reportError(diagnostics, nodeLocation(context, check.value),
-                        joinTexts("this value cannot ", place, name));
-    if (block.body) {
-      addHelp(diagnostics, error,
-              joinTexts("the block uses '", context.tree.nodes[block.node].text, "' at ",
-                        fileLineText(diagnostics, nodeLocation(context, block.node))));
-    }
-    for (const std::string& fault : faults) addHelp(diagnostics, error, fault);
   }
-  if (!error) return;
-  if (Id<Type> type = check.target.heldType) {
-    addHelp(diagnostics, error,
-            joinTexts(name, block.body ? " has a block" : " has a field",
-                      " that can get it from here, as ", typeName(context, type)));
-  }
-  if (others > 0) {
-    addHelp(diagnostics, error,
-            joinTexts(others, others == 1 ? " other record" : " other records",
-                      " could get it in the same way"));
-  }
-  auto isElsewhere = [&](Id<Declaration> held) {
-    return context.declarations[held].module != context.declarations[named].module;
-  };
-  bool isOfUser = std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
-    return !isSamePackage(context, context.declarations[held].module,
-                          context.declarations[named].module);
-  });
-  if (isOfUser) {
-    addHelp(diagnostics, error,
-            joinTexts("a package keeps no records of its users: give the value as an argument "
-                      "where it is needed, or let ",
-                      name, " emit an event"));
-  } else {
-    addHelp(diagnostics, error,
-            joinTexts(std::ranges::any_of(check.summary.held, isElsewhere)
-                          ? joinTexts("declare ", name, " behind the value's record, in its module")
-                          : "declare the record of the value first",
-                      ", or keep all objects in a pool and link them by weak references, as in "
-                      "children = [@Node]"));
-  }
-  addNote(diagnostics, error,
-          joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
-                    " only records declared before ", name,
-                    ", so that no objects keep each other alive"));
+  if (first) reportStore(state, check, first, faultsOfFirst, others);
 }
 
 /// Whether a value may go to all records of the target. Answers of this kind are asked for again

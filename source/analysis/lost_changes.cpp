@@ -122,6 +122,34 @@ bool isRead(const LostChanges& state, const Change& change) {
          (lastRead != nullptr && *lastRead >= change.firstRead);
 }
 
+void visitAssignment(LostChanges& state, const SyntaxNode& node) {
+  const CompilationContext& context = state.context;
+  visit(state, node.childB);
+  bool isWhole = nodeKind(context, node.childA) == NodeKind::NameExpr;
+  if (isWhole && node.kind == NodeKind::AssignStmt) {
+    if (!isCopy(context, node.childB)) state.exempt.add(context.nodeInfo[node.childA].local);
+    return;
+  }
+  Id<Local> local = isWhole ? Id<Local>{} : changedLocal(context, node.childA);
+  if (local) return addChange(state, local, node.childA);
+  visit(state, node.childA);
+}
+
+/// "box.set(5)". False for everything else.
+bool visitSetterCall(LostChanges& state, Id<SyntaxNode> call) {
+  const CompilationContext& context = state.context;
+  if (nodeKind(context, call) != NodeKind::CallExpr ||
+      nodeResolution(context, call) != NodeResolution::FunctionCall) {
+    return false;
+  }
+  Id<SyntaxNode> callee = nodeChildA(context, call);
+  Id<Local> local = changedLocal(context, callee);
+  if (!local || !onlySetsFields(context, context.nodeInfo[call].function)) return false;
+  for (Id<SyntaxNode> argument : childList(context.tree, call)) visit(state, argument);
+  addChange(state, local, callee);
+  return true;
+}
+
 void visit(LostChanges& state, Id<SyntaxNode> id) {
   const CompilationContext& context = state.context;
   const SyntaxNode& node = context.tree.nodes[id];
@@ -152,28 +180,10 @@ void visit(LostChanges& state, Id<SyntaxNode> id) {
       }
       break;
     case NodeKind::AssignStmt:
-    case NodeKind::AugmentedAssignStmt: {
-      visit(state, node.childB);
-      bool isWhole = nodeKind(context, node.childA) == NodeKind::NameExpr;
-      if (isWhole && node.kind == NodeKind::AssignStmt) {
-        if (!isCopy(context, node.childB)) state.exempt.add(context.nodeInfo[node.childA].local);
-        return;
-      }
-      Id<Local> local = isWhole ? Id<Local>{} : changedLocal(context, node.childA);
-      if (local) return addChange(state, local, node.childA);
-      return visit(state, node.childA);
-    }
-    case NodeKind::ExpressionStmt: {
-      Id<SyntaxNode> call = node.childA;
-      if (nodeKind(context, call) != NodeKind::CallExpr ||
-          nodeResolution(context, call) != NodeResolution::FunctionCall) {
-        break;
-      }
-      Id<Local> local = changedLocal(context, nodeChildA(context, call));
-      if (!local || !onlySetsFields(context, context.nodeInfo[call].function)) break;
-      for (Id<SyntaxNode> argument : childList(context.tree, call)) visit(state, argument);
-      return addChange(state, local, nodeChildA(context, call));
-    }
+    case NodeKind::AugmentedAssignStmt: return visitAssignment(state, node);
+    case NodeKind::ExpressionStmt:
+      if (visitSetterCall(state, node.childA)) return;
+      break;
     default: break;
   }
   visitChildren(state, id);

@@ -1,10 +1,10 @@
 #include "check/member_access.h"
 
-#include "check/builtin_methods.h"
 #include "check/checker_services.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
 #include "check/extension_members.h"
+#include "check/method_advice.h"
 #include "check/names.h"
 #include "check/node_access.h"
 #include "check/visibility.h"
@@ -73,12 +73,16 @@ Id<Type> checkStaticMemberAccess(CheckerState& state, Id<SyntaxNode> access,
   checkDeclaration(state, declaration);
   if (Id<Member> member = findMemberByName(context, declaration, name)) {
     const Member& field = context.members[member];
-    if (!field.constant)
+    if (!field.constant) {
+      bool mayChange = field.isPublic && isNumericType(context, field.type);
       return rejectAccess(
           state, access,
           joinTexts(record.name, memberSeparator, name, " is no constant; read it from a value"),
-          joinTexts("only numbers are constants; ", record.name, "().", name,
+          joinTexts(mayChange ? "fields that are marked 'public' can change; "
+                              : "only numbers are constants; ",
+                    record.name, record.constructor ? "(...)." : "().", name,
                     " reads the field of a new value"));
+    }
     factsOf(state, access).member = member;
     return recordConstantValue(state, context.nodeInfo.constants[field.constant], access,
                                field.type);
@@ -196,7 +200,7 @@ Id<Type> checkFieldAccess(CheckerState& state, Id<SyntaxNode> access) {
       if (context.builtinNames.methods.contains(std::pair(rowOf(state, type).kind, name))) {
         return rejectFunctionAsValue(state, access);
       }
-      if (std::string advice = adviceForMethod(state, type, name); !advice.empty()) {
+      if (std::string advice = adviceForMethod(context, type, name); !advice.empty()) {
         return rejectAccess(state, access, hasNoField(), advice);
       }
       return hasKind(state, type, TypeKind::Map)

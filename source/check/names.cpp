@@ -86,30 +86,25 @@ std::string findSimilarName(const CheckerState& state, Text name) {
   return found.empty() && file != nullptr ? findIn(file->importedNames) : found;
 }
 
-/// The name of an imported module that declares the name; empty when there is none.
-Text findAliasWith(CheckerState& state, Text name) {
+/// How an imported module gives what the name stands for; empty when none does.
+std::string adviceForImports(CheckerState& state, Text name) {
   const FileNames* file = namesOfFile(state, state.position.file);
   if (file == nullptr) return {};
   for (const auto& [alias, module] : file->moduleAliases) {
     if (!state.context.modules[module].names.contains(name)) continue;
     markNameUsedInFile(state, alias);
-    return alias;
+    return joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
+                     importedName(state, module), " import ", name, "' to call its functions");
   }
-  return {};
-}
-
-/// "import tools.shapes" gives the name 'shapes' only: says so where 'tools' is written.
-bool addModuleFolderNote(CheckerState& state, Id<Diagnostic> error, Text folder) {
-  const FileNames* file = namesOfFile(state, state.position.file);
-  if (file == nullptr) return false;
+  // "import tools.shapes" gives the name 'shapes' only.
+  std::string folder = joinTexts(name, memberSeparator);
   for (const auto& [alias, module] : file->moduleAliases) {
     std::string_view path = importedName(state, module);
-    if (!path.starts_with(joinTexts(folder, memberSeparator))) continue;
+    if (!path.starts_with(folder)) continue;
     markNameUsedInFile(state, alias);
-    addCheckNote(state, error, joinTexts("write ", alias, " in place of ", path));
-    return true;
+    return joinTexts("write ", alias, " in place of ", path);
   }
-  return false;
+  return {};
 }
 
 bool isBuiltinMethodName(const CheckerState& state, Text name) {
@@ -138,58 +133,53 @@ std::string mainRecordOfLibrary(const CheckerState& state, Text module) {
   return {};
 }
 
-/// Says what was meant by the name, as far as that can be told. False when it cannot.
-bool explainUndeclaredName(CheckerState& state, Id<Diagnostic> error, Text name, bool isCalled) {
+/// What was meant by a name that nobody declares; empty when that cannot be told.
+std::string adviceForUndeclaredName(CheckerState& state, Text name, bool isCalled) {
+  const CompilationContext& context = state.context;
   const CheckerPosition& position = state.position;
-  if (addEndedLocalNote(state, error, name)) return true;
-  if (Text alias = findAliasWith(state, name); !alias.empty()) {
-    Id<Module> module = namesOfFile(state, position.file)->moduleAliases.valueOr(alias, {});
-    addCheckNote(
-        state, error,
-        joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
-                  importedName(state, module), " import ", name, "' to call its functions"));
-    return true;
+  if (std::string advice = adviceForImports(state, name); !advice.empty()) return advice;
+  if (position.isMethod && findMemberByName(context, position.owner, name)) {
+    return joinTexts("'", name, "' is a field; write self.", name);
   }
-  if (addModuleFolderNote(state, error, name)) return true;
-  if (position.isMethod) {
-    if (findMemberByName(state.context, position.owner, name)) {
-      addCheckNote(state, error, joinTexts("'", name, "' is a field; write self.", name));
-      return true;
-    }
-    if (findMethodByName(state.context, position.owner, name)) {
-      addCheckNote(state, error,
-                   joinTexts("'", name, "' is a function; write self.", name, "(...)"));
-      return true;
-    }
+  if (position.isMethod && findMethodByName(context, position.owner, name)) {
+    return joinTexts("'", name, "' is a function; write self.", name, "(...)");
   }
   if (!position.function && position.lookupDeclaration &&
-      findMemberByName(state.context, position.lookupDeclaration, name)) {
-    addCheckNote(state, error, joinTexts("set the field in 'init' to work it out from ", name));
-    return true;
+      findMemberByName(context, position.lookupDeclaration, name)) {
+    return joinTexts("set the field in 'init' to work it out from ", name);
   }
   if (std::string module = findModuleWith(state, position.module, name); !module.empty()) {
-    addCheckNote(
-        state, error,
-        joinTexts("write 'from ", module, " import ", name, "' at the beginning of the file"));
-    return true;
+    return joinTexts("write 'from ", module, " import ", name, "' at the beginning of the file");
   }
-  std::string similar = findSimilarVariable(state, name);
-  std::string advice(similar.empty() ? adviceForForeignWord(name) : "");
-  if (isCalled && similar.empty() && advice.empty() && isBuiltinMethodName(state, name)) {
-    advice = joinTexts("it is called on a value: value.", name, "(...)");
+  auto didYouMean = [](std::string_view similar) {
+    return joinTexts("did you mean '", similar, "'?");
+  };
+  if (std::string similar = findSimilarVariable(state, name); !similar.empty()) {
+    return didYouMean(similar);
   }
-  if (similar.empty() && advice.empty()) similar = findSimilarName(state, name);
-  if (!similar.empty()) {
-    advice = joinTexts("did you mean '", similar, "'?");
-  } else if (advice.empty() && isLibraryModuleName(state, name)) {
+  if (std::string_view advice = adviceForForeignWord(name); !advice.empty()) {
+    return std::string(advice);
+  }
+  if (isCalled && isBuiltinMethodName(state, name)) {
+    return joinTexts("it is called on a value: value.", name, "(...)");
+  }
+  if (std::string similar = findSimilarName(state, name); !similar.empty()) {
+    return didYouMean(similar);
+  }
+  if (isLibraryModuleName(state, name)) {
     std::string record = mainRecordOfLibrary(state, name);
-    advice = joinTexts("write 'from ", name, " import ", record,
-                       "' at the beginning of the file, and ", record, ".name(...)");
-  } else if (advice.empty()) {
-    advice = adviceForWord(name);
+    return joinTexts("write 'from ", name, " import ", record,
+                     "' at the beginning of the file, and ", record, ".name(...)");
   }
-  if (!advice.empty()) addCheckNote(state, error, advice);
-  return !advice.empty();
+  if (std::string advice = adviceForWord(name); !advice.empty()) return advice;
+  std::string_view text = name.view();
+  auto isSmall = [](char letter) { return letter >= 'a' && letter <= 'z'; };
+  if (text.front() >= 'A' && text.front() <= 'Z' &&
+      (isCalled || std::ranges::any_of(text, isSmall))) {
+    return joinTexts("declare the record '", name, ":', or import it: 'from ... import ", name,
+                     "'");
+  }
+  return isCalled ? "functions are called on a value or a type: value.name(...)" : "";
 }
 
 Id<Type> reportDeclarationAsValue(CheckerState& state, SourceLocation location, Text name) {
@@ -262,19 +252,9 @@ void reportUndeclaredName(CheckerState& state, SourceLocation location, Text nam
   if (file != nullptr && file->missingNames.contains(name)) return;
   Id<Diagnostic> error =
       reportCheckError(state, location, joinTexts("undeclared name '", name, "'"));
-  if (explainUndeclaredName(state, error, name, isCalled)) return;
-  std::string_view text = name.view();
-  bool isRecordName = text.front() >= 'A' && text.front() <= 'Z' &&
-                      (isCalled || std::ranges::any_of(text, [](char letter) {
-                         return letter >= 'a' && letter <= 'z';
-                       }));
-  if (isRecordName) {
-    addCheckNote(
-        state, error,
-        joinTexts("declare the record '", name, ":', or import it: 'from ... import ", name, "'"));
-  } else if (isCalled) {
-    addCheckNote(state, error, "functions are called on a value or a type: value.name(...)");
-  }
+  if (addEndedLocalNote(state, error, name)) return;
+  std::string advice = adviceForUndeclaredName(state, name, isCalled);
+  if (!advice.empty()) addCheckNote(state, error, advice);
 }
 
 Id<Type> checkIdentifier(CheckerState& state, Id<SyntaxNode> node) {

@@ -68,6 +68,23 @@ Id<Local> lookupName(const CheckerState& state, Text name) {
   return lookupVisibleLocal(state, name).local;
 }
 
+namespace {
+
+struct HandlerParameter {
+  Text name{};
+  SourceLocation location{};
+};
+
+/// "x=int", or "x" alone, which is a mistake, but names the parameter, too.
+HandlerParameter readHandlerParameter(const CompilationContext& context, Id<SyntaxNode> argument) {
+  const SyntaxNode& row = context.tree.nodes[argument];
+  if (!row.text.empty()) return {row.text, row.secondLocation};
+  const SyntaxNode& value = context.tree.nodes[row.childA];
+  return {value.kind == NodeKind::NameExpr ? value.text : Text(), value.location};
+}
+
+}  // namespace
+
 void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Function> event,
                               Id<NestedBody> body) {
   CompilationContext& context = state.context;
@@ -75,9 +92,9 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
   // After an error, parameters that the event does not have are no further mistakes.
   auto declareFrom = [&](size_t first) {
     for (size_t i = first; i < arguments.size(); i++) {
-      const SyntaxNode& argument = context.tree.nodes[arguments[i]];
-      if (argument.text.empty()) continue;
-      Id<Local> local = declareLocal(state, argument.text, argument.secondLocation, invalidType);
+      auto [name, location] = readHandlerParameter(context, arguments[i]);
+      if (name.empty()) continue;
+      Id<Local> local = declareLocal(state, name, location, invalidType);
       context.locals[local].isParameter = true;
     }
   };
@@ -104,8 +121,7 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
     const Parameter& parameter = context.parameters[parameters[i]];
     const SyntaxNode& argument = context.tree.nodes[arguments[i]];
     Id<SyntaxNode> value = argument.childA;
-    SourceLocation location =
-        argument.text.empty() ? nodeLocation(context, value) : argument.secondLocation;
+    auto [ownName, location] = readHandlerParameter(context, arguments[i]);
     if (argument.text != parameter.name) {
       Id<Diagnostic> error = reportCheckError(
           state, location,
@@ -122,8 +138,8 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
                       typeName(context, parameter.type), ", not ", typeName(context, written)));
       }
     }
-    Text localName = argument.text.empty() ? parameter.name : argument.text;
-    Id<Local> local = declareLocal(state, localName, location, parameter.type);
+    Id<Local> local =
+        declareLocal(state, ownName.empty() ? parameter.name : ownName, location, parameter.type);
     context.locals[local].isParameter = true;
     context.locals[local].parameterPosition = -2;
     context.nestedBodies[body].parameterLocals.push_back(local);

@@ -205,7 +205,7 @@ std::string adviceForOperands(const CompilationContext& context, const SyntaxNod
            "or_default(...) another value when it is";
   }
   if (isEither(TypeKind::Weak)) return std::string(weakNote);
-  if (isEither(TypeKind::Null)) {
+  if (isEither(TypeKind::Null) && left != right) {
     if (isEither(TypeKind::Outcome)) return "succeeded() tells whether there is a value";
     Id<Type> other = typeKindOf(context, left) == TypeKind::Null ? right : left;
     std::string type = typeName(context, other);
@@ -221,10 +221,12 @@ std::string adviceForOperands(const CompilationContext& context, const SyntaxNod
   if (operation == TokenKind::Plus && left == charType && right == charType) {
     return "only strings are joined by '+'; to_text(character) makes one";
   }
-  if (isComparison(operation) && left == right && isTupleType(context, left)) {
+  if (isComparison(operation) && !isEquality(operation) && left == right &&
+      isTupleType(context, left)) {
     return "tuples have an order when all their elements have one; bool has none";
   }
-  if (left == charType && isNumericType(context, right)) {
+  if ((left == charType && isNumericType(context, right)) ||
+      (right == charType && isNumericType(context, left))) {
     return "the number of a character is int(character), and char(number) the character";
   }
   if (operation == TokenKind::Star && (left == stringType || right == stringType)) {
@@ -259,17 +261,23 @@ std::string adviceForOperands(const CompilationContext& context, const SyntaxNod
   return {};
 }
 
-/// Names the first field that keeps two records from being compared.
-void noteMissingEquality(CheckerState& state, Id<Diagnostic> error, const Declaration& record) {
+/// Names the first field or element that keeps two values of the type from being compared.
+void noteMissingEquality(CheckerState& state, Id<Diagnostic> error, Id<Type> type) {
   const CompilationContext& context = state.context;
+  const Declaration& record = context.declarations[context.types[type].declaration];
   for (Id<Member> id : record.members) {
     const Member& member = context.members[id];
     if (isInvalidType(context, member.type) || isEqualityComparableType(context, member.type)) {
       continue;
     }
+    std::string name = typeName(context, member.type);
+    if (isTupleType(context, type)) {
+      return addCheckNote(state, error,
+                          joinTexts("the elements of the type ", name, " cannot be compared"));
+    }
     addCheckHelp(state, error,
                  joinTexts("the field ", record.name, memberSeparator, member.name,
-                           " cannot be compared, its type is ", typeName(context, member.type)));
+                           " cannot be compared, its type is ", name));
     return addCheckNote(
         state, error,
         joinTexts("write a function equals(other=", record.name, ") -> bool in ", record.name));
@@ -343,9 +351,8 @@ void noteOperandMismatch(CheckerState& state, Id<Diagnostic> error, const Syntax
     addCheckNote(state, error,
                  "map[key] ends the program when the key is missing; get(key) gives null");
   }
-  if (left == right && typeKindOf(context, left) == TypeKind::Struct &&
-      !isTupleType(context, left)) {
-    noteMissingEquality(state, error, context.declarations[context.types[left].declaration]);
+  if (left == right && typeKindOf(context, left) == TypeKind::Struct) {
+    noteMissingEquality(state, error, left);
   }
 }
 

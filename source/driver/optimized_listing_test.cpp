@@ -92,6 +92,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_turned", "icmp ult", 4, 3},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
+           // Divisions in a chain wait for no sign when no number is negative.
+           {"Main_chain", "urem", 0, 1},
            // Steps that never change are data.
            {"Main_around", "rt_constants_", 0, 2},
        }},

@@ -63,6 +63,8 @@ struct AnalysisState {
   SideColumn<IrFunction, bool> mayRunInTask{};  // may run as part of a task
   FunctionEffects taskEffects{};                // of all tasks and callbacks
   FunctionEffects callbackEffects{};            // of what foreign code can call, and of its end
+  FunctionEffects keptCallbackEffects{};        // of what it can call at any time
+  SideColumn<IrFunction, bool> mayRunInCallback{};
   bool startsTasks = false;                     // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
   SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot

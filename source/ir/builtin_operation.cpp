@@ -152,6 +152,8 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {TaskCall, {.text = "task_call", .waits = true}},
     {TaskNewIdentifier, {.text = "task_new_identifier"}},
     {TaskReleaseObject, {.text = "task_release_object"}},
+    {ElementsHold, {.text = "elements_hold", .neverReleases = true}},
+    {ElementsRelease, {.text = "elements_release", .neverReleases = true}},
 });
 
 }  // namespace

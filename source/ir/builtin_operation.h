@@ -153,7 +153,10 @@ enum class BuiltinOperation : uint8_t {
   TaskCall,
   TaskNewIdentifier,  // -> int
   TaskReleaseObject,  // object or number, identifier
-  Last = TaskReleaseObject,
+  // From the one to the other, no callback may add elements to a list or map, or remove them.
+  ElementsHold,     // list or map -> int
+  ElementsRelease,  // that int
+  Last = ElementsRelease,
 };
 
 /// What an operation changes of its first operand.

@@ -175,7 +175,6 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
     }
   }
   groupSlotCallees(state);
-  state.mayRunInTask.growTo(count + int32_t(state.calleeGroups.size()), false);
   // Foreign code can call exported functions, and the callbacks that it was given.
   state.hasExportedEntries = !program.exportedFunctions.empty() || !program.callbacks.empty();
 }
@@ -252,39 +251,63 @@ int32_t followCallees(EffectSearch& search, Id<IrFunction> function) {
   return earliest;
 }
 
+/// Marks functions and all that they may call.
+void markCallees(const AnalysisState& state, std::vector<Id<IrFunction>> functions,
+                 SideColumn<IrFunction, bool>& marked) {
+  marked.growTo(state.functionCallees.size(), false);
+  while (!functions.empty()) {
+    Id<IrFunction> function = functions.back();
+    functions.pop_back();
+    if (std::exchange(marked[function], true)) continue;
+    const std::vector<Id<IrFunction>>& callees = state.functionCallees[function];
+    functions.insert(functions.end(), callees.begin(), callees.end());
+  }
+}
+
 void summarizeTasks(AnalysisState& state, const std::vector<Id<IrFunction>>& registered) {
   state.taskEffects.locations = newZeroWordList(state);
-  std::vector<Id<IrFunction>> pending;
-  auto reach = [&](Id<IrFunction> function) {
-    if (!std::exchange(state.mayRunInTask[function], true)) pending.push_back(function);
-  };
+  state.startsTasks |= !registered.empty();
   for (Id<IrFunction> function : registered) {
-    reach(function);
-    state.startsTasks = true;
     mergeEffects(state.taskEffects, functionEffects(state, function));
   }
-  while (!pending.empty()) {
-    Id<IrFunction> function = pending.back();
-    pending.pop_back();
-    for (Id<IrFunction> callee : state.functionCallees[function]) reach(callee);
-  }
+  markCallees(state, registered, state.mayRunInTask);
+}
+
+/// Whether a function that gives a registration takes such callbacks. Foreign code can call all
+/// others only until the function returns that it got them from.
+bool isKept(const AnalysisState& state, const IrCallback& callback) {
+  const CompilationContext& context = state.context;
+  Id<Type> type = state.program.interfaces[callback.interface].type;
+  return std::ranges::any_of(context.functions, [&](const Function& function) {
+    return function.keepsCallbacks &&
+           std::ranges::any_of(function.parameters, [&](Id<Parameter> parameter) {
+             Id<Type> taken = context.parameters[parameter].type;
+             return taken == type || isForeignStructType(context, taken);
+           });
+  });
 }
 
 /// What foreign code can call runs while the program waits, like a task, and while it calls out.
 void summarizeCallbacks(AnalysisState& state) {
   const IrProgram& program = state.program;
   state.callbackEffects.locations = newZeroWordList(state);
-  auto add = [&](Id<IrFunction> function) {
-    mergeEffects(state.callbackEffects, functionEffects(state, function));
-  };
+  state.keptCallbackEffects.locations = newZeroWordList(state);
+  std::vector<Id<IrFunction>> called;
   for (const IrCallback& callback : program.callbacks) {
+    bool isKeptCallback = isKept(state, callback);
     for (const IrImplementation& receiver : program.implementations) {
-      Id<IrFunction> called = functionForSlot(program, receiver, callback.function);
-      if (!called) continue;
-      add(called);
-      for (Id<IrFunction> ending : releaseCallees(state, receiver.type)) add(ending);
+      Id<IrFunction> function = functionForSlot(program, receiver, callback.function);
+      if (!function) continue;
+      called.push_back(function);
+      FunctionEffects effects = functionEffects(state, function);
+      for (Id<IrFunction> ending : releaseCallees(state, receiver.type)) {
+        mergeEffects(effects, functionEffects(state, ending));
+      }
+      mergeEffects(state.callbackEffects, effects);
+      if (isKeptCallback) mergeEffects(state.keptCallbackEffects, effects);
     }
   }
+  markCallees(state, std::move(called), state.mayRunInCallback);
   mergeEffects(state.taskEffects, state.callbackEffects);
 }
 

@@ -103,10 +103,15 @@ bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) 
   }
 }
 
-/// Foreign code can call back whatever it has been given before, also while the program waits.
+/// Foreign code can call back what it keeps, also while the program waits; and in a callback, what
+/// it is calling.
 bool mayChangeInCallback(const IrCheckState& state, Id<Type> container) {
-  const int32_t* number = state.analysis.locationIndex.find(shapeLocation(container));
-  return number != nullptr && testBit(state.analysis.callbackEffects.locations, *number);
+  const AnalysisState& analysis = state.analysis;
+  const int32_t* number = analysis.locationIndex.find(shapeLocation(container));
+  const FunctionEffects& effects = analysis.mayRunInCallback[analysis.currentFunction]
+                                       ? analysis.callbackEffects
+                                       : analysis.keptCallbackEffects;
+  return number != nullptr && testBit(effects.locations, *number);
 }
 
 Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
@@ -292,9 +297,27 @@ bool othersMayChangeContainers(IrCheckState& state, std::span<const Id<IrNode>> 
   });
 }
 
-/// Checks the node at a position of a block and returns the objects that have to be kept alive
-/// while it runs.
-std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
+/// Whether a callback may find the call at work on an element of a container that it changes. Few
+/// foreign functions call back at once, so that is found out when it happens.
+bool needsHold(const IrCheckState& state, const Effects& effects, Id<Type> container) {
+  const CompilationContext& context = state.analysis.context;
+  if (!context.separateCompilation) {
+    return effects.callees.isOpaque && mayChangeInCallback(state, container);
+  }
+  // Other units have callbacks, too. On a page, what waits leaves its stack.
+  return state.analysis.hasExportedEntries &&
+         (effects.callees.runsTasks ? context.target.platform != Platform::Web
+                                    : effects.callees.isOpaque);
+}
+
+/// What a call needs that works on a field or an element in place.
+struct CallCare {
+  std::vector<Id<IrLocal>> owners{};      // objects that have to be kept alive while it runs
+  std::vector<Id<IrLocal>> containers{};  // that no callback may change meanwhile
+};
+
+/// Checks the node at a position of a block.
+CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
   AnalysisState& analysis = state.analysis;
   const IrProgram& program = analysis.program;
   const std::vector<Id<IrNode>>& nodes =
@@ -329,26 +352,29 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
     range.assign(nodes.begin() + start.position, nodes.begin() + position + 1);
   }
   Effects effects = summarizeNodeRange(state, range);
+  CallCare care;
   for (Id<IrLocal> container : origin.containers) {
     Id<Type> type = currentLocalType(analysis, container);
-    if (!effects.callees.isOpaque && !isLocationWritten(state, effects, shapeLocation(type))) {
+    bool isCalledBack = effects.callees.runsTasks && mayChangeInCallback(state, type);
+    auto isReached = [&] {
+      // Tasks that run meanwhile may hold any container.
+      return isCalledBack || (effects.callees.runsTasks && analysis.startsTasks) ||
+             std::any_of(range.begin(), range.end(),
+                         [&](Id<IrNode> id) { return mayChangeContainer(state, id, type); });
+    };
+    bool isChanged =
+        effects.callees.isOpaque || isLocationWritten(state, effects, shapeLocation(type));
+    if (!isChanged || !isReached()) {
+      if (needsHold(state, effects, type)) care.containers.push_back(container);
       continue;
     }
-    // Tasks that run meanwhile may hold any container.
-    bool isCalledBack =
-        (effects.callees.isOpaque || effects.callees.runsTasks) && mayChangeInCallback(state, type);
-    bool isChanged = isCalledBack || (effects.callees.runsTasks && analysis.startsTasks) ||
-                     std::any_of(range.begin(), range.end(), [&](Id<IrNode> id) {
-                       return mayChangeContainer(state, id, type);
-                     });
-    if (!isChanged) continue;
     Id<Diagnostic> error = reportError(
         analysis.context.diagnostics, node.location,
         joinTexts("this call works on an element of a ", typeName(analysis.context, type),
                   " and may add elements to such a container or remove them"));
     if (isCalledBack) {
       addHelp(analysis.context.diagnostics, error,
-              "foreign code may call back meanwhile, and that changes such a container");
+              "foreign code may call back while it waits, and that changes such a container");
     }
     addNote(analysis.context.diagnostics, error,
             "copy the element into a local, call the function on it, and store it back; references "
@@ -366,34 +392,51 @@ std::vector<Id<IrLocal>> checkIrCall(IrCheckState& state, int32_t block, int32_t
     effects.callees.isOpaque = true;
   }
 
-  std::vector<Id<IrLocal>> endangered;
   for (Id<IrLocal> owner : origin.owners) {
-    if (!valueSurvives(state, effects, owner, 0)) endangered.push_back(owner);
+    if (!valueSurvives(state, effects, owner, 0)) care.owners.push_back(owner);
   }
-  return endangered;
+  return care;
 }
 
-/// Checks every node of a block and puts retains and releases around the calls that need them.
+Id<IrNode> newOperation(IrProgram& program, BuiltinOperation operation, Id<IrLocal> operand,
+                        SourceLocation location) {
+  Id<IrNode> node = newSingleOperandNode(program, IrNodeKind::Builtin, operand, location);
+  program.nodes[node].builtin = operation;
+  return node;
+}
+
+/// Checks every node of a block and puts around the calls what they need.
 void checkBlock(IrCheckState& state, int32_t block) {
   IrProgram& program = state.analysis.program;
   std::vector<Id<IrNode>>& nodes = irBlockNodes(program, state.analysis.currentFunction, block);
-  std::vector<std::pair<size_t, std::vector<Id<IrLocal>>>> calls;
+  std::vector<std::pair<size_t, CallCare>> calls;
   for (size_t i = 0; i < nodes.size(); i++) {
-    std::vector<Id<IrLocal>> owners = checkIrCall(state, block, int32_t(i));
-    if (!owners.empty()) calls.push_back({i, std::move(owners)});
+    CallCare care = checkIrCall(state, block, int32_t(i));
+    if (!care.owners.empty() || !care.containers.empty()) calls.push_back({i, std::move(care)});
   }
   if (calls.empty()) return;
   std::vector<Id<IrNode>> result;
   size_t next = 0;
-  for (const auto& [position, owners] : calls) {
+  for (const auto& [position, care] : calls) {
     SourceLocation location = program.nodes[nodes[position]].location;
     result.insert(result.end(), nodes.begin() + std::ptrdiff_t(next),
                   nodes.begin() + std::ptrdiff_t(position));
-    for (Id<IrLocal> owner : owners) {
+    for (Id<IrLocal> owner : care.owners) {
       result.push_back(newSingleOperandNode(program, IrNodeKind::Retain, owner, location));
     }
+    std::vector<Id<IrLocal>> held;
+    for (Id<IrLocal> container : care.containers) {
+      held.push_back(addIrLocal(program, state.analysis.currentFunction, intType, {}));
+      result.push_back(newOperation(program, BuiltinOperation::ElementsHold, container, location));
+      program.nodes[result.back()].destination = held.back();
+      program.nodes[result.back()].type = intType;
+      program.holdsElements = true;
+    }
     result.push_back(nodes[position]);
-    for (Id<IrLocal> owner : owners) {
+    for (Id<IrLocal> local : held) {
+      result.push_back(newOperation(program, BuiltinOperation::ElementsRelease, local, location));
+    }
+    for (Id<IrLocal> owner : care.owners) {
       result.push_back(newSingleOperandNode(program, IrNodeKind::Release, owner, location));
     }
     next = position + 1;

@@ -50,6 +50,8 @@ struct MapLayout {
   static constexpr int64_t size = 96;
 };
 
+constexpr int64_t heldElementsSize = 48;
+
 struct ChannelLayout {
   static constexpr int64_t element = 16;  // `TypeDescriptor`
   static constexpr int64_t count = 24;

@@ -199,13 +199,40 @@ bool standsAbove(LoaderState& state, std::string_view directory, std::string_vie
                         joinAndNormalize(above, joinTexts(packageDirectoryName, '/', name)));
 }
 
+/// What was meant by a name that no module has; empty when nothing like it is there.
+std::string adviceForModule(LoaderState& state, Id<SearchRoot> root, std::string_view name,
+                            const std::string& localFile, bool isPackage) {
+  const std::string& directory = state.context.searchRoots[root].directory;
+  std::string_view folder = std::string_view(localFile).substr(0, localFile.rfind(sourceSuffix));
+  std::vector<std::string> inside = listModules(state, folder);
+  if (!inside.empty() && !isPackage) {
+    return joinTexts("it is a folder; its modules are imported as in 'import ", name, '.',
+                     inside[0], "'");
+  }
+  std::string similar = findSimilarModule(state, name, localFile);
+  if (!similar.empty()) return joinTexts("did you mean '", similar, "'?");
+  if (name.ends_with(sourceSuffix)) {
+    return joinTexts("the name of a module is written without '", sourceSuffix, '\'');
+  }
+  if (standsAbove(state, directory, name)) {
+    return joinTexts(
+        "it is in the folder above; the main file stands beside its modules and beside ",
+        packageDirectoryName, '/');
+  }
+  size_t stop = name.rfind('.');
+  if (stop == std::string_view::npos) return {};
+  std::string_view before = name.substr(0, stop);
+  std::string_view last = name.substr(stop + 1);
+  if (isVfsFile(state.context.vfs, moduleFilePath(directory, before))) {
+    return joinTexts("write 'from ", before, " import ", last, "'");
+  }
+  return isPackage ? joinTexts("'", last, "' is a package: write 'import ", last, "'")
+                   : "every '.' in the name of a module leads into a directory";
+}
+
 void reportNotFound(LoaderState& state, const Import& import, std::string_view name,
                     const PackageSearch& search, const std::string& localFile) {
   DiagnosticStore& diagnostics = state.context.diagnostics;
-  Id<SearchRoot> root = state.context.modules[import.module].searchRoot;
-  const std::string& directory = state.context.searchRoots[root].directory;
-  size_t stop = name.rfind('.');
-  std::string_view last = name.substr(stop + 1);
   Id<Diagnostic> error = reportError(diagnostics, import.location,
                                      joinTexts("there is no module named '", name, '\''));
   std::string places;
@@ -215,44 +242,23 @@ void reportNotFound(LoaderState& state, const Import& import, std::string_view n
   }
   addHelp(diagnostics, error,
           joinTexts("looked for the file ", localFile, " and for a package in ", places));
-  std::string_view folder = std::string_view(localFile).substr(0, localFile.rfind(sourceSuffix));
-  std::vector<std::string> inside = listModules(state, folder);
-  std::string similar = findSimilarModule(state, name, localFile);
-  if (!inside.empty() && findPackage(state, root, last).directory.empty()) {
-    addNote(diagnostics, error,
-            joinTexts("it is a folder; its modules are imported as in 'import ", name, '.',
-                      inside[0], "'"));
-  } else if (!similar.empty()) {
-    addNote(diagnostics, error, joinTexts("did you mean '", similar, "'?"));
-  } else if (name.ends_with(sourceSuffix)) {
-    addNote(diagnostics, error,
-            joinTexts("the name of a module is written without '", sourceSuffix, '\''));
-  } else if (standsAbove(state, directory, name)) {
-    addNote(
-        diagnostics, error,
-        joinTexts("it is in the folder above; the main file stands beside its modules and beside ",
-                  packageDirectoryName, '/'));
-  } else if (name.find('.') == std::string_view::npos) {
-    std::string library;
-    for (const std::string& module : listModules(state, libraryFilePrefix)) {
-      library += joinTexts(library.empty() ? "" : ", ", module);
-    }
-    addHelp(diagnostics, error, joinTexts("the library has ", library));
-    std::string advice = adviceForWord(name);
-    addNote(diagnostics, error,
-            !advice.empty() ? advice
-                            : joinTexts("a module is a file ", name, sourceSuffix,
-                                        " beside this one, or a package ", packageDirectoryName,
-                                        '/', name, '/', name, sourceSuffix));
-  } else if (isVfsFile(state.context.vfs, moduleFilePath(directory, name.substr(0, stop)))) {
-    addNote(diagnostics, error,
-            joinTexts("write 'from ", name.substr(0, stop), " import ", last, "'"));
-  } else if (!findPackage(state, root, last).directory.empty()) {
-    addNote(diagnostics, error, joinTexts("'", last, "' is a package: write 'import ", last, "'"));
-    forgiveRequirement(state, root, last);
-  } else {
-    addNote(diagnostics, error, "every '.' in the name of a module leads into a directory");
+  Id<SearchRoot> root = state.context.modules[import.module].searchRoot;
+  std::string_view last = name.substr(name.rfind('.') + 1);
+  bool isPackage = !findPackage(state, root, last).directory.empty();
+  if (isPackage) forgiveRequirement(state, root, last);
+  std::string advice = adviceForModule(state, root, name, localFile, isPackage);
+  if (!advice.empty()) return addNote(diagnostics, error, advice);
+  std::string library;
+  for (const std::string& module : listModules(state, libraryFilePrefix)) {
+    library += joinTexts(library.empty() ? "" : ", ", module);
   }
+  addHelp(diagnostics, error, joinTexts("the library has ", library));
+  advice = adviceForWord(name);
+  if (advice.empty()) {
+    advice = joinTexts("a module is a file ", name, sourceSuffix, " beside this one, or a package ",
+                       packageDirectoryName, '/', name, '/', name, sourceSuffix);
+  }
+  addNote(diagnostics, error, advice);
 }
 
 bool importLocalModule(LoaderState& state, const Import& import, Id<SearchRoot> root,

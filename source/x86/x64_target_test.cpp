@@ -3,12 +3,19 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
 
 #include "lir/low_ir_builder.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
+namespace {
+
+bool hasInstruction(const ObjectModule& object, std::initializer_list<uint8_t> bytes) {
+  return std::search(object.code.begin(), object.code.end(), bytes.begin(), bytes.end()) !=
+         object.code.end();
+}
+
+}  // namespace
 
 TEST(X64Target, KnowsTheNamesOfItsRoutines) {
   const struct {
@@ -117,11 +124,8 @@ TEST(X64Target, ReadsOperandsWhereTheyStandInMemory) {
     module.currentBlock = outside;
     lirReturn(module, lirIntConst(module, LirValueType::Int64, 0));
     target->compileFunction(function);
-    auto contains = [&object](std::initializer_list<uint8_t> bytes) {
-      return !std::ranges::search(object.code, bytes).empty();
-    };
-    EXPECT_EQ(contains({0x48, 0x3b, 0x51, 0x18}), !isWritten);  // cmp rdx, [rcx + 24]
-    EXPECT_TRUE(contains({0x48, 0x03, 0x41, 0x18}));            // add rax, [rcx + 24]
+    EXPECT_EQ(hasInstruction(object, {0x48, 0x3b, 0x51, 0x18}), !isWritten);  // cmp rdx, [rcx + 24]
+    EXPECT_TRUE(hasInstruction(object, {0x48, 0x03, 0x41, 0x18}));            // add rax, [rcx + 24]
   }
 }
 
@@ -141,10 +145,8 @@ TEST(X64Target, ChangesValuesWhereTheyStandInMemory) {
              address);
     lirReturn(module);
     target->compileFunction(function);
-    // add [rcx], rdx
-    bool isChange =
-        !std::ranges::search(object.code, std::to_array<uint8_t>({0x48, 0x01, 0x11})).empty();
-    EXPECT_EQ(isChange, kind == LirOpKind::Add);  // "value - old" is none
+    bool isChange = hasInstruction(object, {0x48, 0x01, 0x11});  // add [rcx], rdx
+    EXPECT_EQ(isChange, kind == LirOpKind::Add);                 // "value - old" is none
   }
 }
 

@@ -70,6 +70,7 @@ Main:
         print(char("a") + char("b"))  # error: the operator '+' does not take char and char # note: only strings are joined by '+'; to_text(character) makes one
         print("-" * 20)  # error: the operator '*' does not take string and int # note: 'from texts import Texts' gives Texts.repeat(text, count)
         print(word, end="")  # error: the arguments of print have no names # note: Console.write(text) writes without a new line: from console import Console
+        print(list.last(), ages.last())  # error: [int] has no function 'last' # note: write value[length(value) - 1] # error: [string: int] has no function 'last' # note: its functions are get, remove, keys, values, clear, copy
         list.set(0, 1)  # error: [int] has no function 'set' # note: write list[position] = value or map[key] = value
         list += 3  # error: '+=' does not take [int] # note: push(...) adds an element to a list
         print(round(1.234, 2))  # error: round takes 1 argument, not 2 # note: Texts.fixed(value, 2) of the module texts gives decimals

@@ -1,4 +1,4 @@
-# While a function works on an element in place or waits, foreign code may call back what it was given before.
+# While a function that works on an element in place waits, foreign code may call back what it keeps.
 # options: --target web
 
 foreign Page("host"):
@@ -54,7 +54,7 @@ Main:
         self.rows.push(Row("tr", button))
         self.rows[0].show("a")
         self.cells.push(Cell("td"))
-        self.cells[0].show("b")  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
+        self.cells[0].show("b")
         self.cells[0].rest()  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
         print(self.cells[0].name())
         self.shared.push(&Cell("td"))

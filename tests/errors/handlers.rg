@@ -13,6 +13,8 @@ Window:
             print(label)
         on button.clicked(x, label=string):  # error: parameter 1 of Button.clicked is called 'x'
             print(label)
+        on button.clicked(left, label=string):  # error: parameter 1 of Button.clicked is called 'x'
+            print(left, label)
         on button.clicked():
             print("clicked")
         on button.pressed(x=int):  # error: Button has no event 'pressed'  # note: its events are clicked

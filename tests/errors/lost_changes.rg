@@ -53,18 +53,20 @@ Main:
             next.count = i  # warning: this change is lost: nothing reads 'next' afterwards
             for side in range(3):
                 last.sides[side] = i
+        made = Box()
+        made.count = 5
         elsewhere = self.boxes[0]
         elsewhere.count = 5
         when comptime.is_windows:
             print(elsewhere.count)
-        counter = Box()
+        counter = self.boxes[0]
         while counter.count < 3:
             counter.count += 1
-        seen = Box()
+        seen = self.boxes[0]
         reference = &seen
         seen.count = 5
         print(reference.count)
-        waited = Box()
+        waited = self.boxes[0]
         start:
             sleep(0.01)
             print(waited.count)

@@ -20,7 +20,7 @@ Main:
         _red = Color.red
         _blue = Color.blue  # error: the enumeration Color has no member 'blue'
         _size = Limits.size
-        _open = Limits.open  # error: Limits.open is no constant; read it from a value
+        _open = Limits.open  # error: Limits.open is no constant; read it from a value # note: fields that are marked 'public' can change; Limits().open reads the field of a new value
         _label = Limits.label  # error: Limits.label is no constant; read it from a value # note: only numbers are constants; Limits().label reads the field of a new value
         _missing = Limits.missing  # error: Limits has no field 'missing'
         _helper = Limits.helper  # error: 'helper' is a function, not a value

@@ -25,7 +25,7 @@ Money:
         return self.cents * factor
 
 Total:
-    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 96
+    add(other=Total, note="text") -> Total:  # error: the operator function 'add' must have exactly one parameter  # note: an operator calls it in line 97
         print(note)
         return other
     negate(factor=int) -> int:  # error: the operator function 'negate' must have no parameters
@@ -58,6 +58,7 @@ Main:
         _order = true < false  # error: the operator '<' does not take bool and bool
         channels = Channels()
         _channels = channels == Channels()  # error: the operator '==' does not take Channels and Channels
+        _pair = (1, channels) == (1, channels)  # error: the operator '==' does not take (int, Channels) and (int, Channels) # note: the elements of the type Channels cannot be compared
         money = Money()
         _sum = money + 3  # error: the right side of '+' must be Money, not int
         _sorted = money < Money()

@@ -490,6 +490,14 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::TaskNewIdentifier:
     case Op::TaskReleaseObject: return lowerTaskOperation(state, node);
     case Op::CopyValue: lowerCopyValue(state, node); return {};
+    case Op::ElementsHold: {
+      bool isMap = typeKindOf(state.context, operandType(state, node, 0)) == TypeKind::Map;
+      Id<LirNode> count =
+          lirAddOffset(module, value(0), isMap ? MapLayout::count : ListLayout::count);
+      Id<LirNode> held = lirNewStackSlot(module, heldElementsSize, 8);
+      return call(Run::ElementsHold, {held, count, location()});
+    }
+    case Op::ElementsRelease: return run(Run::ElementsRelease, {value(0)});
 
     case Op::LoopOpen:
     case Op::LoopClose:

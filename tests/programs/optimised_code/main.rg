@@ -274,6 +274,7 @@ Main:
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        print(self.chain(97, 30), self.chain(-97, 30), self.chain(1, 3))
         table = Table(5)
         table.add_row(1, 3, 0.5)
         table.add_row(3, 3, -1.0)
@@ -290,6 +291,13 @@ Main:
         if rest > 1:
             sum += value / 10
         return sum + value % 10 * 7
+
+    # Each division waits for the last one.
+    chain(divisor=int, digits=int) -> int:
+        rest = 0
+        for digit in range(digits):
+            rest = (rest * 10 + digit) % divisor
+        return rest
 
     # The steps are data of the program.
     around(x=int, y=int) -> int:
