@@ -24,6 +24,14 @@ Tools:
             return failure(f"no {n}")
         return success(Item(f"item {n}"))
 
+# Its tasks end with it, long before they would wake.
+Sleeper:
+    begin():
+        for _ in range(3):
+            start:
+                sleep(1000.0)
+                print("never")
+
 Main:
     total = 0
     inbox = channel(Item, 4)
@@ -60,6 +68,15 @@ Main:
         for _ in range(3):
             self.total += length(self.inbox.receive().name)
 
+    # Would wake before all others, and so stays the first among them.
+    sleep_less():
+        sleep(500.0)
+
+    sleepers():
+        sleeper = &Sleeper()
+        sleeper.begin()
+        pause
+
     collections(n=int):
         for item, list in [(Item(f"{n}"), [Item("x")])]:
             self.total += length(item.name) + length(list[0].tags)
@@ -74,6 +91,7 @@ Main:
             self.outcomes(n)
             self.pools(n)
             self.tasks()
+            self.sleepers()
             self.collections(n)
 
     # In pages of the machine.
@@ -82,6 +100,7 @@ Main:
         return text.split(" ")[1].to_int().or_default(0)
 
     init(args=[string]):
+        start self.sleep_less()
         self.work(1000)
         before = self.memory()
         self.work(20000)
