@@ -155,6 +155,7 @@ extend Runtime:
         receiver = Memory.load_i64(registration + Callback.receiver)
         if receiver != 0:
             self.rt_release(receiver)
+            self.rt_elements_check()
         else:
             entry = Memory.load_i64(registration + Callback.next)
             while entry != 0:
@@ -190,7 +191,7 @@ extend Runtime:
             place = Memory.load_i64(place) + HeldElements.next
         Memory.store_64(place, Memory.load_i64(held + HeldElements.next))
 
-    # At the end of each callback.
+    # Behind each callback, and behind the end of what could be called.
     rt_elements_check():
         held = Memory.load_i64(Machine.runtime_block() + ThreadBlock.held_elements)
         while held != 0:
