@@ -304,10 +304,10 @@ bool needsHold(const IrCheckState& state, const Effects& effects, Id<Type> conta
   if (!context.separateCompilation) {
     return effects.callees.isOpaque && mayChangeInCallback(state, container);
   }
-  // Other units have callbacks, too. On a page, what waits leaves its stack.
+  // Other units have callbacks, too. On a page, what waits leaves its stack; tasks may never go on.
+  bool canHoldInWait = context.target.platform != Platform::Web && !state.analysis.startsTasks;
   return state.analysis.hasExportedEntries &&
-         (effects.callees.runsTasks ? context.target.platform != Platform::Web
-                                    : effects.callees.isOpaque);
+         (effects.callees.runsTasks ? canHoldInWait : effects.callees.isOpaque);
 }
 
 /// What a call needs that works on a field or an element in place.
