@@ -3,7 +3,8 @@
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
 # plus one, the others the bits of the hash above the mask. At least half of the slots are free.
 #
-# Each new entry gets the next number, and loops count by these: an entry keeps its number when it moves.
+# Each new entry gets the next number, from 1 on, and loops count by these: an entry keeps its number when it
+# moves.
 # As long as the numbers follow one another, a number is the position plus `shift`. Otherwise they stand
 # in `numbers`, with the next one behind the last, and `shift` is more than any number.
 
@@ -22,6 +23,7 @@ extend Runtime:
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
         Memory.store_32(map + MapObject.value_offset, offset)
         Memory.store_32(map + MapObject.entry_size, size)
+        Memory.store_64(map + MapObject.shift, 1)
         return map
 
     rt_map_destroy(map=int):
@@ -385,6 +387,7 @@ extend Runtime:
         entries = Memory.load_i64(map + MapObject.entries)
         self.leave_slot(map, hash, (entry - entries) / size)
         Memory.store_64(entry, 0)
+        Memory.store_64(entry + 8, 1)  # see `first_place`
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
         self.release_value(Memory.load_i64(map + MapObject.key), removed + 8)
         self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
@@ -454,7 +457,22 @@ extend Runtime:
     # The position of the first entry from this number on. `last` holds the answer before.
     rt_map_place(map=int, last=int, number=int) -> int:
         place = self.place_after(map, Memory.load_i64(last), number)
+        if place == 0:
+            place = self.first_place(map)
         Memory.store_64(last, place)
+        return place
+
+    # The position of the first entry. A removed one tells how much further on that is at least, or a program
+    # that takes out the first again and again would pass more of them each time.
+    first_place(map=int) -> int:
+        entries = Memory.load_i64(map + MapObject.entries)
+        size = self.entry_size(map)
+        bound = Memory.load_i64(map + MapObject.bound)
+        place = 0
+        while place < bound and Memory.load_i64(entries + place * size) == 0:
+            place += Memory.load_i64(entries + place * size + 8)
+        if place > 0:
+            Memory.store_64(entries + 8, place)
         return place
 
     # Mostly the place is the one behind the last.
