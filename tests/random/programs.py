@@ -368,6 +368,13 @@ class Generator:
         if type in INTEGERS + FLOATS and self.chance(0.5):
             return self.line(f"{name} {self.pick(['+=', '-=', '*='])} {self.expression(type, 2)}")
         self.line(f"{name} = {self.expression(type, 2)}")
+        if type == "string":
+            self.keep_short(name)
+
+    # A text that a loop makes of itself would soon fill the memory.
+    def keep_short(self, name):
+        self.line(f"if length({name}) > 60:")
+        self.line(f"    {name}.truncate(20)")
 
     def put_several(self, level):
         a, b = self.type(1), self.type(1)
@@ -407,8 +414,7 @@ class Generator:
         elif kind == "string":
             text = self.expression("string", 1)
             self.line(self.pick([f"{name} += {text}", f"{name}.append({text})", f"{name}.insert(0, {text})", f'{name}.replace("a", {text})', f"{name}.clear()"]))
-            self.line(f"if length({name}) > 60:")
-            self.line(f"    {name}.truncate(20)")
+            self.keep_short(name)
         else:
             record = self.record(type.lstrip("&"))
             changers = [f for f in record.functions if f.changes]
