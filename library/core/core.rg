@@ -155,6 +155,7 @@ TypeDescription:
     compare = 40  # negative: the first comes before the second; records say no more than this
     text = 48
     key_kind = 56
+    order_text = 60  # where a record has the text that it is ordered by, or -1
     is_reference = 64
     write = 72  # these two only where values travel between the threads of a page
     read = 80

@@ -7,7 +7,9 @@ SortOrder:
     compare = 0
     size = 8
     kind = 16
-    record_size = 24
+    next_text = 24  # from a value to the text that another one, some values further on, is ordered by
+    fetched = 32
+    record_size = 40
 
 extend Runtime:
     rt_list_sort(list=int):
@@ -44,6 +46,9 @@ extend Runtime:
         Memory.store_64(order, Memory.load_i64(element + TypeDescription.compare))
         Memory.store_64(order + SortOrder.size, Memory.load_i64(element + TypeDescription.size))
         Memory.store_64(order + SortOrder.kind, Memory.load_u8(element + TypeDescription.key_kind))
+        text = Memory.load_i32(element + TypeDescription.order_text)
+        next_text = Memory.load_i64(element + TypeDescription.size) * 6 + text if text >= 0 else 0x10000000000
+        Memory.store_64(order + SortOrder.next_text, next_text)
         return order
 
     # Gives the one of the two buffers in which the sorted values lie; so do the ways themselves.
@@ -108,6 +113,11 @@ extend Runtime:
             Memory.store_64(to + at, Memory.load_i64(value + at))
             at += 8
 
+    # Reads from a text that is compared soon, so that its memory is there by then.
+    fetch_text(place=int) -> int:
+        text = self.load_pointer(place)
+        return Memory.load_i64(text + TextObject.size) | Memory.load_i64(text + TextObject.frozen) if text != 0 else 0
+
     merge_runs(order=int, first=int, middle=int, end=int, target=int):
         if middle < end and Memory.load_i64(order + SortOrder.kind) == KeyKind.number:
             self.merge_numbers(first, middle, end, target)
@@ -122,14 +132,21 @@ extend Runtime:
             Memory.copy_memory(to, first, end - first)
             left = middle
             to += end - first
+        next_text = Memory.load_i64(order + SortOrder.next_text)
+        fetched = 0
         while left < middle and right < end:
             if Machine.call_function_2(compare, right, left) < 0:
                 self.copy_value(to, right, size)
                 right += size
+                if right + next_text < end:
+                    fetched = fetched | self.fetch_text(right + next_text)
             else:
                 self.copy_value(to, left, size)
                 left += size
+                if left + next_text < middle:
+                    fetched = fetched | self.fetch_text(left + next_text)
             to += size
+        Memory.store_64(order + SortOrder.fetched, fetched)  # or nothing would be read
         if left < middle:
             Memory.copy_memory(to, left, middle - left)
         elif right < end:

@@ -169,6 +169,7 @@ constexpr SharedConstant sharedConstants[] = {
     {"TypeDescription", "compare", TypeDescriptorLayout::compare},
     {"TypeDescription", "text", TypeDescriptorLayout::text},
     {"TypeDescription", "key_kind", TypeDescriptorLayout::keyKind},
+    {"TypeDescription", "order_text", TypeDescriptorLayout::orderText},
     {"TypeDescription", "is_reference", TypeDescriptorLayout::isObject},
     {"TypeDescription", "write", TypeDescriptorLayout::write},
     {"TypeDescription", "read", TypeDescriptorLayout::read},

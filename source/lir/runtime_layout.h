@@ -88,16 +88,17 @@ struct DispatchTableLayout {
 
 struct TypeDescriptorLayout {
   static constexpr int64_t valueSize = 0;
-  static constexpr int64_t retain = 8;     // void(&value); 0 when not counted
-  static constexpr int64_t release = 16;   // void(&value); 0 when not counted
-  static constexpr int64_t equals = 24;    // i64(&a, &b)
-  static constexpr int64_t hash = 32;      // i64(&value)
-  static constexpr int64_t compare = 40;   // i64(&a, &b)
-  static constexpr int64_t text = 48;      // void(builder, &value)
-  static constexpr int64_t keyKind = 56;   // u8, a `KeyKind`
-  static constexpr int64_t isObject = 64;  // u8, 1 = values are object pointers
-  static constexpr int64_t write = 72;     // void(&value, writer); only with workers
-  static constexpr int64_t read = 80;      // void(reader, &value); only with workers
+  static constexpr int64_t retain = 8;      // void(&value); 0 when not counted
+  static constexpr int64_t release = 16;    // void(&value); 0 when not counted
+  static constexpr int64_t equals = 24;     // i64(&a, &b)
+  static constexpr int64_t hash = 32;       // i64(&value)
+  static constexpr int64_t compare = 40;    // i64(&a, &b)
+  static constexpr int64_t text = 48;       // void(builder, &value)
+  static constexpr int64_t keyKind = 56;    // u8, a `KeyKind`
+  static constexpr int64_t orderText = 60;  // i32, place of the text that orders a record, or -1
+  static constexpr int64_t isObject = 64;   // u8, 1 = values are object pointers
+  static constexpr int64_t write = 72;      // void(&value, writer); only with workers
+  static constexpr int64_t read = 80;       // void(reader, &value); only with workers
   static constexpr int64_t size = 72;
   static constexpr int64_t sizeWithWorkers = 88;
 };

@@ -22,12 +22,40 @@ KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
   return kind == TypeKind::I64 ? KeyKind::Int : KeyKind::Word;
 }
 
+/// Where the record keeps the first text that its `less_than` reads; -1 when there is none, or when
+/// a later build may not see that function.
+int32_t orderTextOffset(CodegenState& state, Id<Type> type) {
+  const IrProgram& program = state.program;
+  Id<IrRecord> record = recordOf(state, type);
+  if (!record || state.context.separateCompilation ||
+      typeKindOf(state.context, type) != TypeKind::Struct) {
+    return -1;
+  }
+  Id<IrFunction> lessThan = program.records[record].lessThan;
+  if (!lessThan) return -1;
+  for (Id<IrBlock> block : program.functions[lessThan].blocks) {
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      const IrNode& node = program.nodes[id];
+      if (node.kind != IrNodeKind::FieldAddress || node.target < 0 ||
+          irOperand(program, id, 0) != Id<IrLocal>{0}) {
+        continue;
+      }
+      Id<Type> address = irLocalType(program, lessThan, node.destination);
+      if (typeElementOf(state.context, address) == stringType) {
+        return int32_t(fieldOffset(state, type, node.target));
+      }
+    }
+  }
+  return -1;
+}
+
 void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
   bool forStreams = state.context.target.usesWorkers;
   Bytes bytes(
       size_t(forStreams ? TypeDescriptorLayout::sizeWithWorkers : TypeDescriptorLayout::size));
   writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
   bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
+  writeRecord(bytes, size_t(TypeDescriptorLayout::orderText), orderTextOffset(state, type));
   bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;
   state.module.globals[descriptor].bytes = std::move(bytes);
 

@@ -20,6 +20,12 @@ Hand:
     less_than(other=Hand) -> bool:
         return (other.value - self.value) % 3 == 1
 
+Guest:
+    public place = 0
+    public name = ""
+    less_than(other=Guest) -> bool:
+        return self.name < other.name
+
 Bell:
     event rung()
     ring():
@@ -94,3 +100,19 @@ Main:
         for i in range(1, length(texts)):
             falling += 1 if texts[i] < texts[i - 1] else 0
         print(falling, texts[0].bytes(), length(texts[2]), texts[3].bytes(), texts[2999].bytes())
+
+        # Records that are ordered by a text, which some do not have.
+        guests = [Guest]
+        for i in range(500):
+            guest = Guest()
+            guest.place = i
+            if i % 5 != 0:
+                guest.name = f"guest {i * 7919 % 100}"
+            guests.push(guest)
+        guests.sort()
+        misplaced = 0
+        for i in range(1, length(guests)):
+            are_equal = guests[i].name == guests[i - 1].name
+            if guests[i] < guests[i - 1] or (are_equal and guests[i].place < guests[i - 1].place):
+                misplaced += 1
+        print(misplaced, guests[99].place, guests[100].name, guests[499].name)
