@@ -3,10 +3,9 @@
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
 # plus one, the others the bits of the hash above the mask. At least half of the slots are free.
 #
-# Each new entry gets the next number, from 1 on, and loops count by these: an entry keeps its number when it
-# moves.
-# As long as the numbers follow one another, a number is the position plus `shift`. Otherwise they stand
-# in `numbers`, with the next one behind the last, and `shift` is more than any number.
+# Each new entry gets the next number, from 1 on, and loops count by these: an entry keeps its number
+# when it moves. As long as the numbers follow one another, a number is the position plus `shift`.
+# Otherwise they stand in `numbers`, with the next one behind the last, and `shift` is more than any.
 
 MapShift:
     none = 0x4000000000000000
