@@ -27,8 +27,8 @@ bool usesCachedTexts(const TargetBuild& build) {
 }
 
 /// Whether whole sources might give other errors. The declarations of the library are all that the
-/// checker sees of it, but an error that lies there shows its line. What a lowered program does wrong
-/// depends on the bodies, too.
+/// checker sees of it, but an error that lies there shows its line. What a lowered program does
+/// wrong depends on the bodies, too.
 bool mayChangeErrors(const TargetBuild& build, const IrProgram& program) {
   if (program.functions.size() > 0) return usesCachedTexts(build);
   const DiagnosticStore& store = *build.diagnostics;
@@ -53,8 +53,8 @@ bool askForWholeSources(TargetBuild& build) {
   return true;
 }
 
-/// The names of units hold the version of the program. When it changes, the texts are still found by
-/// their paths, but not the code.
+/// The names of units hold the version of the program. When it changes, the texts are still found
+/// by their paths, but not the code.
 bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cache) {
   for (Id<Module> module : context.modules.ids()) {
     if (!context.modules[module].isCached) continue;
@@ -260,7 +260,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
                                                std::optional<UnitCache>& cache) {
   build.context->separateCompilation = true;
   std::string directory = directoryOf(normalizePath(build.options.inputPath));
-  bool isEnabled = !isSwitchedOff("CACHE");
+  bool isEnabled = !isSwitchedOff(BuildVariable::Cache);
   cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
                           .isAllStale = build.reruns > maximumPartialReruns});
   cache->state.fileHashes = std::move(build.fileHashes);
@@ -268,7 +268,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
   Map<std::string, SourceOverride> texts;
   // Whether a function waits for the workers of its loops depends on all that call it.
   bool wantsTexts = !build.noUnitFiles && !build.context->target.usesWorkers;
-  if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, wantsTexts);
+  if (!isSwitchedOff(BuildVariable::UnitFiles)) texts = loadUnitFiles(*cache, wantsTexts);
   markPhase(build.timer, "unit files");
   return texts;
 }
