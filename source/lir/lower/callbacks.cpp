@@ -109,9 +109,7 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     module.nodes[result].maySuspend =
         state.context.functions[function.callback.function].maySuspend;
   }
-  if (state.program.holdsElements || state.context.separateCompilation) {
-    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
-  }
+  callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
   return result;
 }
 

@@ -236,6 +236,9 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   Id<LirNode> call =
       lirCallSymbol(module, importSymbol(state, id),
                     hostResultLirType(state, row.foreignResultType), arguments, node.location);
+  if (state.context.functions[row.function].maySuspend) {
+    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
+  }
   bool keepsHolder = row.keepsCallbacks && node.destination;
   if (usesHolder && !keepsHolder) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});
