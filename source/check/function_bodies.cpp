@@ -49,6 +49,16 @@ std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) 
   return joinTexts("remove it, or call it _", name);
 }
 
+/// Whether the program reads the local when it is built for another system.
+bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
+                           Id<Function> function) {
+  const Local& row = context.locals[local];
+  SourceLocation end = context.tree.nodes[context.functions[function].bodyNode].secondLocation;
+  return isNamedInDiscardedCode(context, row.name, [&](const SyntaxNode& node) {
+    return node.kind == NodeKind::NameExpr && row.location < node.location && node.location < end;
+  });
+}
+
 void checkUnusedLocals(CheckerState& state) {
   CompilationContext& context = state.context;
   for (Id<Local> id : state.position.functionLocals) {

@@ -21,7 +21,7 @@ std::vector<Id<Declaration>> offeredDeclarations(const CompilationContext& conte
   std::erase_if(offered, [&](Id<Declaration> id) {
     DeclarationKind kind = context.declarations[id].kind;
     return kind == DeclarationKind::ForeignBlock || kind == DeclarationKind::PublicBlock ||
-           isInPackageScope(context, id);
+           isInPackageScope(context, id) || isHiddenFrom(context, {}, id);
   });
   return offered;
 }
@@ -235,7 +235,7 @@ std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text 
     return std::string(path);
   }
   auto files = listVfsDirectory(context.vfs, libraryFilePrefix);
-  if (!files) return {};
+  if (!files || name.view().starts_with(helperPrefix)) return {};
   for (std::string_view file : *files) {
     std::optional<std::string> text = readVfsFile(context.vfs, joinTexts(libraryFilePrefix, file));
     if (!text) continue;
@@ -403,7 +403,7 @@ QualifiedName resolveQualifiedName(CheckerState& state, Id<SyntaxNode> node) {
   if (!module || !moduleImportsModule(context, state.position.module, module)) return {};
   Text name = nodeOf(state, node).text;
   Id<Declaration> found = context.modules[module].names.valueOr(name, {});
-  if (!found) return {};
+  if (!found || isHiddenFrom(context, state.position.module, found)) return {};
   if (isInPackageScope(context, found) && !isSamePackage(context, state.position.module, module)) {
     reportCheckError(state, nodeOf(state, node).location,
                      joinTexts("'", name, "' of module ", context.modules[module].name,
