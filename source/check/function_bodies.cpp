@@ -9,6 +9,7 @@
 #include "check/library_names.h"
 #include "check/nested_bodies.h"
 #include "check/scopes.h"
+#include "frontend/contextual_words.h"
 #include "model/language_words.h"
 #include "model/type_parts.h"
 #include "model/type_queries.h"

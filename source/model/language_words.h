@@ -56,7 +56,6 @@ inline constexpr std::string_view runtimeServicesName = "RuntimeServices";
 
 // Modules and the entry of the program.
 inline constexpr std::string_view entryName = "Main";
-inline constexpr std::string_view entryParameterName = "args";
 inline constexpr std::string_view coreModuleName = "core";
 inline constexpr std::string_view coreSymbolName =
     "rt";  // what its symbols and its unit are named after

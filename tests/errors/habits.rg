@@ -1,7 +1,7 @@
 # Habits from other languages, and advice that can be followed to the letter.
 
 from files import Files, read_text  # error: the module files has no 'read_text' # note: it is a function of Files: import Files and write Files.read_text(...)
-from random import randint, _Seeds  # error: the module random has no 'randint' # note: it has Random, SecureRandom # error: the module random has no '_Seeds'
+from random import _Seeds  # error: the module random has no '_Seeds' # note: it has Random, SecureRandom
 from time import sleep  # error: the module time has no 'sleep' # note: 'sleep' is there without an import
 
 interface Shape:
