@@ -154,6 +154,9 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {TaskReleaseObject, {.text = "task_release_object"}},
     {ElementsHold, {.text = "elements_hold", .neverReleases = true}},
     {ElementsRelease, {.text = "elements_release", .neverReleases = true}},
+    {PoolAdd, {.text = "pool_add", .neverReleases = true}},
+    {InitCutShort, {.text = "init_cut_short", .neverReleases = true}},
+    {WasInitCutShort, {.text = "was_init_cut_short", .neverReleases = true}},
 });
 
 }  // namespace
