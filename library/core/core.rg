@@ -88,6 +88,7 @@ Object:
     description = 8
     first_field = 16
     count_of_constants = 0x2000000000000000  # at least
+    cut_short = 0x20000000  # in the class of the block: the `init` was given up, `destroy` does not run
 
 TextObject:
     size = 16

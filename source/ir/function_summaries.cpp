@@ -19,6 +19,8 @@ void addFunction(std::vector<Id<IrFunction>>& list, Id<IrFunction> function) {
 // The first groups; those of the slots of interfaces follow.
 constexpr int32_t handlerGroup = 0;     // all functions whose address is taken
 constexpr int32_t typeHelperGroup = 1;  // to_text, equals, less_than of all records
+constexpr int32_t handlerEndGroup = 2;  // what ends with the variables that "on" blocks keep
+constexpr size_t fixedGroupCount = 3;
 
 Id<IrFunction> groupCallee(const AnalysisState& state, int32_t group) {
   return {state.program.functions.size() + group};
@@ -72,7 +74,10 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   if (operands.empty()) return effect;
   Id<Type> type = currentLocalType(state, operands[0]);
   if (node.builtin == BuiltinOperation::PoolRemove) {
-    if (analysisTypeKind(state, type) != TypeKind::Pool) return mayWriteAnything;
+    if (analysisTypeKind(state, type) != TypeKind::Pool) {
+      callees.push_back(groupCallee(state, handlerEndGroup));
+      return 0;
+    }
     return releaseMayWriteAnything(state, componentType(state, type), callees) ? mayWriteAnything
                                                                                : 0;
   }
@@ -142,7 +147,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   int32_t count = program.functions.size();
   state.fixedConvention.growTo(count, false);
   state.neverWritesReceiver.growTo(count, false);
-  state.calleeGroups.resize(2);
+  state.calleeGroups.resize(fixedGroupCount);
   for (const auto& entry : program.functionBySource) {
     if (!state.context.functions[entry.key].writesReceiver) {
       state.neverWritesReceiver[entry.value] = true;
@@ -183,6 +188,23 @@ void sortOnce(std::vector<Id<IrFunction>>& functions) {
   functions.erase(std::unique(functions.begin(), functions.end()), functions.end());
 }
 
+/// Who takes a handler off ends the variables that its block keeps, whichever block that is.
+void summarizeHandlerEnds(AnalysisState& state) {
+  const CompilationContext& context = state.context;
+  Id<IrFunction> group = groupCallee(state, handlerEndGroup);
+  std::vector<Id<IrFunction>>& callees = state.functionCallees[group];
+  for (const NestedBody& body : context.nestedBodies) {
+    if (!body.hiddenMember) continue;
+    Id<Type> kept = componentType(state, context.members[body.hiddenMember].type);
+    OwnEffects& own = state.ownEffects[group];
+    if (releaseMayWriteAnything(state, kept, callees)) own.flags |= mayWriteAnything;
+    AbstractLocation variables = fieldLocation(state, kept, 0);
+    state.locationIndex.add(variables, int32_t(state.locationIndex.size()));
+    own.locations.push_back(*state.locationIndex.find(variables));
+  }
+  sortOnce(callees);
+}
+
 void summarizeFunctions(AnalysisState& state) {
   std::vector<AbstractLocation> written;
   for (Id<IrFunction> id : state.program.functions.ids()) {
@@ -208,6 +230,7 @@ void summarizeFunctions(AnalysisState& state) {
     state.functionCallees.add(std::move(group));
     state.ownEffects.add({});
   }
+  summarizeHandlerEnds(state);
   state.bitSetWords = int32_t(std::max<int64_t>(1, (state.locationIndex.size() + 63) / 64));
   state.effectsOf.growTo(state.functionCallees.size(), {});
 }

@@ -50,16 +50,16 @@ void addOnce(auto& list, auto value) {
 }
 
 OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t block,
-                                 Origin& origin, int depth) {
+                                 Origin& origin) {
   const AnalysisState& analysis = state.analysis;
-  if (depth > maximumDepth || isParameter(analysis, value)) return {};
+  if (isParameter(analysis, value)) return {};
   Id<IrNode> definition = findSoleDefinition(analysis, value);
   if (!definition) return {};
   const IrNode& node = analysis.program.nodes[definition];
   OriginStart start{analysis.nodePosition[definition], analysis.nodeBlock[definition] != block};
   auto followOperand = [&] {
-    OriginStart inner = traceReferenceOrigin(state, irOperand(analysis.program, definition, 0),
-                                             block, origin, depth + 1);
+    OriginStart inner =
+        traceReferenceOrigin(state, irOperand(analysis.program, definition, 0), block, origin);
     start.isOutside |= inner.isOutside;
     if (inner.position >= 0) start.position = std::min(start.position, inner.position);
     return start;
@@ -375,7 +375,7 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
     if (analysisTypeKind(analysis, currentLocalType(analysis, operand)) != TypeKind::Address) {
       continue;
     }
-    OriginStart own = traceReferenceOrigin(state, operand, block, origin, 0);
+    OriginStart own = traceReferenceOrigin(state, operand, block, origin);
     start.isOutside |= own.isOutside;
     if (own.position >= 0) start.position = std::min(start.position, own.position);
   }
