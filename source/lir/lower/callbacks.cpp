@@ -69,9 +69,10 @@ Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
   return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
 }
 
-/// Makes strings of the texts that C passed.
+/// Makes strings of the texts that C passed; a page passes strings.
 void readTexts(CodegenState& state, const CallbackFunction& function,
                std::vector<Id<LirNode>>& received) {
+  if (isWeb(state)) return;
   for (size_t i = 0; i < received.size(); i++) {
     if (!isStringLikeType(state, function.types[i])) continue;
     received[i] =
@@ -109,9 +110,7 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     module.nodes[result].maySuspend =
         state.context.functions[function.callback.function].maySuspend;
   }
-  if (state.program.holdsElements || state.context.separateCompilation) {
-    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
-  }
+  callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
   return result;
 }
 
