@@ -219,7 +219,8 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     Id<Type> type = operandType(state, node, i);
     Id<LirNode> slot = operandSlot(state, node, i);
     if (callbackOf(state, type)) {
-      Id<LirNode> pointer = callbackPointer(state, type, slot, holder, node.location);
+      Id<LirNode> pointer =
+          callbackPointer(state, type, slot, holder, locationValue(state, node.location));
       arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, pointer));
       usesHolder = true;
     } else if (typeKindOf(state.context, type) == TypeKind::Array) {
