@@ -308,6 +308,8 @@ enum class RuntimeFunction : uint16_t {
   LibraryEnter,
   LibraryLeave,
   ElfStart,
+  WatchExit,
+  OutsideExit,
   AndroidEvent,
   AndroidLoad,
   AndroidCreate,
