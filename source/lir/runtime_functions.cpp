@@ -171,8 +171,11 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::HandleEquals, {"rt_handle_equals", {Int64, Int64}, Int8}},
     {F::PoolNew, {"rt_pool_new", {Address, Address, Int64, Int64}, Object}},
     {F::PoolAlloc, {"rt_pool_alloc", {Object}, Object}},
+    {F::PoolAdd, {"rt_pool_add", {Object}}},
     {F::PoolRemove, {"rt_pool_remove", {Object, Object, Location}}},
     {F::PoolNext, {"rt_pool_next", {Object, Address}, Object}},
+    {F::InitCutShort, {"rt_init_cut_short", {Object}}},
+    {F::WasInitCutShort, {"rt_was_init_cut_short", {Object}, Int8}},
     {F::InterfaceTable, {"rt_interface_table", {Address, Address}, Address}},
     {F::SameRecord, {"rt_same_record", {Object, Object, Int64, Int64, Int64}, Int8}},
     // Arithmetic.

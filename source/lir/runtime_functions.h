@@ -177,8 +177,11 @@ enum class RuntimeFunction : uint16_t {
   HandleEquals,
   PoolNew,
   PoolAlloc,
+  PoolAdd,
   PoolRemove,
   PoolNext,
+  InitCutShort,
+  WasInitCutShort,
   InterfaceTable,
   SameRecord,
 
