@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "model/declaration_queries.h"
 #include "model/intrinsics.h"
 #include "model/type_parts.h"
 #include "model/type_queries.h"
@@ -49,16 +50,12 @@ bool isWritingIntrinsic(std::string_view name) {
 }
 
 int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& function) {
-  switch (state.program.libraries[function.library].libraryClass) {
-    // Other tasks run where a service waits. Meanwhile outside code may call back.
-    case ForeignLibraryClass::Runtime:
-      return state.context.functions[function.function].maySuspend || state.hasExportedEntries
-                 ? mayRunTasks
-                 : 0;
-    case ForeignLibraryClass::Intrinsic:
-      return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
-    default: return state.hasExportedEntries ? mayWriteAnything : 0;
+  ForeignLibraryClass libraryClass = state.program.libraries[function.library].libraryClass;
+  if (libraryClass == ForeignLibraryClass::Intrinsic) {
+    return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
   }
+  int waits = state.context.functions[function.function].maySuspend ? mayRunTasks : 0;
+  return libraryClass == ForeignLibraryClass::Runtime ? waits : waits | mayLeaveProgram;
 }
 
 /// Adds the functions that run when a value of the type is released.
@@ -93,7 +90,9 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case BuiltinOperation::LoopEndGroup: locations.push_back(elementLocation(type)); break;
     default: break;
   }
-  switch (facts.changes) {
+  // A literal that is being filled is nobody else's yet.
+  bool isFilled = view == EffectView::FromOutside && state.program.initialStores.contains(id);
+  switch (isFilled ? OperationChange::Nothing : facts.changes) {
     case OperationChange::Nothing:
     case OperationChange::Content: break;
     case OperationChange::Place:
@@ -262,8 +261,7 @@ int32_t followCallees(EffectSearch& search, Id<IrFunction> function) {
   for (size_t i = first; i < search.open.size(); i++) {
     const OwnEffects& single = state.ownEffects[search.open[i]];
     for (int32_t location : single.locations) setBit(effects.locations, location);
-    effects.isOpaque |= (single.flags & mayWriteAnything) != 0;
-    effects.runsTasks |= (single.flags & mayRunTasks) != 0;
+    addFlags(effects, single.flags);
     for (Id<IrFunction> callee : state.functionCallees[search.open[i]]) {
       if (state.effectsOf[callee]) mergeEffects(effects, state.effects[state.effectsOf[callee]]);
     }
@@ -334,6 +332,18 @@ void summarizeCallbacks(AnalysisState& state) {
   mergeEffects(state.taskEffects, state.callbackEffects);
 }
 
+void summarizeExports(AnalysisState& state) {
+  state.outsideEffects = state.callbackEffects;
+  for (Id<IrFunction> function : state.program.exportedFunctions) {
+    mergeEffects(state.outsideEffects, functionEffects(state, function));
+    Id<Type> result = state.program.functions[function].resultType;
+    if (!result) continue;
+    for (Id<IrFunction> ending : releaseCallees(state, result)) {
+      mergeEffects(state.outsideEffects, functionEffects(state, ending));
+    }
+  }
+}
+
 /// What earlier builds found out about functions whose bodies are missing here.
 void addKnownEffects(AnalysisState& state) {
   const IrProgram& program = state.program;
@@ -366,6 +376,22 @@ void buildFunctionSummaries(AnalysisState& state) {
   if (state.context.separateCompilation) addKnownEffects(state);
   summarizeTasks(state, registered);
   summarizeCallbacks(state);
+  summarizeExports(state);
+  state.lacksBodies = std::ranges::any_of(state.program.functions, [&](const IrFunction& function) {
+    return function.blocks.empty() && !isBuiltinModule(state.context, function.module);
+  });
+}
+
+void addFlags(FunctionEffects& effects, int flags) {
+  effects.isOpaque |= (flags & mayWriteAnything) != 0;
+  effects.runsTasks |= (flags & mayRunTasks) != 0;
+  effects.leavesProgram |= (flags & mayLeaveProgram) != 0;
+}
+
+bool meetsOthers(const AnalysisState& state, const FunctionEffects& effects) {
+  Id<IrFunction> function = state.currentFunction;
+  return (effects.leavesProgram && state.hasExportedEntries) ||
+         (effects.runsTasks && (state.mayRunInTask[function] || state.mayRunInCallback[function]));
 }
 
 const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function) {
