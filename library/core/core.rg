@@ -88,6 +88,7 @@ Object:
     description = 8
     first_field = 16
     count_of_constants = 0x2000000000000000  # at least
+    cut_short = 0x20000000  # in the class of the block: the `init` was given up, `destroy` does not run
 
 TextObject:
     size = 16
@@ -279,7 +280,6 @@ ThreadBlock:
     endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
-    held_elements = 2392  # the first `HeldElements`
     stand_in = 2088
     principal = 2096
     turn = 2104

@@ -218,6 +218,8 @@ extend Runtime:
         Memory.store_64(list + ListObject.element, element)
         self.clear_words(list + ListObject.count, list + ListObject.size)
 
+    # The list has no type of elements yet when the making of its object was given up before.
     rt_list_drop_inline(list=int):
-        self.drop_elements(list)
-        self.rt_memory_free(Memory.load_i64(list + ListObject.data))
+        if Memory.load_i64(list + ListObject.element) != 0:
+            self.drop_elements(list)
+            self.rt_memory_free(Memory.load_i64(list + ListObject.data))

@@ -1,6 +1,16 @@
-# Weak references, interfaces and pools.
+# Weak references, interfaces, and objects that were never made.
 
 extend Runtime:
+    # The task that ran the `init` of the object ended in it. A bit of the block's class says so until the
+    # object ends.
+    rt_init_cut_short(object=int):
+        Memory.store_32(object + Object.block_class, Memory.load_u32(object + Object.block_class) | Object.cut_short)
+
+    rt_was_init_cut_short(object=int) -> bool:
+        class_bits = Memory.load_u32(object + Object.block_class)
+        Memory.store_32(object + Object.block_class, class_bits & ~Object.cut_short)
+        return class_bits & Object.cut_short != 0
+
     # Does the weak reference stand for this object?
     rt_handle_is(handle=int, object=int) -> bool:
         if handle == 0 or object == 0:

@@ -2,7 +2,8 @@
 # chunk and, as before every object, a size class and a generation; two bits of the class say that
 # the object lies in a chunk and that its pool still holds it. A slot is used once; a chunk without
 # living objects serves again as a whole, in this pool or a later one with objects of this size, so
-# that weak references to old objects always find a generation.
+# that weak references to old objects always find a generation. An object has its place before its
+# `init` runs, but the pool holds it only from the end of that on.
 
 PoolSlot:
     chunk = -16
@@ -40,13 +41,20 @@ extend Runtime:
             object = self.add_chunk(pool)
         end = object + Memory.load_i64(pool + PoolObject.element_size)
         Memory.store_64(pool + PoolObject.next_object, end + PoolSlot.header_size)
-        Memory.store_64(pool + PoolObject.count, Memory.load_i64(pool + PoolObject.count) + 1)
         Memory.store_64(object + PoolSlot.chunk, Memory.load_i64(pool + PoolObject.last_chunk))
-        Memory.store_32(object + Object.block_class, PoolSlot.in_chunk | PoolSlot.held)
-        Memory.store_64(object, 2)
+        Memory.store_32(object + Object.block_class, PoolSlot.in_chunk)
+        Memory.store_64(object, 1)
         Memory.store_64(object + Object.description, Memory.load_i64(pool + PoolObject.record))
         self.clear_words(object + Object.first_field, end)
         return object
+
+    # The pool may have ended while the `init` of the object waited.
+    rt_pool_add(object=int):
+        pool = Memory.load_i64(Memory.load_i64(object + PoolSlot.chunk) + PoolChunk.pool)
+        if pool != 0:
+            Memory.store_64(pool + PoolObject.count, Memory.load_i64(pool + PoolObject.count) + 1)
+            Memory.store_32(object + Object.block_class, PoolSlot.in_chunk | PoolSlot.held)
+            Memory.store_64(object, Memory.load_i64(object) + 1)
 
     # Gives the place for the first object of a new last chunk. The old one may have lost all its
     # objects and then serves again.

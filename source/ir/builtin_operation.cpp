@@ -90,7 +90,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {OutcomeValue, {.text = "op64", .source = Element, .neverReleases = true}},
     {OutcomeError, {.text = "string_empty", .neverReleases = true}},
     {OutcomeSucceeded, {.text = "op66", .neverReleases = true}},
-    {NullableOrFail, {.text = "fail", .source = Element, .neverReleases = true}},
+    {NullableOrFail, {.text = "fail", .source = Same, .neverReleases = true}},
     {Exit, {.text = "exit"}},
     {LibraryAvailable, {.text = "op69"}},
     {StringNextPart, {.text = "string_next_part", .neverReleases = true}},
@@ -154,6 +154,9 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {TaskReleaseObject, {.text = "task_release_object"}},
     {ElementsHold, {.text = "elements_hold", .neverReleases = true}},
     {ElementsRelease, {.text = "elements_release", .neverReleases = true}},
+    {PoolAdd, {.text = "pool_add", .neverReleases = true}},
+    {InitCutShort, {.text = "init_cut_short", .neverReleases = true}},
+    {WasInitCutShort, {.text = "was_init_cut_short", .neverReleases = true}},
 });
 
 }  // namespace

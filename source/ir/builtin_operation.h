@@ -156,7 +156,11 @@ enum class BuiltinOperation : uint8_t {
   // From the one to the other, no callback may add elements to a list or map, or remove them.
   ElementsHold,     // list or map -> int
   ElementsRelease,  // that int
-  Last = ElementsRelease,
+  // Objects whose `init` may wait.
+  PoolAdd,          // object: the pool that it was allocated in holds it from now on
+  InitCutShort,     // object: its `destroy` will not run
+  WasInitCutShort,  // object, at its end -> bool
+  Last = WasInitCutShort,
 };
 
 /// What an operation changes of its first operand.

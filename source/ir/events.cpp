@@ -174,6 +174,7 @@ void lowerOn(LoweringState& state, Id<SyntaxNode> statement) {
   state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   emitStore(state, emitFieldAddress(state, entry, 0, body.environmentType, location), environment,
             location);
+  emitOperation(state, BuiltinOperation::PoolAdd, {}, {entry}, location);
 
   auto store = [&](int which, Id<IrLocal> value) {
     storeMember(state, object.local, eventMember(state, event, which), value, location);

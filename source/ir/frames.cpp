@@ -60,6 +60,9 @@ void emitExitCheck(LoweringState& state, SourceLocation location) {
   int32_t next = newBlock(state);
   emitBranch(state, isExiting, exitBlock, next, location);
   state.block = exitBlock;
+  if (state.unfinishedObject) {
+    emitOperation(state, BuiltinOperation::InitCutShort, {}, {state.unfinishedObject}, location);
+  }
   for (size_t i = state.pinned.size(); i-- > 0;) {
     emitReleaseIfRefCounted(state, state.pinned[i], location);
   }

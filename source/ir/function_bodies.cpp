@@ -59,14 +59,20 @@ void lowerFunctionBlock(LoweringState& state, Id<SyntaxNode> body) {
   }
 }
 
+/// Whether a task may end while it makes the object, whose `destroy` must not run then.
+bool mayBeCutShort(const Declaration& declaration) {
+  return declaration.destructor && declaration.maySuspendWhenMade;
+}
+
 void lowerMethodBody(LoweringState& state, Id<Function> id) {
   const Function& function = state.context.functions[id];
   Id<IrFunction> irFunction = irFunctionOf(state, id);
   if (!function.bodyNode) return;
   beginFunctionBody(state, irFunction, function.owner, id);
   if (state.program.functions[irFunction].hasReceiver) state.receiver = {0};
-  state.receiverIsAddress =
-      state.context.declarations[function.owner].kind == DeclarationKind::Record;
+  const Declaration& owner = state.context.declarations[function.owner];
+  state.receiverIsAddress = owner.kind == DeclarationKind::Record;
+  if (id == owner.constructor && mayBeCutShort(owner)) state.unfinishedObject = state.receiver;
   ownParameters(state, id);
   lowerFunctionBlock(state, function.bodyNode);
 }
@@ -153,6 +159,28 @@ void lowerRecordHelperBody(LoweringState& state, Id<Declaration> declaration,
   }
 }
 
+/// Not for objects that were never made.
+void callDestructor(LoweringState& state, const Declaration& declaration, Id<IrLocal> self) {
+  SourceLocation location = declaration.location;
+  auto call = [&] {
+    // The function of a value record takes the record's address.
+    Id<IrLocal> receiver = declaration.kind == DeclarationKind::Record
+                               ? payloadAddress(state, self, irLocalType(state, self), location)
+                               : self;
+    emitDirectCall(state, irFunctionOf(state, declaration.destructor), {}, {receiver}, location);
+  };
+  if (!mayBeCutShort(declaration)) return call();
+  Id<IrLocal> wasCutShort =
+      emitOperation(state, BuiltinOperation::WasInitCutShort, boolType, {self}, location);
+  int32_t made = newBlock(state);
+  int32_t join = newBlock(state);
+  emitBranch(state, wasCutShort, join, made, location);
+  state.block = made;
+  call();
+  emitJump(state, join, location);
+  state.block = join;
+}
+
 bool startsTasks(const LoweringState& state, Id<Declaration> declaration) {
   for (Id<Function> function : state.context.declarations[declaration].functions) {
     if (state.context.functions[function].isStartedAsTask) return true;
@@ -191,6 +219,7 @@ void beginFunctionBody(LoweringState& state, Id<IrFunction> function, Id<Declara
   state.statementTemporaries.clear();
   state.pinned.clear();
   state.taskObject = {};
+  state.unfinishedObject = {};
   state.places.clear();
   state.block = newBlock(state);
 }
@@ -250,6 +279,7 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
     base = emitLocalAddress(state, value, location);
   }
   pinTemporary(state, temporary(value));
+  if (mayBeCutShort(declaration)) state.unfinishedObject = value;
   for (Id<Member> member : declaration.members) {
     const Member& row = state.context.members[member];
     if (row.isRequired || !row.node) continue;
@@ -267,6 +297,11 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
     }
     emitDirectCall(state, irFunctionOf(state, declaration.constructor), {}, operands, location);
     state.program.initialStores.add(lastNodeOfCurrentBlock(state));
+  }
+  state.unfinishedObject = {};
+  if (pool) {
+    if (declaration.maySuspendWhenMade) emitExitCheck(state, location);
+    emitOperation(state, BuiltinOperation::PoolAdd, {}, {value}, location);
   }
   unpinTemporariesTo(state, 0);
   emitReturn(state, {value}, location);
@@ -297,13 +332,7 @@ void lowerDestroyHelper(LoweringState& state, Id<Declaration> id, Id<Type> type)
   if (startsTasks(state, id)) {
     emitOperation(state, BuiltinOperation::TaskCancel, {}, {self}, location);
   }
-  if (declaration.destructor) {
-    // The function of a value record takes the record's address.
-    Id<IrLocal> receiver = declaration.kind == DeclarationKind::Record
-                               ? payloadAddress(state, self, irLocalType(state, self), location)
-                               : self;
-    emitDirectCall(state, irFunctionOf(state, declaration.destructor), {}, {receiver}, location);
-  }
+  if (declaration.destructor) callDestructor(state, declaration, self);
   auto releaseRemote = [&](Id<IrLocal> object, Id<IrLocal> home) {
     emitOperation(state, BuiltinOperation::TaskReleaseObject, {}, {object, home}, location);
   };

@@ -120,6 +120,9 @@ struct LoweringState {
   std::vector<Id<IrLocal>> pinned{};
   /// In a task that belongs to an object: the object. The task holds it except while it waits.
   Id<IrLocal> taskObject{};
+  /// The object that the function makes. When the task ends before it is made, its `destroy` must
+  /// not run. None for objects that are made without a wait or have no `destroy`.
+  Id<IrLocal> unfinishedObject{};
   Map<Id<SyntaxNode>, Id<IrLocal>> replacedValues{};  // nodes whose value is known already
   Map<Id<Local>, Id<IrLocal>> addressOfLocal{};       // variables that live behind an address
   Id<TaskLoop> taskLoop{};

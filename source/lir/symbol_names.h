@@ -39,6 +39,7 @@ constexpr std::string_view libraryMarker = "?";
 constexpr std::string_view programEntryName = "rt_entry";
 constexpr std::string_view workerEntryName = "rt_worker_entry";
 constexpr std::string_view stackFaultHandlerName = "rt_stack_fault_handler";
+constexpr std::string_view exitHandlerName = "rt_exit_handler";
 constexpr std::string_view initializerName = "rt_init";
 constexpr std::string_view unitInitializerPrefix = "unit_init_";
 constexpr std::string_view androidTableName = "rt_android_table";
@@ -83,6 +84,12 @@ constexpr std::string_view callbackRegistryPrefix = "rt_callbacks.";
 constexpr std::string_view callbackSlotsPrefix = "rt_callback_slots.";
 constexpr std::string_view callbackPrefix = "rt_callback.";
 constexpr std::string_view callbackInnerPrefix = "rt_callback_inner.";
+
+// Structs on their way to C and back, with texts of bytes and of 16-bit units.
+constexpr std::string_view lendPrefix = "rt_lend.";
+constexpr std::string_view lendWidePrefix = "rt_lend_wide.";
+constexpr std::string_view takePrefix = "rt_take.";
+constexpr std::string_view takeWidePrefix = "rt_take_wide.";
 
 // The save records of suspended web functions.
 constexpr std::string_view unwindPushName = "rt_unwind_push";

@@ -498,6 +498,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return call(Run::ElementsHold, {held, count, location()});
     }
     case Op::ElementsRelease: return run(Run::ElementsRelease, {value(0)});
+    case Op::PoolAdd: return run(Run::PoolAdd, {value(0)});
+    case Op::InitCutShort: return run(Run::InitCutShort, {value(0)});
+    case Op::WasInitCutShort: return call(Run::WasInitCutShort, {value(0)});
 
     case Op::LoopOpen:
     case Op::LoopClose:

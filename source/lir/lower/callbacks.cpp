@@ -110,9 +110,7 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     module.nodes[result].maySuspend =
         state.context.functions[function.callback.function].maySuspend;
   }
-  if (state.program.holdsElements || state.context.separateCompilation) {
-    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
-  }
+  callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
   return result;
 }
 
@@ -250,18 +248,6 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
   returnResult(state, function.entry, result, value);
 }
 
-/// The function of the C library that finds the block of a thread.
-void declareThreadLookup(CodegenState& state) {
-  LowIrModule& module = state.module;
-  const TargetRecord& target = state.context.target;
-  bool needsLookup = target.architecture == Architecture::Arm64 || module.x64PlatformThreadPointer;
-  if (module.threadLookup || !needsLookup) return;
-  std::string_view library = target.platform == Platform::MacOs     ? "/usr/lib/libSystem.B.dylib"
-                             : target.platform == Platform::Android ? "libc.so"
-                                                                    : "?libc.so.6";
-  module.threadLookup = lirDeclareExternal(module, Text(library), Text("pthread_getspecific"));
-}
-
 Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback, int64_t slot) {
   LowIrModule& module = state.module;
   CallbackFunction function = describeCallback(state, callback, slot);
@@ -332,16 +318,26 @@ Id<LirSymbol> pageTrampoline(CodegenState& state, Id<IrCallback> callback) {
 
 }  // namespace
 
+void declareThreadLookup(CodegenState& state) {
+  LowIrModule& module = state.module;
+  const TargetRecord& target = state.context.target;
+  bool needsLookup = target.architecture == Architecture::Arm64 || module.x64PlatformThreadPointer;
+  if (module.threadLookup || !needsLookup) return;
+  std::string_view library = target.platform == Platform::MacOs     ? "/usr/lib/libSystem.B.dylib"
+                             : target.platform == Platform::Android ? "libc.so"
+                                                                    : "?libc.so.6";
+  module.threadLookup = lirDeclareExternal(module, Text(library), Text("pthread_getspecific"));
+}
+
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
-                            Id<LirNode> holder, SourceLocation location) {
+                            Id<LirNode> holder, Id<LirNode> location) {
   LowIrModule& module = state.module;
   Id<IrCallback> callback = callbackOf(state, type);
   Id<LirNode> registry = lirGlobalAddress(
       module, isWeb(state) ? pageTrampoline(state, callback) : callbackRegistry(state, callback));
   InterfaceValue value = loadInterfaceValue(state, address);
-  Id<LirNode> slot = callRuntimeFunction(
-      state, RuntimeFunction::CallbackRegister,
-      {registry, value.object, value.table, holder, locationValue(state, location)}, location);
+  Id<LirNode> slot = callRuntimeFunction(state, RuntimeFunction::CallbackRegister,
+                                         {registry, value.object, value.table, holder, location});
   if (isWeb(state)) return slot;
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));

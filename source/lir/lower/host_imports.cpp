@@ -225,7 +225,8 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     Id<Type> type = operandType(state, node, i);
     Id<LirNode> slot = operandSlot(state, node, i);
     if (callbackOf(state, type)) {
-      Id<LirNode> pointer = callbackPointer(state, type, slot, holder, node.location);
+      Id<LirNode> pointer =
+          callbackPointer(state, type, slot, holder, locationValue(state, node.location));
       arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, pointer));
       usesHolder = true;
     } else if (typeKindOf(state.context, type) == TypeKind::Array) {
@@ -237,6 +238,9 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   Id<LirNode> call =
       lirCallSymbol(module, importSymbol(state, id),
                     hostResultLirType(state, row.foreignResultType), arguments, node.location);
+  if (state.context.functions[row.function].maySuspend) {
+    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
+  }
   bool keepsHolder = row.keepsCallbacks && node.destination;
   if (usesHolder && !keepsHolder) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});

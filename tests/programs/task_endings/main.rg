@@ -2,6 +2,7 @@
 
 from sockets import Listener, Sockets
 from time import Clock
+from unfinished import Unfinished
 
 Guard:
     name = string
@@ -111,3 +112,4 @@ Main:
         listener = opened.value().or_fail("no listener")
         for kind in range(6):
             print(kind, self.run(kind, listener))
+        Unfinished().run_all()
