@@ -1,10 +1,9 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
-#include "support/arithmetic.h"
+#include "liropt/tracked_slots.h"
 
-// Memory traffic of stack slots whose addresses nobody else gets to know. Most of them hold value
-// records that are too large to become values.
+// Memory traffic of stack slots whose addresses nobody else gets to know.
 namespace rung {
 namespace {
 
@@ -12,117 +11,7 @@ constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
 constexpr int64_t maximumLivenessBits = 1LL << 26;  // blocks times slots
 
-/// Of an address: the slot that it lies in, and the distance from its start.
-struct SlotPlace {
-  int32_t slot = -1;
-  int64_t offset = 0;
-  bool isFixed = true;  // the distance is known
-
-  bool isStart() const { return isFixed && offset == 0; }
-};
-
-struct TrackedSlot {
-  Id<LirNode> node{};
-  int64_t size = 0;
-  bool escapes = false;
-};
-
-struct SlotState {
-  LirOptimizer& optimizer;
-  std::vector<TrackedSlot> slots{};
-  std::vector<SlotPlace> places{{}};  // by the mark of a node; the first is that of all others
-  int32_t firstMark = 0;
-  std::vector<Id<LirNode>> path{};  // work space
-
-  const SlotPlace& placeOf(Id<LirNode> value) {
-    if (!value) return places[0];
-    Id<LirNode> base = findMarkedBase(optimizer, value, firstMark, path);
-    for (; !path.empty(); path.pop_back()) {
-      int32_t known = optimizer.mark[base];
-      base = path.back();
-      optimizer.mark[base] = known;
-      if (known == firstMark || nodeAt(optimizer, base).kind == LirOpKind::Call) continue;
-      SlotPlace place = places[size_t(known - firstMark)];
-      Id<LirNode> distance = nodeAt(optimizer, base).b;
-      place.isFixed &= isIntConstant(optimizer, distance);
-      if (place.isFixed) {
-        place.offset = addWrapping(place.offset, signedConstant(optimizer, distance));
-      }
-      optimizer.mark[base] = firstMark + int32_t(places.size());
-      places.push_back(place);
-    }
-    return places[size_t(optimizer.mark[value] - firstMark)];
-  }
-  /// The slot that the address lies in when nobody else knows it; none otherwise.
-  TrackedSlot* find(Id<LirNode> address) {
-    const SlotPlace& place = placeOf(address);
-    return place.slot < 0 || slots[size_t(place.slot)].escapes ? nullptr
-                                                               : &slots[size_t(place.slot)];
-  }
-  /// The same for the address of a whole slot of this size.
-  TrackedSlot* findWhole(Id<LirNode> address, int64_t size) {
-    TrackedSlot* slot = find(address);
-    return slot != nullptr && placeOf(address).isStart() && slot->size == size ? slot : nullptr;
-  }
-  int numberOf(const TrackedSlot* slot) const { return int(slot - slots.data()); }
-};
-
-/// Calls `visit` with the number and value of each argument.
-template <typename Visit>
-void forEachArgument(const LirOptimizer& optimizer, Id<LirNode> call, Visit visit) {
-  std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, nodeAt(optimizer, call));
-  for (size_t i = 0; i < arguments.size(); i++) visit(i, arguments[i]);
-}
-
-void findSlots(SlotState& state) {
-  LirOptimizer& optimizer = state.optimizer;
-  state.firstMark = optimizer.lastMark + 1;
-  for (Id<LirNode> id : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind != LirOpKind::StackSlot) continue;
-    optimizer.mark[id] = state.firstMark + int32_t(state.places.size());
-    state.places.push_back({int32_t(state.slots.size())});
-    state.slots.push_back({id, node.immediate});
-  }
-}
-
-void findEscapes(SlotState& state) {
-  LirOptimizer& optimizer = state.optimizer;
-  auto escape = [&state](Id<LirNode> value) {
-    if (TrackedSlot* slot = state.find(value)) slot->escapes = true;
-  };
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    const LirNode& node = nodeAt(optimizer, id);
-    switch (node.kind) {
-      case LirOpKind::Load:
-      case LirOpKind::Fill:
-      case LirOpKind::Copy:
-      case LirOpKind::IntCompare: return;
-      case LirOpKind::Offset:
-      case LirOpKind::Add: return escape(node.b);
-      case LirOpKind::Store: return escape(node.a);
-      case LirOpKind::Call:
-        return forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-          if (argumentFacts(optimizer, id, i).escapes) escape(argument);
-        });
-      default:
-        for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) escape(value);
-    }
-  });
-}
-
 // --- Copies of parameters ---
-
-/// Whether the node may write to memory that is no stack slot of this function.
-bool writesElsewhere(SlotState& state, Id<LirNode> id) {
-  const LirNode& node = nodeAt(state.optimizer, id);
-  switch (node.kind) {
-    case LirOpKind::Store: return state.placeOf(node.b).slot < 0;
-    case LirOpKind::Copy:
-    case LirOpKind::Fill: return state.placeOf(node.a).slot < 0;
-    default: return mayWriteMemory(state.optimizer, id);
-  }
-}
 
 /// Lets a slot that only holds a copy of a parameter's memory be that memory, when nothing can have
 /// changed it where the slot is read.
@@ -492,7 +381,7 @@ bool optimizeSlotMemory(LirOptimizer& optimizer) {
     changed |= removeRedundantZeroWrites(state, block);
   }
   changed |= removeDeadStores(state);
-  optimizer.lastMark = state.firstMark + int32_t(state.places.size());
+  forgetSlots(state);
   return changed;
 }
 
