@@ -73,6 +73,8 @@ void findEscapes(SlotState& state) {
 
 void forgetSlots(SlotState& state) {
   state.optimizer.lastMark = state.firstMark + int32_t(state.places.size());
+  state.slots.clear();
+  state.places.resize(1);
 }
 
 bool writesElsewhere(SlotState& state, Id<LirNode> id) {
