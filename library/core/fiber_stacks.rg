@@ -91,11 +91,15 @@ extend Runtime:
         start = self.rt_memory_alloc(size)
         Memory.store_64(start + StackSegment.depth, depth)
         Memory.store_64(start, segment)
-        Memory.store_64(start + StackSegment.next, 0)
+        next = Memory.load_i64(segment + StackSegment.next) if segment != 0 else 0
+        Memory.store_64(start + StackSegment.next, next)
         Memory.store_64(start + StackSegment.size, size)
         Memory.store_64(start + StackSegment.saved_limit, limit)
         Memory.store_64(start + StackSegment.saved_end, end)
         Memory.store_64(start + StackSegment.caller, 0)
+        # One that was too small serves behind this one.
+        if next != 0:
+            Memory.store_64(next, start)
         if segment != 0:
             Memory.store_64(segment + StackSegment.next, start)
         Memory.store_64(thread + ThreadBlock.stack_limit, start + StackLimit.offset)
