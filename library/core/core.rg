@@ -280,7 +280,6 @@ ThreadBlock:
     endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
-    held_elements = 2392  # the first `HeldElements`
     stand_in = 2088
     principal = 2096
     turn = 2104

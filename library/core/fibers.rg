@@ -23,6 +23,7 @@ Fiber:
     thread = 160
     home = 168  # only of a guest: the block that its system thread has elsewhere
     fiber_above = 176  # that waits on the system's stack, too
+    held_elements = 184  # the first `HeldElements`
     size = 192
 
 FiberState:
@@ -200,6 +201,8 @@ extend Runtime:
             if Memory.load_i64(fiber + Fiber.owner) == owner:
                 self.leave_owner(fiber)
                 Memory.store_64(fiber + Fiber.exiting, 1)
+                if Memory.load_i64(fiber + Fiber.state) != FiberState.running:
+                    self.let_elements_go(fiber)
                 if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
                     if Memory.load_i64(fiber + Fiber.waits_for) != 0:
                         self.end_sleep(fiber)

@@ -165,9 +165,9 @@ extend Runtime:
                 entry = next
         self.rt_object_free(registration)
 
-# A list or map on whose element a function works while outside code may call back. The three words from
-# its count on change when a callback adds an element or removes one: the function would go on with what
-# stands there no more.
+# A list or map on whose element a function works while others may run: tasks, callbacks, whoever calls a
+# library. The three words from its count on change when one of them adds an element or removes one: the
+# function would go on with what stands there no more. The fiber that called it compares whenever it goes on.
 HeldElements:
     next = 0
     container = 8
@@ -176,28 +176,42 @@ HeldElements:
 
 extend Runtime:
     rt_elements_hold(held=int, container=int, location=int) -> int:
-        first = Machine.runtime_block() + ThreadBlock.held_elements
+        first = self.current_fiber() + Fiber.held_elements
         Memory.store_64(held + HeldElements.next, Memory.load_i64(first))
         Memory.store_64(held + HeldElements.container, container)
-        Memory.copy_memory(held + HeldElements.words, container, 24)
+        Memory.store_64(held + HeldElements.words, Memory.load_i64(container))
+        Memory.store_64(held + HeldElements.words + 8, Memory.load_i64(container + 8))
+        Memory.store_64(held + HeldElements.words + 16, Memory.load_i64(container + 16))
         Memory.store_64(held + HeldElements.location, location)
         Memory.store_64(first, held)
         return held
 
-    # Other tasks may have begun such calls since, when a callback waits.
+    # Ends all that was held since, too.
     rt_elements_release(held=int):
-        place = Machine.runtime_block() + ThreadBlock.held_elements
-        while Memory.load_i64(place) != held:
-            place = Memory.load_i64(place) + HeldElements.next
-        Memory.store_64(place, Memory.load_i64(held + HeldElements.next))
+        Memory.store_64(self.current_fiber() + Fiber.held_elements, Memory.load_i64(held + HeldElements.next))
 
-    # Behind each callback, and behind the end of what could be called.
+    # Whatever lets others run ends with this: a wait, a call of outside code, a callback.
     rt_elements_check():
-        held = Memory.load_i64(Machine.runtime_block() + ThreadBlock.held_elements)
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.held_elements) != 0:
+            self.compare_elements(fiber)
+
+    compare_elements(fiber=int):
+        held = Memory.load_i64(fiber + Fiber.held_elements)
+        when not comptime.is_web:
+            if Memory.load_i64(fiber + Fiber.state) != FiberState.running:
+                return  # its thread only looks for others who can go on
         while held != 0:
             container = Memory.load_i64(held + HeldElements.container)
             for i in range(0, 24, 8):
                 if Memory.load_i64(container + i) != Memory.load_i64(held + HeldElements.words + i):
-                    message = "a callback has added or removed elements while this call works on one of them"
+                    message = "elements were added or removed while this call works on them"
                     self.rt_fail(message, Memory.load_i64(held + HeldElements.location))
+            held = Memory.load_i64(held + HeldElements.next)
+
+    # A task that has to end works on nothing more.
+    let_elements_go(fiber=int):
+        held = Memory.load_i64(fiber + Fiber.held_elements)
+        while held != 0:
+            Memory.store_64(held + HeldElements.container, held + HeldElements.words)
             held = Memory.load_i64(held + HeldElements.next)

@@ -41,6 +41,7 @@ extend Runtime:
         return true
 
     rt_library_leave():
+        self.rt_elements_check()
         self.flush_output()
         when not comptime.is_web and not comptime.virtual_machine:
             block = Machine.runtime_block()

@@ -10,15 +10,29 @@ extend Runtime:
             self.rt_fail("the length of the list changed in a parallel loop", 0)
         self.rt_release(list)
 
-    # The elements that a loop has changed in a copy of the list take the place of the old ones.
+    # The elements that a loop has changed in a copy of the list take the place of the old ones. These end
+    # with the copy. The buffer stays: a function may be at work on an element there.
     rt_loop_take_elements(list=int, copy=int):
-        data = Memory.load_i64(list + ListObject.data)
-        capacity = Memory.load_i64(list + ListObject.capacity)
-        Memory.store_64(list + ListObject.data, Memory.load_i64(copy + ListObject.data))
-        Memory.store_64(list + ListObject.capacity, Memory.load_i64(copy + ListObject.capacity))
-        Memory.store_64(copy + ListObject.data, data)
-        Memory.store_64(copy + ListObject.capacity, capacity)
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(copy + ListObject.count):  # else the loop is about to fail
+            size = count * self.element_size(list)
+            data = Memory.load_i64(list + ListObject.data)
+            changed = Memory.load_i64(copy + ListObject.data)
+            if self.needs_release(Memory.load_i64(list + ListObject.element)):
+                self.exchange(data, changed, size)
+            else:
+                Memory.copy_memory(data, changed, size)
         self.rt_release(copy)
+
+    exchange(left=int, right=int, size=int):
+        length = min(size, 4096)
+        piece = self.rt_memory_alloc(length)
+        for at in range(0, size, 4096):
+            length = min(size - at, 4096)
+            Memory.copy_memory(piece, left + at, length)
+            Memory.copy_memory(left + at, right + at, length)
+            Memory.copy_memory(right + at, piece, length)
+        self.rt_memory_free(piece)
 
     rt_loop_chunk_count(count=int, size=int, location=int) -> int:
         if size < 1:

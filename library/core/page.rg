@@ -2,7 +2,7 @@ when comptime.is_web
 
 # The page as the system. Its script has these functions; addresses and sizes are numbers there.
 
-foreign Page("host", object="host_page"):
+foreign Page("host", object="$host.page"):
     write(handle=int, address=int, length=int)
     clock(which=int) -> float
     random(address=int, length=int)
@@ -12,7 +12,7 @@ foreign Page("host", object="host_page"):
     set_stack(top=int)
     call_sites(address=int, limit=int) -> int
     ready_fiber() -> int
-    wait(limit=float) = "await host_page.wait(limit)"
+    wait(limit=float) = "await $host.page.wait(limit)"
     end_callback(record=int)
     called_record() -> int
 

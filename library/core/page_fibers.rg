@@ -32,6 +32,7 @@ extend Runtime:
         unwinding = Machine.runtime_block() + ThreadBlock.unwind_state
         if Memory.load_i32(unwinding) == UnwindState.rewinding:
             Memory.store_32(unwinding, UnwindState.running)
+            self.rt_elements_check()
             return
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.state) == FiberState.running:

@@ -17,6 +17,7 @@ extend Runtime:
         if count < 2:
             return
         data = Memory.load_i64(list + ListObject.data)
+        capacity = Memory.load_i64(list + ListObject.capacity)
         self.clear_words(list + ListObject.count, list + ListObject.size)
         sorted = self.sort_values(Memory.load_i64(list + ListObject.element), data, count)
 
@@ -25,18 +26,22 @@ extend Runtime:
         added_count = Memory.load_i64(list + ListObject.count)
         Memory.store_64(list + ListObject.data, sorted)
         Memory.store_64(list + ListObject.count, count)
-        Memory.store_64(list + ListObject.capacity, count)
+        Memory.store_64(list + ListObject.capacity, capacity if sorted == data else count)
         for i in range(added_count):
             self.rt_list_push(list, added + i * self.element_size(list))
         self.rt_memory_free(added)
 
-    # Gives the buffer in which the sorted values lie, and frees the other.
+    # Gives the buffer in which the sorted values lie, and frees the other. Only numbers may change theirs: a
+    # function may be at work on a record where it stands.
     sort_values(element=int, data=int, count=int) -> int:
         order = self.new_order(element)
         source = data
         if not self.is_sorted(order, data, count):
             target = self.rt_memory_alloc(count * Memory.load_i64(order + SortOrder.size))
             source = self.sort_either_way(order, data, target, count)
+            if source != data and Memory.load_i64(order + SortOrder.kind) != KeyKind.number:
+                Memory.copy_memory(data, target, count * Memory.load_i64(order + SortOrder.size))
+                source = data
             self.rt_memory_free(data + target - source)
         self.rt_memory_free(order)
         return source

@@ -57,6 +57,7 @@ extend Runtime:
             thread = Memory.load_i64(Machine.runtime_block() + ThreadBlock.principal)
             self.take_turn(thread)
             Context.set(thread)
+            self.rt_elements_check()
         elif way != 0:
             self.enter_as_guest(way)
 
@@ -115,6 +116,7 @@ extend Runtime:
             Memory.store_64(thread + ThreadBlock.current_fiber, guest)
             Memory.store_64(thread + ThreadBlock.guest_count, Memory.load_i64(thread + ThreadBlock.guest_count) + 1)
         Context.set(thread)
+        self.rt_elements_check()
 
     leave_as_guest(guest=int):
         thread = Memory.load_i64(guest + Fiber.thread)

@@ -4,7 +4,7 @@ when comptime.extra_pass_web
 # All that goes from one to another travels in messages. Functions and descriptions of types have the
 # same numbers everywhere; the address of an object counts only where the object lives.
 
-foreign Workers("host", object="host_workers"):
+foreign Workers("host", object="$host.workers"):
     thread() -> int
     worker_count() -> int
     free_worker(after=int) -> int

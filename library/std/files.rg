@@ -1,7 +1,7 @@
 # Files and directories. A function that can fail gives an outcome with a text such as
 # "cannot read notes.txt: not found".
 
-from paths import Paths, Separators
+from paths import Paths, _Separators
 
 foreign Services("runtime"):
     file_open(path=string, mode=int) -> int
@@ -18,7 +18,7 @@ foreign Services("runtime"):
     directory_list(path=string) -> null(string)
 
 # The reasons behind the negative results of the services.
-Reason:
+_Reason:
     missing = -1
     exists = -2
     refused = -3
@@ -31,21 +31,21 @@ Reason:
 
     text(code=int) -> string:
         match code:
-            case Reason.missing:
+            case _Reason.missing:
                 return "not found"
-            case Reason.exists:
+            case _Reason.exists:
                 return "already exists"
-            case Reason.refused:
+            case _Reason.refused:
                 return "access denied or in use"
-            case Reason.not_empty:
+            case _Reason.not_empty:
                 return "directory not empty"
-            case Reason.invalid_name:
+            case _Reason.invalid_name:
                 return "invalid name"
-            case Reason.unavailable:
+            case _Reason.unavailable:
                 return "not available on this platform"
-            case Reason.no_space:
+            case _Reason.no_space:
                 return "no space left"
-            case Reason.too_many_files:
+            case _Reason.too_many_files:
                 return "too many open files"
             case _:
                 return "input or output error"
@@ -53,43 +53,43 @@ Reason:
 Files:
     read_text(path=string) -> outcome(string):
         bytes = [u8]
-        code = FileSteps.read_into(path, bytes)
+        code = _FileSteps.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {FileSteps.reason(path, code)}")
+            return failure(f"cannot read {path}: {_FileSteps.reason(path, code)}")
         if text := bytes.decode():
             return success(text)
         return failure(f"cannot read {path}: the text is not UTF-8")
 
     read_bytes(path=string) -> outcome([u8]):
         bytes = [u8]
-        code = FileSteps.read_into(path, bytes)
+        code = _FileSteps.read_into(path, bytes)
         if code < 0:
-            return failure(f"cannot read {path}: {FileSteps.reason(path, code)}")
+            return failure(f"cannot read {path}: {_FileSteps.reason(path, code)}")
         return success(bytes)
 
     write_text(path=string, text=string) -> outcome(int):
-        return FileSteps.write_all(path, text.bytes(), 1)
+        return _FileSteps.write_all(path, text.bytes(), 1)
 
     write_bytes(path=string, bytes=[u8]) -> outcome(int):
-        return FileSteps.write_all(path, bytes, 1)
+        return _FileSteps.write_all(path, bytes, 1)
 
     append_text(path=string, text=string) -> outcome(int):
-        return FileSteps.write_all(path, text.bytes(), 2)
+        return _FileSteps.write_all(path, text.bytes(), 2)
 
     create_new(path=string) -> outcome(bool):
-        return FileSteps.creation(path, Services.file_create(path))
+        return _FileSteps.creation(path, Services.file_create(path))
 
     is_file(path=string) -> bool:
         return Services.path_information(path, 0) == 1
 
     is_directory(path=string) -> bool:
-        return FileSteps.is_directory(path)
+        return _FileSteps.is_directory(path)
 
     size(path=string) -> outcome(int):
-        return FileSteps.information(path, 1)
+        return _FileSteps.information(path, 1)
 
     changed(path=string) -> outcome(int):
-        return FileSteps.information(path, 2)
+        return _FileSteps.information(path, 2)
 
     list(path=string) -> outcome([string]):
         if text := Services.directory_list(path):
@@ -102,38 +102,38 @@ Files:
         code = Services.file_open(path, 0)  # says why the directory could not be read
         if code >= 0:
             Services.file_close(code)
-        return failure(f"cannot list {path}: {Reason.text(code)}")
+        return failure(f"cannot list {path}: {_Reason.text(code)}")
 
     create_directory(path=string) -> outcome(bool):
-        return FileSteps.creation(path, Services.directory_create(path))
+        return _FileSteps.creation(path, Services.directory_create(path))
 
     # Not every system refuses to delete a directory as a file, so that comes second.
     delete(path=string) -> outcome(bool):
-        name = FileSteps.own_name(path)
+        name = _FileSteps.own_name(path)
         code = Services.directory_remove(name)
-        if code == Reason.missing:
+        if code == _Reason.missing:
             code = Services.file_delete(name)
-        return FileSteps.deletion(path, code)
+        return _FileSteps.deletion(path, code)
 
     delete_tree(path=string) -> outcome(bool):
-        return FileSteps.deletion(path, Services.directory_delete_tree(FileSteps.own_name(path)))
+        return _FileSteps.deletion(path, Services.directory_delete_tree(_FileSteps.own_name(path)))
 
     move(path=string, target=string, replace=false) -> outcome(bool):
         is_directory = self.is_directory(path)
-        name = FileSteps.without_end(path) if is_directory else path
-        place = FileSteps.without_end(target) if is_directory else target
+        name = _FileSteps.without_end(path) if is_directory else path
+        place = _FileSteps.without_end(target) if is_directory else target
         code = Services.path_move(name, place, replace)
-        if code < 0 and FileSteps.are_unlike(name, place, code):
-            code = Reason.exists
+        if code < 0 and _FileSteps.are_unlike(name, place, code):
+            code = _Reason.exists
         if code < 0:
-            return failure(f"cannot move {path} to {target}: {Reason.text(code)}")
+            return failure(f"cannot move {path} to {target}: {_Reason.text(code)}")
         return success(true)
 
 # What the functions of Files have in common.
-FileSteps:
+_FileSteps:
     # The systems do not agree on why a directory cannot be read or written like a file.
     reason(path=string, code=int) -> string:
-        return "a directory" if self.is_directory(path) else Reason.text(code)
+        return "a directory" if self.is_directory(path) else _Reason.text(code)
 
     is_directory(path=string) -> bool:
         return Services.path_information(path, 0) == 2
@@ -159,20 +159,20 @@ FileSteps:
         written = Services.file_write(handle, bytes, 0, length(bytes))
         closed = Services.file_close(handle)
         if written < 0 or closed < 0:
-            return failure(f"cannot write {path}: {Reason.text(min(written, closed))}")
+            return failure(f"cannot write {path}: {_Reason.text(min(written, closed))}")
         return success(written)
 
     creation(path=string, code=int) -> outcome(bool):
-        if code == Reason.exists:
+        if code == _Reason.exists:
             return success(false)
         if code < 0:
-            return failure(f"cannot create {path}: {Reason.text(code)}")
+            return failure(f"cannot create {path}: {_Reason.text(code)}")
         return success(true)
 
     information(path=string, what=int) -> outcome(int):
         result = Services.path_information(path, what)
         if result < 0:
-            return failure(f"cannot look up {path}: {Reason.text(result)}")
+            return failure(f"cannot look up {path}: {_Reason.text(result)}")
         return success(result)
 
     # Deleting and moving concern what a path names, and never what a link there leads to.
@@ -182,8 +182,8 @@ FileSteps:
     # "link/" and "link/." are the directory behind the link, "link" is the link. A root, "." and ".." name
     # no entry.
     without_end(path=string) -> string:
-        letters = Separators.plain(path).characters()
-        root_size = Separators.root_size(path)
+        letters = _Separators.plain(path).characters()
+        root_size = _Separators.root_size(path)
         end = length(letters)
         while end > root_size and self.adds_nothing(letters, end - 1):
             end -= 1
@@ -197,14 +197,14 @@ FileSteps:
         return letters[place] == char(".") and place > 0 and letters[place - 1] == char("/")
 
     deletion(path=string, code=int) -> outcome(bool):
-        if code == Reason.missing:
+        if code == _Reason.missing:
             return success(false)
         if code < 0:
-            return failure(f"cannot delete {path}: {Reason.text(code)}")
+            return failure(f"cannot delete {path}: {_Reason.text(code)}")
         return success(true)
 
     # Nothing but a directory can take the place of a directory. The systems have many names for that.
     are_unlike(path=string, target=string, code=int) -> bool:
         if Services.path_information(path, 0) < 0 or Services.path_information(target, 0) < 0:
             return false
-        return code == Reason.missing or self.is_directory(path) != self.is_directory(target)
+        return code == _Reason.missing or self.is_directory(path) != self.is_directory(target)

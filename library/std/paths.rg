@@ -2,7 +2,7 @@
 # as well.
 
 when comptime.is_windows:
-    Separators:
+    _Separators:
         # The path with "/" for every separator.
         plain(path=string) -> string:
             plain = path
@@ -25,7 +25,7 @@ when comptime.is_windows:
         of(path=string) -> string:
             return "\\" if "\\" in path and not ("/" in path) else "/"
 else:
-    Separators:
+    _Separators:
         plain(path=string) -> string:
             return path
 
@@ -39,13 +39,13 @@ Paths:
     join(directory=string, name=string) -> string:
         if directory == "" or self.is_absolute(name):
             return name
-        return directory + name if Separators.plain(directory).ends_with("/") else directory + Separators.of(directory) + name
+        return directory + name if _Separators.plain(directory).ends_with("/") else directory + _Separators.of(directory) + name
 
     parent(path=string) -> string:
-        return path.slice(0, max(Places.last_separator(path), Separators.root_size(path)))
+        return path.slice(0, max(_Places.last_separator(path), _Separators.root_size(path)))
 
     name(path=string) -> string:
-        return path.slice(Places.last_separator(path) + 1, length(path))
+        return path.slice(_Places.last_separator(path) + 1, length(path))
 
     stem(path=string) -> string:
         name = self.name(path)
@@ -54,16 +54,16 @@ Paths:
     # A name that only begins with a full stop has no suffix, and neither has "..".
     suffix(path=string) -> string:
         name = self.name(path)
-        start = Places.last_place(name, char("."))
+        start = _Places.last_place(name, char("."))
         return name.slice(start, length(name)) if start > 0 and name != ".." else ""
 
     is_absolute(path=string) -> bool:
-        return Separators.root_size(path) > 0
+        return _Separators.root_size(path) > 0
 
     normalise(path=string) -> string:
-        root = path.slice(0, Separators.root_size(path))
+        root = path.slice(0, _Separators.root_size(path))
         parts = [string]
-        for part in Separators.plain(path.slice(length(root), length(path))).split("/"):
+        for part in _Separators.plain(path.slice(length(root), length(path))).split("/"):
             if part == "..":
                 if length(parts) > 0 and parts[length(parts) - 1] != "..":
                     parts.pop()
@@ -71,13 +71,13 @@ Paths:
                     parts.push(part)
             elif part != "." and part != "":
                 parts.push(part)
-        text = Separators.of(path).join(parts)
+        text = _Separators.of(path).join(parts)
         return "." if root == "" and text == "" else root + text
 
 # The positions of last letters, or -1.
-Places:
+_Places:
     last_separator(path=string) -> int:
-        return self.last_place(Separators.plain(path), char("/"))
+        return self.last_place(_Separators.plain(path), char("/"))
 
     last_place(text=string, wanted=char) -> int:
         place = length(text) - 1

@@ -1,6 +1,6 @@
 # Other programs.
 
-from files import Reason
+from files import _Reason
 
 foreign Services("runtime"):
     process_run(words=string) -> int
@@ -18,17 +18,17 @@ Process:
             return failure("cannot start a program whose name holds a zero byte")
         code = Services.process_run(words)
         if code < 0:
-            return failure(f"cannot start {program}: {StartReason.text(code)}")
+            return failure(f"cannot start {program}: {_StartReason.text(code)}")
         return success(code)
 
-StartReason:
+_StartReason:
     text(code=int) -> string:
         match code:
-            case Reason.refused:
+            case _Reason.refused:
                 return "no right to run it"
-            case Reason.invalid_name:
+            case _Reason.invalid_name:
                 return "its name or the arguments are too long"
-            case Reason.no_program:
+            case _Reason.no_program:
                 return "no program for this system"
             case _:
-                return Reason.text(code)
+                return _Reason.text(code)

@@ -5,12 +5,8 @@ foreign Services("runtime"):
     wall_clock() -> float
     monotonic_clock() -> int
 
-# The same seed gives the same numbers on every machine.
-Random:
-    state = 0
-
-    init(seed=0):
-        self.state = seed if seed != 0 else Seeds.from_clocks()
+_Bits:
+    public state = 0
 
     # A sum that runs through all 64-bit numbers, with its bits mixed.
     next() -> int:
@@ -20,21 +16,28 @@ Random:
         bits = (bits ^ (bits >> 27 & 0x1fffffffff)) * -0x6b2fb644ecceee15
         return bits ^ (bits >> 31 & 0x1ffffffff)
 
+# The same seed gives the same numbers on every machine.
+Random:
+    bits = _Bits()
+
+    init(seed=0):
+        self.bits.state = seed if seed != 0 else _Seeds.from_clocks()
+
     # Numbers from 0 up to, not including, the limit. Those that would make some results likelier than
     # others are drawn again.
     below(limit=int) -> int:
         if limit < 1:
             fail("the limit of a random number must be at least 1")
         largest = 9223372036854775807 - 9223372036854775807 % limit
-        bits = self.next() & 0x7fffffffffffffff
+        bits = self.bits.next() & 0x7fffffffffffffff
         while bits >= largest:
-            bits = self.next() & 0x7fffffffffffffff
+            bits = self.bits.next() & 0x7fffffffffffffff
         return bits % limit
 
     fraction() -> float:
-        return float(self.next() >> 11 & 0x1fffffffffffff) / 9007199254740992.0
+        return float(self.bits.next() >> 11 & 0x1fffffffffffff) / 9007199254740992.0
 
-Seeds:
+_Seeds:
     # Waits for the next microsecond, so that two generators made in a row differ.
     from_clocks() -> int:
         ticks = Services.monotonic_clock()

@@ -1,7 +1,7 @@
 # TCP connections over IPv4. Addresses are written in the dotted form, or "localhost". Only the task
 # that waits stands still.
 
-from files import Reason
+from files import _Reason
 
 foreign Services("runtime"):
     socket_listen(address=int, port=int) -> int
@@ -12,7 +12,7 @@ foreign Services("runtime"):
     socket_close(socket=int)
 
 # Closes the socket at the latest when nobody refers to it any more.
-OpenSocket:
+_OpenSocket:
     number = int
 
     init(number=int):
@@ -27,10 +27,10 @@ OpenSocket:
         self.close()
 
 Connection:
-    socket = &OpenSocket
+    socket = &_OpenSocket
 
     init(number=int):
-        self.socket = &OpenSocket(number)
+        self.socket = &_OpenSocket(number)
 
     # Waits for 1 to `limit` bytes; gives an empty list when the other side has closed.
     read(limit=int) -> outcome([u8]):
@@ -50,16 +50,16 @@ Connection:
         self.socket.close()
 
 Listener:
-    socket = &OpenSocket
+    socket = &_OpenSocket
 
     init(number=int):
-        self.socket = &OpenSocket(number)
+        self.socket = &_OpenSocket(number)
 
     # Waits for a caller.
     accept() -> outcome(&Connection):
         number = Services.socket_accept(self.socket.number)
-        if number == Reason.too_many_files:
-            return failure(f"cannot accept a connection: {Reason.text(number)}")
+        if number == _Reason.too_many_files:
+            return failure(f"cannot accept a connection: {_Reason.text(number)}")
         if number < 0:
             return failure("cannot accept a connection")
         return success(&Connection(number))
@@ -69,36 +69,36 @@ Listener:
 
 Sockets:
     listen(address=string, port=int) -> outcome(&Listener):
-        if number := SocketSteps.parse_address(address):
+        if number := _SocketSteps.parse_address(address):
             socket = Services.socket_listen(number, port)
             if socket >= 0:
                 return success(&Listener(socket))
             when comptime.is_web:
                 return failure(f"cannot listen on {address}:{port}: not available on this platform")
             else:
-                return failure(f"cannot listen on {address}:{port}: {SocketSteps.listener_reason(socket)}")
+                return failure(f"cannot listen on {address}:{port}: {_SocketSteps.listener_reason(socket)}")
         return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
     connect(address=string, port=int) -> outcome(&Connection):
-        if number := SocketSteps.parse_address(address):
+        if number := _SocketSteps.parse_address(address):
             socket = Services.socket_connect(number, port)
             if socket >= 0:
                 return success(&Connection(socket))
             when comptime.is_web:
                 return failure(f"cannot connect to {address}:{port}: not available on this platform")
             else:
-                return failure(f"cannot connect to {address}:{port}{SocketSteps.connection_reason(socket)}")
+                return failure(f"cannot connect to {address}:{port}{_SocketSteps.connection_reason(socket)}")
         return failure(f"{address} is not an IPv4 address, and names are not looked up")
 
 # What the functions of Sockets have in common.
-SocketSteps:
+_SocketSteps:
     listener_reason(code=int) -> string:
         match code:
-            case Reason.missing:
+            case _Reason.missing:
                 return "not an address of this machine"
-            case Reason.refused:
+            case _Reason.refused:
                 return "access denied or in use"
-            case Reason.invalid_name:
+            case _Reason.invalid_name:
                 return "not a port"
             case _:
                 return "no socket is free"
@@ -106,14 +106,14 @@ SocketSteps:
     # Not every system says why.
     connection_reason(code=int) -> string:
         match code:
-            case Reason.missing:
+            case _Reason.missing:
                 return ": no way leads there"
-            case Reason.refused:
+            case _Reason.refused:
                 return ": nobody listens there"
-            case Reason.invalid_name:
+            case _Reason.invalid_name:
                 return ": not a port"
-            case Reason.too_many_files:
-                return f": {Reason.text(code)}"
+            case _Reason.too_many_files:
+                return f": {_Reason.text(code)}"
             case _:
                 return ""
 

@@ -7,7 +7,7 @@ Texts:
         if not (value - value == 0.0):
             return to_text(value)
         wanted = max(places, 0)
-        number = Decimal()
+        number = _Decimal()
         number.set(abs(value))
         digits = number.rounded(wanted)
         sign = "-" if value < 0.0 and max(digits) > 48 else ""
@@ -32,7 +32,7 @@ Texts:
         return result
 
 # The exact digits of a number. Every float has an end: n / 2**k is n * 5**k / 10**k.
-Decimal:
+_Decimal:
     groups = [int]  # of nine digits, the lowest first
     fraction = 0    # how many digits stand behind the point
 

@@ -53,10 +53,10 @@ Date:
         return days * 86400 + self.hour * 3600 + self.minute * 60 + self.second
 
     to_text() -> string:
-        date = f"{Digits.padded(self.year, 4)}-{Digits.padded(self.month, 2)}-{Digits.padded(self.day, 2)}"
-        return f"{date} {Digits.padded(self.hour, 2)}:{Digits.padded(self.minute, 2)}:{Digits.padded(self.second, 2)}"
+        date = f"{_Digits.padded(self.year, 4)}-{_Digits.padded(self.month, 2)}-{_Digits.padded(self.day, 2)}"
+        return f"{date} {_Digits.padded(self.hour, 2)}:{_Digits.padded(self.minute, 2)}:{_Digits.padded(self.second, 2)}"
 
-Digits:
+_Digits:
     padded(number=int, width=int) -> string:
         text = to_text(abs(number))
         while length(text) < width:

@@ -1,5 +1,5 @@
-// Runs a program that was compiled to WebAssembly, on a page or in Node.js. What it returns is all that
-// the functions of the page see of it, so that they find the page's own names.
+// Runs a program that was compiled to WebAssembly, on a page or in Node.js. The functions of the page see
+// nothing of it but `$host`, so that they find the page's own names.
 //
 // The program cannot keep its stack while it waits. Its functions come back early instead: `state` of
 // its block tells so. It is entered again, in the same way, when it is to go on. Tasks are run by its
@@ -9,8 +9,7 @@
 // with a memory of their own. All messages between them pass the page's thread, so that they arrive in
 // the order in which they were sent.
 
-const {run_program, give_up_block, host_page, host_workers, read_text, read_list, read_array, read_handle,
-       read_callback, make_text, make_handle, make_later} = (() => {
+const $host = (() => {
 
 const in_node = typeof process === "object" && Boolean(process.versions?.node);
 const node = in_node ? {
@@ -71,10 +70,12 @@ function fail(error, failed_function = called_function) {
 }
 
 const stack_overflow = "stack overflow";
+const ended_list = "a list ends for the script when its function returns; keep list.slice()";
 
 function reason_of(error) {
   if (error instanceof RangeError && /call stack/i.test(error.message)) return stack_overflow;
   const reason = error?.message || String(error ?? "");
+  if (/detached ArrayBuffer|(ArrayBuffer|source data) has been detached/.test(reason)) return ended_list;
   return reason === "" || reason.startsWith("[object ") ? "the page gives no reason" : reason;
 }
 
@@ -83,12 +84,15 @@ function reason_of(error) {
 // A failure stands on the page and in the console.
 const Output = {page: 1, console: 2, failure: 3};
 
-// Texts arrive in pieces that may end inside a character.
+// A mark at the beginning of a text is a character like others.
+const new_decoder = () => new TextDecoder("utf-8", {ignoreBOM: true});
+
+// Texts arrive in pieces that may end inside a character. A place that the page has removed is none.
 const page_output = {
-  decoder: new TextDecoder(),
+  decoder: new_decoder(),
   place: null,
   write(bytes) {
-    if (!this.place) {
+    if (!this.place?.isConnected) {
       this.place = document.createElement("pre");
       (document.body ?? document.documentElement).append(this.place);
     }
@@ -106,7 +110,7 @@ const page_output = {
 };
 
 const console_output = {
-  decoder: new TextDecoder(),
+  decoder: new_decoder(),
   line: "",
   write(bytes) {
     const lines = (this.line + this.decoder.decode(bytes, {stream: true})).split("\n");
@@ -165,25 +169,51 @@ function allocate(size) {
   return program.allocate(size) >>> 0;
 }
 
+const text_decoder = new_decoder();
+
 function read_text(address) {
   if (address === 0) return null;
   const text = address >>> 0;
-  return new TextDecoder().decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
+  return text_decoder.decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
 }
 
+// Lists are views of the memory as long as the page's function runs: copies of large ones take long. What
+// the page keeps of them must not show what stands there later, so they all end with the function.
+let has_views = false;
+
 function read_list(address, View) {
-  if (address === 0) return null;
   const list = address >>> 0;
-  return new View(memory.buffer, word_at(list + List.data), word_at(list + List.count));
+  return read_array(word_at(list + List.data), View, word_at(list + List.count));
 }
 
 function read_array(address, View, length) {
+  has_views = true;
   return new View(memory.buffer, address >>> 0, length);
 }
 
+function end_views() {
+  memory.grow(0);
+  has_views = false;
+}
+
+// While a function calls back, the program may change its lists and move them. So it has copies, and what
+// it has changed in them comes into the lists in the end.
+const copies = [];
+
+function read_copy(address, read) {
+  const copy = read(address).slice();
+  copies.push({address, read, copy, before: copy.slice()});
+  return copy;
+}
+
+function write_back({address, read, copy, before}) {
+  const list = read(address);
+  copy.forEach((value, i) => {
+    if (!Object.is(value, before[i])) list[i] = value;
+  });
+}
+
 function make_text(value) {
-  if (value === null || value === undefined) return 0;
-  if (value instanceof Promise) throw new Error("the script gives a promise; write 'await' before it");
   const bytes = new TextEncoder().encode(String(value));
   const address = allocate(bytes.length + 1);
   read_bytes(address, bytes.length).set(bytes);
@@ -210,38 +240,56 @@ function read_handle(number) {
   return objects[number];
 }
 
-// The result of a function that waits becomes a value of the program only when the task takes it: the
-// task may be gone by then.
-class LaterResult {
-  constructor(make, value) {
-    this.make = make;
-    this.value = value;
-  }
+function make_character(value) {
+  const is_character = Number.isInteger(value) && value >= 0 && value <= 0x10ffff && value >> 11 !== 0x1b;
+  if (!is_character) throw new Error(`${value} is no character; codePointAt gives the number of one`);
+  return value;
 }
 
-const make_later = (make, value) => new LaterResult(make, value);
+// What a script gives becomes a value of the program, by the letter of its kind: a text, one that may be
+// missing, a handle, a truth value, a character, a number without a sign or another one.
+const makers = {
+  s: (value) => make_text(value ?? ""),
+  t: (value) => value === null || value === undefined ? 0 : make_text(value),
+  h: make_handle,
+  b: (value) => value ? 1 : 0,
+  c: make_character,
+  u: Number,
+  n: Number,
+};
+
+function make_value(kind, value) {
+  if (value instanceof Promise) throw new Error("the script gives a promise; write 'await' before it");
+  return makers[kind](value);
+}
 
 // Functions of the program for the page, by the addresses of their records, as long as they are
-// registered. `kinds` has a letter for each parameter: a text, a handle or a number. `borrower` is the
-// function that has them only until it returns; `work` is what it waits for.
+// registered. `kinds` has a letter for each parameter. `borrower` is the function that has them only until
+// it returns; `work` is what it waits for.
 const callbacks = new Map();
 const warned_borrowers = new Set();
 let called_record = 0;
 
-// What they give becomes a value of the script, by the letter of its kind.
+function take_text(address) {
+  const text = read_text(address);
+  program.release(address);
+  return text;
+}
+
+// What they give becomes a value of the script.
 const result_readers = {
-  s(address) {
-    const text = read_text(address);
-    program.release(address);
-    return text;
-  },
+  "": () => undefined,
+  s: take_text,
+  t: take_text,
   h: read_handle,
   b: Boolean,
+  c: (number) => number,
   u: (number) => number >>> 0,
   n: (number) => number,
 };
 
-function read_callback(record, kinds, result, borrower) {
+function read_callback(address, kinds, result, borrower) {
+  const record = address >>> 0;
   const run = program.functions.get(word_at(record + Callback.function));
   const read_result = result_readers[result];
   const callback = {record, run, kinds, read_result, borrower, work: begun_work};
@@ -260,23 +308,11 @@ function call_program(callback, values) {
   const {record, run, kinds, read_result} = callback;
   if (has_ended) return undefined;
   if (record === 0) return warn_of_late_call(callback);
-  const texts = [];
   try {
     return on_other_stack(() => {
-      const words = Array.from(kinds, (kind, i) => {
-        if (kind === "h") return make_handle(values[i]);
-        if (kind !== "s") return Number(values[i]);
-        const text = new TextEncoder().encode(String(values[i] ?? ""));
-        const address = allocate(text.length + 1);
-        texts.push(address);
-        read_bytes(address, text.length + 1).set(text);
-        read_bytes(address + text.length, 1)[0] = 0;
-        return address;
-      });
+      const words = Array.from(kinds, (kind, i) => make_value(kind, values[i]));
       called_record = record;
-      const result = read_result(run(...words));
-      for (const address of texts) program.free(address);
-      return result;
+      return read_result(run(...words));
     });
   } catch (error) {
     // Where the program itself has made the page call, it ends when the page's function has come back.
@@ -349,7 +385,7 @@ let wake_up = () => {};
 
 // An import of the program that waits. It is called a second time, when its work is done, to give the
 // result.
-function waiting_import(name, call) {
+function waiting_import(name, call, make_result) {
   return (...values) => {
     if (word_at(block + Block.state) === State.rewinding) {
       set_word(block + Block.state, State.running);
@@ -360,9 +396,10 @@ function waiting_import(name, call) {
       const task = word_at(block + Block.current_task);
       const {result} = works.get(task);
       works.delete(task);
-      return result instanceof LaterResult ? result.make(result.value) : result;
+      // Only now, since the task may have ended before.
+      return make_result(result);
     }
-    const work = {result: 0, is_open: true};
+    const work = {result: undefined, is_open: true};
     begun_work = work;
     const promise = call(...values);
     begun_work = null;
@@ -401,13 +438,21 @@ const next_turn = in_node ? setImmediate : (() => {
   };
 })();
 
-// An import that comes back after the end of the program does not let it go on.
-function import_until_end(name, call) {
+// An import that comes back after the end of the program does not let it go on. Without a kind it gives
+// the program nothing.
+function import_until_end([name, script, kind], is_waiting) {
+  const make_result = kind === "" ? () => {} : (value) => make_value(kind, value);
+  const call = is_waiting
+    ? waiting_import(name, script, make_result)
+    : (...values) => make_result(script(...values));
   return (...values) => {
     const outer_function = called_function;
+    const outer_copies = copies.length;
     called_function = name;
     const result = call(...values);
     called_function = outer_function;
+    while (copies.length > outer_copies) write_back(copies.pop());
+    if (has_views && outer_function === "") end_views();
     if (has_ended) throw new ProgramEnd();
     return result;
   };
@@ -690,7 +735,12 @@ function take_early_messages() {
 
 // Loading
 
-// The script of a block of host functions could not run. In a worker that has no page, nobody needs it.
+// The scripts of blocks with functions that workers never call run on the page alone.
+function needs_page() {
+  if (in_worker) throw new Error("workers have no page");
+}
+
+// The script of a block could not run. In a worker nobody may need it.
 function give_up_block(error) {
   if (!in_worker) fail(error);
 }
@@ -768,8 +818,11 @@ async function read_data(module) {
   return [{address, bytes: await inflate(bytes)}];
 }
 
-// `functions` has the imports and their names by their numbers, `waiting` the numbers of those that wait.
-async function run_program(file, functions, waiting) {
+// The imports by their numbers: the function's name, its script and the kind of what that gives.
+const functions = {};
+
+// `waiting` has the numbers of those that wait.
+async function run_program(file, waiting) {
   if (has_ended) return;
   try {
     if (in_worker) {
@@ -780,10 +833,8 @@ async function run_program(file, functions, waiting) {
     const module = compiled_module;
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
-      const [title, call] = functions[name] ??
-        ["", () => { throw new Error("workers cannot call the page"); }];
-      const is_waiting = waiting.includes(Number(name));
-      imports[name] = import_until_end(title, is_waiting ? waiting_import(title, call) : call);
+      const no_function = ["", () => { throw new Error("workers cannot call the page"); }, ""];
+      imports[name] = import_until_end(functions[name] ?? no_function, waiting.includes(Number(name)));
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.
@@ -810,6 +861,6 @@ async function run_program(file, functions, waiting) {
   }
 }
 
-return {run_program, give_up_block, host_page, host_workers, read_text, read_list, read_array, read_handle,
-        read_callback, make_text, make_handle, make_later};
+return {functions, run_program, needs_page, give_up_block, page: host_page, workers: host_workers, read_text,
+        read_list, read_array, read_copy, read_handle, read_callback};
 })();

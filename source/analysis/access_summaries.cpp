@@ -307,9 +307,32 @@ BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
   return {};
 }
 
+/// How a field holds values of an interface that its record has, too, but no further such record.
+/// Empty when there is no such field.
+std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id) {
+  const Declaration& record = context.declarations[id];
+  std::vector<Id<Declaration>> interfaces = allInterfaces(context, id);
+  for (Id<Member> member : record.members) {
+    Id<Type> type = findInside(context, context.members[member].type, [&](Id<Type> part) {
+      return typeKindOf(context, part) == TypeKind::Interface &&
+             std::ranges::find(interfaces, context.types[part].declaration) != interfaces.end();
+    });
+    if (!type) continue;
+    Text interface = context.declarations[context.types[type].declaration].name;
+    constexpr std::string_view usualName = "Part";
+    bool isTaken = context.modules[record.module].names.contains(internText(usualName));
+    std::string part = joinTexts(isTaken ? interface.view() : "", usualName);
+    return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
+                     interface, "):' with 'pass' below it, take ", part, " as the type of '",
+                     context.members[member].name, "', and name it in the records that go in");
+  }
+  return {};
+}
+
 /// What to write when the value may not go to the record.
 std::string adviceForStore(const CompilationContext& context, const StoreCheck& check,
-                           const Declaration& record) {
+                           Id<Declaration> id) {
+  const Declaration& record = context.declarations[id];
   auto holdsAny = [&](auto matches) {
     return std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
       return matches(context.declarations[held].module);
@@ -322,11 +345,18 @@ std::string adviceForStore(const CompilationContext& context, const StoreCheck& 
         record.name, " emit an event");
   }
   bool isElsewhere = holdsAny([&](Id<Module> module) { return module != record.module; });
-  return joinTexts(
-      isElsewhere ? joinTexts("declare ", record.name, " behind the value's record, in its module")
-                  : "declare the record of the value first",
-      ", or keep all objects in a pool and link them by weak references, as in "
-      "children = [@Node]");
+  std::string advice;
+  if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
+    advice = adviceForOwnInterface(context, id);
+  }
+  if (advice.empty()) {
+    advice = isElsewhere
+                 ? joinTexts("declare ", record.name, " behind the value's record, in its module")
+                 : "declare the record of the value first";
+  }
+  return joinTexts(advice,
+                   ", or keep all objects in a pool and link them by weak references, as in "
+                   "children = [@Node]");
 }
 
 /// `others` is the number of further records that could get the value.
@@ -354,7 +384,7 @@ void reportStore(StoreState& state, const StoreCheck& check, Id<Declaration> id,
   if (others > 0) {
     help(others, others == 1 ? " other record" : " other records", " could get it in the same way");
   }
-  help(adviceForStore(context, check, record));
+  help(adviceForStore(context, check, id));
   addNote(diagnostics, error,
           joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
                     " only records declared before ", record.name,

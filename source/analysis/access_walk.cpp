@@ -5,8 +5,6 @@
 namespace rung {
 namespace {
 
-constexpr int maximumWalks = 9;
-
 void walkAccessBlock(AccessState& state, Id<SyntaxNode> block);
 void walkAccessExpression(AccessState& state, Id<SyntaxNode> expression);
 
@@ -345,12 +343,11 @@ void walkAccessBlock(AccessState& state, Id<SyntaxNode> block) {
 /// A loop can carry a value from one local to the next with each pass.
 void walkUntilStable(AccessState& state) {
   size_t firstCheck = state.checks.size();
-  for (int walk = 0; walk < maximumWalks; walk++) {
+  do {
     state.checks.resize(firstCheck);
     state.hasLocalGrown = false;
     walkAccessBlock(state, state.context.functions[state.function].bodyNode);
-    if (!state.hasLocalGrown) break;
-  }
+  } while (state.hasLocalGrown);
 }
 
 }  // namespace

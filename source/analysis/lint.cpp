@@ -3,7 +3,6 @@
 #include "analysis/access_summaries.h"
 #include "analysis/call_marks.h"
 #include "analysis/initialisation.h"
-#include "analysis/lost_changes.h"
 #include "analysis/package_exports.h"
 #include "analysis/receiver_escapes.h"
 #include "check/checker_state.h"
@@ -107,28 +106,6 @@ void checkParallelCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& 
   }
 }
 
-/// A task works on a copy of a value, too, but its changes may be meant for itself alone.
-void checkStartedCalls(CompilationContext& context, const Set<Id<SyntaxNode>>& reported) {
-  for (Id<SyntaxNode> statement : context.tree.nodes.ids()) {
-    if (nodeKind(context, statement) != NodeKind::StartCallStmt) continue;
-    Id<SyntaxNode> call = nodeChildA(context, statement);
-    if (nodeResolution(context, call) != NodeResolution::FunctionCall || reported.contains(call) ||
-        !changesOldReceiver(context, call)) {
-      continue;
-    }
-    Id<SyntaxNode> receiver = nodeChildA(context, nodeChildA(context, call));
-    if (typeKindOf(context, nodeType(context, receiver)) == TypeKind::Reference) continue;
-    Id<Diagnostic> warning = reportWarning(
-        context.diagnostics, nodeLocation(context, receiver),
-        joinTexts("the task works on a copy of this record, where the changes of ",
-                  qualifiedFunctionName(context, context.nodeInfo[call].function), " stay"));
-    addNote(context.diagnostics, warning,
-            nodeKind(context, receiver) == NodeKind::SelfExpr
-                ? "to share this object, write 'object = &self' and start the call on 'object'"
-                : "start it on a reference, whose object is shared, or on a new value");
-  }
-}
-
 }  // namespace
 
 void lintSyntaxTree(CheckerState& checker) {
@@ -136,11 +113,7 @@ void lintSyntaxTree(CheckerState& checker) {
   findReceiverWriters(checker);
   Set<Id<SyntaxNode>> reported = checkReceiverCalls(checker);
   checkParallelCalls(context, reported);
-  checkStartedCalls(context, reported);
-  for (Id<Function> function : checker.checkedFunctions) {
-    checkInitialisation(checker, function);
-    checkLostChanges(checker, function);
-  }
+  for (Id<Function> function : checker.checkedFunctions) checkInitialisation(checker, function);
   checkReceiverEscapes(checker);
   computeAccessSummaries(checker);
   for (Id<Module> module : context.moduleOrder) {

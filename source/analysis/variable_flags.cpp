@@ -8,8 +8,6 @@
 namespace rung {
 namespace {
 
-constexpr int maximumAncestors = 4096;
-
 struct FlagInferenceState {
   CompilationContext& context;
   SideColumn<SyntaxNode, Id<SyntaxNode>> parents{};
@@ -120,9 +118,7 @@ bool isReadOnlyUse(const FlagInferenceState& state, Id<SyntaxNode> node) {
 }
 
 bool isInNestedBody(const FlagInferenceState& state, Id<SyntaxNode> node) {
-  for (int step = 0; step < maximumAncestors; step++) {
-    node = state.parents[node];
-    if (!node) return false;
+  while ((node = state.parents[node])) {
     NodeKind kind = nodeKind(state.context, node);
     if (kind == NodeKind::FunctionDecl) return false;
     if (kind == NodeKind::StartBlockStmt || kind == NodeKind::OnStmt) return true;

@@ -78,15 +78,8 @@ void checkCasePattern(CheckerState& state, Id<SyntaxNode> pattern, Id<Type> subj
       isInvalid(state, subject)) {
     return;
   }
-  ConstantValue value = foldConstant(state.context, pattern);
-  if (!value) {
+  if (!foldConstant(state.context, pattern)) {
     reportCheckError(state, row.location, "the pattern must be a constant");
-  } else if (row.kind == NodeKind::BinaryExpr && row.operation == TokenKind::Bar &&
-             isFoldableNumericShape(state.context, pattern)) {
-    Id<Diagnostic> warning = reportCheckWarning(
-        state, row.location,
-        joinTexts("'|' joins the bits of two numbers, which gives ", value.value));
-    addCheckNote(state, warning, "several values stand between commas: case 1, 2:");
   }
 }
 

@@ -5,7 +5,6 @@
 #include "check/construction_calls.h"
 #include "check/declaration_checks.h"
 #include "check/expressions.h"
-#include "check/index_expressions.h"
 #include "check/method_advice.h"
 #include "check/method_calls.h"
 #include "check/node_access.h"
@@ -183,11 +182,6 @@ Id<Type> checkBuiltinTypeMethodCall(CheckerState& state, Id<SyntaxNode> call,
 
   checkFixedArguments(state, call, methodParameters(context.types, method, receiverType), name);
   if (method == Builtin::ListSort) requireOrder(state, call, receiver.first);
-  if (method == Builtin::StringSlice) {
-    for (Id<SyntaxNode> argument : callArguments(state, call)) {
-      warnOfNegativePosition(state, nodeOf(state, argument).childA);
-    }
-  }
   // The type of failure("...") alone says nothing about the value.
   if (receiver.kind == TypeKind::Outcome &&
       isInvalid(state, requireStorableType(state, nodeOf(state, callee).childA, receiverType))) {

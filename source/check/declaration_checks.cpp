@@ -337,6 +337,17 @@ void checkParameter(CheckerState& state, Function& function, size_t index, TypeM
   }
 }
 
+/// Whether outside code calls the function: one of a callback type, or one that implements it.
+bool isCalledBack(const CompilationContext& context, const Function& function, TypeMode mode) {
+  if (mode == TypeMode::ForeignParameter) return true;
+  return function.owner &&
+         std::ranges::any_of(
+             context.declarations[function.owner].interfaces, [&](Id<Declaration> interface) {
+               return context.declarations[interface].kind == DeclarationKind::Callback &&
+                      findMethodByName(context, interface, function.name);
+             });
+}
+
 }  // namespace
 
 void checkDeclaration(CheckerState& state, Id<Declaration> id) {
@@ -376,6 +387,10 @@ void checkFunctionSignature(CheckerState& state, Id<Function> id, TypeMode mode)
     if (isForeign) parameter.isRequired = true;
     if (!parameter.isRequired) {
       if (optional == nullptr) optional = &parameter;
+    } else if (optional != nullptr && isCalledBack(context, function, mode)) {
+      // C passes them all, so a type that may be empty stands anywhere.
+      for (size_t k = 0; k < i; k++) context.parameters[function.parameters[k]].isRequired = true;
+      optional = nullptr;
     } else if (optional != nullptr) {
       Id<Diagnostic> error = reportCheckError(
           state, parameter.location,

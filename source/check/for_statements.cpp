@@ -103,10 +103,14 @@ bool takesPairsApart(CheckerState& state, Iteration& iteration) {
 }
 
 /// Which source gives the other number of values.
-std::string_view adviceForNames(IterationKind kind) {
-  switch (kind) {
+std::string_view adviceForNames(const CheckerState& state, const Iteration& iteration) {
+  switch (iteration.kind) {
     case IterationKind::List:
-    case IterationKind::Array: return "list.indexed() gives the position and the element";
+    case IterationKind::Array:
+      if (isTupleType(state.context, iteration.first)) {
+        return "'for row in rows:' takes each tuple, and below it 'a, b, c = row' takes it apart";
+      }
+      return "list.indexed() gives the position and the element";
     case IterationKind::String: return "text.characters().indexed() gives the position, too";
     case IterationKind::Map: return "map.entries() gives the key and the value";
     case IterationKind::IndexedList:
@@ -131,7 +135,7 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
           state, row.location,
           iteration.second ? "each pass gives 2 values, for which there is 1 name"
                            : "each pass gives 1 value, for which there are 2 names");
-      std::string_view advice = adviceForNames(iteration.kind);
+      std::string_view advice = adviceForNames(state, iteration);
       if (!advice.empty()) addCheckNote(state, error, advice);
       iteration = {};  // nobody knows which name was meant for what
     }

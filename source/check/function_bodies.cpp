@@ -9,6 +9,7 @@
 #include "check/library_names.h"
 #include "check/nested_bodies.h"
 #include "check/scopes.h"
+#include "frontend/contextual_words.h"
 #include "model/language_words.h"
 #include "model/type_parts.h"
 #include "model/type_queries.h"
@@ -47,6 +48,16 @@ std::string adviceForUnusedLocal(const CheckerState& state, const Local& local) 
     return joinTexts("call it _", name, "; its callbacks end when it does");
   }
   return joinTexts("remove it, or call it _", name);
+}
+
+/// Whether the program reads the local when it is built for another system.
+bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
+                           Id<Function> function) {
+  const Local& row = context.locals[local];
+  SourceLocation end = context.tree.nodes[context.functions[function].bodyNode].secondLocation;
+  return isNamedInDiscardedCode(context, row.name, [&](const SyntaxNode& node) {
+    return node.kind == NodeKind::NameExpr && row.location < node.location && node.location < end;
+  });
 }
 
 void checkUnusedLocals(CheckerState& state) {

@@ -26,9 +26,10 @@ Id<Declaration> findModuleDeclaration(const CompilationContext& context, Id<Modu
   return {};
 }
 
-/// The declaration of a module that has a function of that name.
-Id<Declaration> findOwner(const CompilationContext& context, const Module& module, Text name) {
-  for (Id<Declaration> id : module.declarations) {
+/// The declaration among those of a module that has a function of that name.
+Id<Declaration> findOwner(const CompilationContext& context,
+                          const std::vector<Id<Declaration>>& declarations, Text name) {
+  for (Id<Declaration> id : declarations) {
     if (findMethodByName(context, id, name)) return id;
   }
   return {};
@@ -70,8 +71,11 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
   CompilationContext& context = state.context;
   SourceLocation location = import.location;
   Id<Declaration> id = findModuleDeclaration(context, target, import.text);
-  if (!id) {
+  if (!id || isHiddenFrom(context, module, id)) {
     const Module& row = context.modules[target];
+    std::vector<Id<Declaration>> visible = row.declarations;
+    std::erase_if(visible,
+                  [&](Id<Declaration> each) { return isHiddenFrom(context, module, each); });
     Id<Diagnostic> error = reportCheckError(
         state, location,
         joinTexts("the module ", importedName(state, target), " has no '", import.text, "'"));
@@ -81,7 +85,7 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
                    "'when', too");
     } else if (context.builtinNames.functions.contains(import.text)) {
       addCheckNote(state, error, joinTexts("'", import.text, "' is there without an import"));
-    } else if (Id<Declaration> owner = findOwner(context, row, import.text)) {
+    } else if (Id<Declaration> owner = findOwner(context, visible, import.text)) {
       Text record = context.declarations[owner].name;
       addCheckNote(state, error,
                    joinTexts("it is a function of ", record, ": import ", record, " and write ",
@@ -90,9 +94,9 @@ void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target,
       addCheckNote(state, error, joinTexts("the module ", other, " has it"));
     } else if (Id<Declaration> found = findInternal(context, module, target, import.text)) {
       addInternalHelp(state, error, context.declarations[found]);
-    } else if (!addSimilarNameNote(
-                   state, error, import.text, row.declarations,
-                   [&](Id<Declaration> known) { return context.declarations[known].name; })) {
+    } else if (!addSimilarNameNote(state, error, import.text, visible, [&](Id<Declaration> known) {
+                 return context.declarations[known].name;
+               })) {
       addCheckHelp(state, error, contentsOfModule(state, target));
     }
     names.missingNames.add(import.secondText);

@@ -67,15 +67,6 @@ bool isReferenceLike(const CheckerState& state, Id<Type> type) {
 
 }  // namespace
 
-void warnOfNegativePosition(CheckerState& state, Id<SyntaxNode> position) {
-  ConstantValue constant = foldConstant(state.context, position);
-  if (constant.tag != ConstantTag::Integer || constant.value >= 0) return;
-  Id<Diagnostic> warning = reportCheckWarning(
-      state, nodeOf(state, position).location,
-      joinTexts("there is no position ", constant.value, ": they are counted from 0"));
-  addCheckNote(state, warning, "length(value) - 1 is the last one");
-}
-
 Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
   CompilationContext& context = state.context;
   SyntaxNode& row = nodeOf(state, node);
@@ -104,7 +95,6 @@ Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node) {
             joinTexts("the position must be a whole number, not ", typeName(context, index)));
         if (hasKind(state, index, TypeKind::Nullable)) addCheckNote(state, error, nullableNote);
       }
-      if (isIntegerType(context, index)) warnOfNegativePosition(state, row.childB);
       return container.kind == TypeKind::String ? charType : container.first;
     }
     case TypeKind::Map:

@@ -9,9 +9,6 @@ struct SyntaxNode;
 struct Type;
 
 Id<Type> checkIndexExpression(CheckerState& state, Id<SyntaxNode> node);
-/// Warns about a constant below 0 where positions begin: other languages count from the end with
-/// it.
-void warnOfNegativePosition(CheckerState& state, Id<SyntaxNode> position);
 /// "in" and "not in".
 Id<Type> checkMembership(CheckerState& state, Id<SyntaxNode> node);
 /// "is" and "is not".

@@ -93,15 +93,16 @@ std::string describeSignatureMismatch(CheckerState& state, Id<Function> function
                                     : q.isRequired               ? " without a default"
                                                                  : " with a default";
     return joinTexts("parameter ", i + 1, " must be '", q.name, "' of the type ",
-                     typeName(context, q.type), otherDefault);
+                     typeName(context, widenPointerSizedType(context, q.type)), otherDefault);
   }
   Id<Type> result = functionResultType(state, function, own.location);
   if (isInvalidType(context, result) || isInvalidType(context, wanted.resultType) ||
       widenPointerSizedType(context, result) == widenPointerSizedType(context, wanted.resultType)) {
     return {};
   }
-  return joinTexts("the result must be ", typeName(context, wanted.resultType), ", not ",
-                   typeName(context, result));
+  return joinTexts("the result must be ",
+                   typeName(context, widenPointerSizedType(context, wanted.resultType)), ", not ",
+                   typeName(context, widenPointerSizedType(context, result)));
 }
 
 }  // namespace rung

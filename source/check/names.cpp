@@ -21,7 +21,7 @@ std::vector<Id<Declaration>> offeredDeclarations(const CompilationContext& conte
   std::erase_if(offered, [&](Id<Declaration> id) {
     DeclarationKind kind = context.declarations[id].kind;
     return kind == DeclarationKind::ForeignBlock || kind == DeclarationKind::PublicBlock ||
-           isInPackageScope(context, id);
+           isInPackageScope(context, id) || isHiddenFrom(context, {}, id);
   });
   return offered;
 }
@@ -91,7 +91,8 @@ std::string adviceForImports(CheckerState& state, Text name) {
   const FileNames* file = namesOfFile(state, state.position.file);
   if (file == nullptr) return {};
   for (const auto& [alias, module] : file->moduleAliases) {
-    if (!state.context.modules[module].names.contains(name)) continue;
+    Id<Declaration> found = state.context.modules[module].names.valueOr(name, {});
+    if (!found || isHiddenFrom(state.context, state.position.module, found)) continue;
     markNameUsedInFile(state, alias);
     return joinTexts("write ", alias, memberSeparator, name, ", or 'from ",
                      importedName(state, module), " import ", name, "' to call its functions");
@@ -105,6 +106,34 @@ std::string adviceForImports(CheckerState& state, Text name) {
     return joinTexts("write ", alias, " in place of ", path);
   }
   return {};
+}
+
+/// "Color.red": the members of that name in the enumerations that the file can name.
+std::string findEnumerationMembers(CheckerState& state, Text name) {
+  const CompilationContext& context = state.context;
+  std::string found;
+  auto lookInto = [&](std::string_view alias, Text known, Id<Declaration> id) {
+    const Declaration& declaration = context.declarations[id];
+    if (std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
+        declaration.enumerationMembers.end()) {
+      return;
+    }
+    markNameUsedInFile(state, alias.empty() ? known : Text(alias));
+    found += joinTexts(found.empty() ? "" : " or ", alias, alias.empty() ? "" : memberSeparator,
+                       known, memberSeparator, name);
+  };
+  for (const auto& [known, id] : context.modules[state.position.module].names) {
+    lookInto("", known, id);
+  }
+  const FileNames* file = namesOfFile(state, state.position.file);
+  if (file == nullptr) return found;
+  for (const auto& [known, id] : file->importedNames) lookInto("", known, id);
+  for (const auto& [alias, module] : file->moduleAliases) {
+    for (Id<Declaration> id : offeredDeclarations(context, module)) {
+      lookInto(alias, context.declarations[id].name, id);
+    }
+  }
+  return found;
 }
 
 bool isBuiltinMethodName(const CheckerState& state, Text name) {
@@ -150,6 +179,9 @@ std::string adviceForUndeclaredName(CheckerState& state, Text name, bool isCalle
   }
   if (std::string module = findModuleWith(state, position.module, name); !module.empty()) {
     return joinTexts("write 'from ", module, " import ", name, "' at the beginning of the file");
+  }
+  if (std::string members = findEnumerationMembers(state, name); !members.empty() && !isCalled) {
+    return joinTexts("write ", members);
   }
   auto didYouMean = [](std::string_view similar) {
     return joinTexts("did you mean '", similar, "'?");
@@ -235,7 +267,7 @@ std::string findModuleWith(const CheckerState& state, Id<Module> importer, Text 
     return std::string(path);
   }
   auto files = listVfsDirectory(context.vfs, libraryFilePrefix);
-  if (!files) return {};
+  if (!files || name.view().starts_with(helperPrefix)) return {};
   for (std::string_view file : *files) {
     std::optional<std::string> text = readVfsFile(context.vfs, joinTexts(libraryFilePrefix, file));
     if (!text) continue;
@@ -403,7 +435,7 @@ QualifiedName resolveQualifiedName(CheckerState& state, Id<SyntaxNode> node) {
   if (!module || !moduleImportsModule(context, state.position.module, module)) return {};
   Text name = nodeOf(state, node).text;
   Id<Declaration> found = context.modules[module].names.valueOr(name, {});
-  if (!found) return {};
+  if (!found || isHiddenFrom(context, state.position.module, found)) return {};
   if (isInPackageScope(context, found) && !isSamePackage(context, state.position.module, module)) {
     reportCheckError(state, nodeOf(state, node).location,
                      joinTexts("'", name, "' of module ", context.modules[module].name,

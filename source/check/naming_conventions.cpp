@@ -17,29 +17,6 @@ bool isLower(char c) { return c >= 'a' && c <= 'z'; }
 bool isUpper(char c) { return c >= 'A' && c <= 'Z'; }
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
-/// Functions that other languages call by themselves, and what they are called here.
-struct ForeignFunction {
-  std::string_view name;
-  std::string_view meant;
-};
-constexpr ForeignFunction foreignFunctions[] = {
-    {"__add__", addName},          {"__del__", destructorName}, {"__eq__", equalsName},
-    {"__init__", constructorName}, {"__lt__", lessThanName},    {"__mul__", multiplyName},
-    {"__neg__", negateName},       {"__repr__", toTextName},    {"__str__", toTextName},
-    {"__sub__", subtractName},     {"__truediv__", divideName}, {"constructor", constructorName},
-    {"toString", toTextName},
-};
-
-/// Says about a function that it would never be called; empty for other functions.
-std::string adviceForForeignFunction(const Function& function) {
-  const ForeignFunction* row =
-      std::ranges::find(foreignFunctions, function.name.view(), &ForeignFunction::name);
-  if (row == std::end(foreignFunctions)) return {};
-  if (row->meant == constructorName && function.resultNode) return {};  // it gives something else
-  return joinTexts("the language calls the function '", row->meant, "' by itself, never '",
-                   function.name, '\'');
-}
-
 /// "maxSize" and "MAX_SIZE" as max_size.
 std::string toSnakeCase(std::string_view name) {
   std::string result;
@@ -50,13 +27,12 @@ std::string toSnakeCase(std::string_view name) {
   return toLowerCase(result);
 }
 
-/// Without other advice the note gives the name as it should be.
+/// The note gives the name as it should be.
 Id<Diagnostic> reportSnakeCase(CheckerState& state, SourceLocation location, std::string_view kind,
-                               Text name, std::string advice = {}) {
+                               Text name) {
   Id<Diagnostic> error = reportNamingError(state, location, kind, name, snakeCaseRule);
-  std::string meant = toSnakeCase(name);
-  if (advice.empty() && isSnakeCaseName(meant)) advice = joinTexts("write ", meant);
-  if (!advice.empty()) addCheckNote(state, error, advice);
+  std::string meant = name == "toString" ? std::string(toTextName) : toSnakeCase(name);
+  if (isSnakeCaseName(meant)) addCheckNote(state, error, joinTexts("write ", meant));
   return error;
 }
 
@@ -107,18 +83,12 @@ void checkNamingConventions(CheckerState& state) {
       reportCheckError(state, row.location, "the function that makes an object is called 'init'");
       continue;
     }
-    bool isInLibrary =
-        row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock;
-    std::string advice = isInLibrary ? "" : adviceForForeignFunction(row);
-    if (isSnakeCaseName(row.name)) {
-      if (!advice.empty()) reportCheckWarning(state, row.location, std::move(advice));
-      continue;
-    }
-    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name, advice);
-    if (isInLibrary) {
-      addCheckNote(
-          state, error,
-          joinTexts("the name in the library stands behind the function: name(...) = \"", row.name, '"'));
+    if (isSnakeCaseName(row.name)) continue;
+    Id<Diagnostic> error = reportSnakeCase(state, row.location, "function", row.name);
+    if (row.owner && context.declarations[row.owner].kind == DeclarationKind::ForeignBlock) {
+      addCheckNote(state, error,
+                   joinTexts("the name in the library stands behind the function: name(...) = \"",
+                             row.name, '"'));
     }
   }
   for (const Parameter& row : context.parameters) {

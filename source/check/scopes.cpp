@@ -3,6 +3,7 @@
 #include "check/checker_services.h"
 #include "check/type_expressions.h"
 #include "frontend/contextual_words.h"
+#include "model/language_words.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -37,12 +38,13 @@ void popScope(CheckerState& state) {
   }
 }
 
-Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type) {
+Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type,
+                       std::string_view advice) {
   Id<Local> earlier = lookupName(state, name);
   if (earlier) {
     Id<Diagnostic> error =
         reportTakenName(state, location, name, state.context.locals[earlier].location);
-    addCheckHelp(state, error, "a local may not hide another one; rename one of them");
+    addCheckHelp(state, error, advice);
     state.context.locals[earlier].isUsed = true;  // perhaps only by its second declaration
   }
   Id<Local> local = addLocalRow(state.context, name, location, type);
@@ -81,6 +83,29 @@ HandlerParameter readHandlerParameter(const CompilationContext& context, Id<Synt
   if (!row.text.empty()) return {row.text, row.secondLocation};
   const SyntaxNode& value = context.tree.nodes[row.childA];
   return {value.kind == NodeKind::NameExpr ? value.text : Text(), value.location};
+}
+
+/// "self.button.clicked", with "object" for what is more than names.
+std::string writtenPath(const CompilationContext& context, Id<SyntaxNode> node) {
+  const SyntaxNode& row = context.tree.nodes[node];
+  switch (row.kind) {
+    case NodeKind::NameExpr: return row.text.string();
+    case NodeKind::SelfExpr: return std::string(keywordText(TokenKind::SelfKeyword));
+    case NodeKind::MemberExpr:
+      return joinTexts(writtenPath(context, row.childA), memberSeparator, row.text);
+    default: return "object";
+  }
+}
+
+/// What to do when another local has the name of a parameter, which the event fixes.
+std::string adviceForTakenParameter(const CheckerState& state, Id<SyntaxNode> call, Text name) {
+  const CompilationContext& context = state.context;
+  Id<Local> other = lookupName(state, name);
+  if (!other) return {};
+  const Local& row = context.locals[other];
+  bool isFixed = row.isParameter && row.parameterPosition < 0;  // one of another event
+  return joinTexts(isFixed ? "" : "rename the other one, or ", "leave the parameters out: 'on ",
+                   writtenPath(context, nodeChildA(context, call)), "():'");
 }
 
 }  // namespace
@@ -138,8 +163,9 @@ void declareHandlerParameters(CheckerState& state, Id<SyntaxNode> call, Id<Funct
                       typeName(context, parameter.type), ", not ", typeName(context, written)));
       }
     }
-    Id<Local> local =
-        declareLocal(state, ownName.empty() ? parameter.name : ownName, location, parameter.type);
+    Text shown = ownName.empty() ? parameter.name : ownName;
+    Id<Local> local = declareLocal(state, shown, location, parameter.type,
+                                   adviceForTakenParameter(state, call, shown));
     context.locals[local].isParameter = true;
     context.locals[local].parameterPosition = -2;
     context.nestedBodies[body].parameterLocals.push_back(local);

@@ -8,8 +8,10 @@ namespace rung {
 void pushScope(CheckerState& state, Id<SyntaxNode> marker = {});
 void popScope(CheckerState& state);
 
-/// Declares a local in the innermost scope; reports a name that a visible local has.
-Id<Local> declareLocal(CheckerState& state, Text name, SourceLocation location, Id<Type> type);
+/// Declares a local in the innermost scope; reports a name that a visible local has, with `advice`.
+Id<Local> declareLocal(
+    CheckerState& state, Text name, SourceLocation location, Id<Type> type,
+    std::string_view advice = "a local may not hide another one; rename one of them");
 /// Makes the local of a parameter visible, without any check.
 void addParameterToScope(CheckerState& state, Id<Local> local);
 /// The local of the innermost scope ends with the statement, not with its block.

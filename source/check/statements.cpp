@@ -17,11 +17,13 @@
 namespace rung {
 namespace {
 
-/// A function of a text or collection that leaves it as it is, called for nothing.
-bool isVainMethodCall(const NodeInfo& call) {
-  return call.resolution == NodeResolution::BuiltinMethod &&
-         call.builtin >= Builtin::StringCharacters && call.builtin <= Builtin::ArrayContains &&
-         !changesReceiver(call.builtin);
+/// "--count", which does not count down.
+bool isDoubleMinus(const CompilationContext& context, Id<SyntaxNode> node) {
+  const SyntaxNode& outer = context.tree.nodes[node];
+  if (outer.kind != NodeKind::UnaryExpr || outer.operation != TokenKind::Minus) return false;
+  const SyntaxNode& inner = context.tree.nodes[outer.childA];
+  return inner.kind == NodeKind::UnaryExpr && inner.operation == TokenKind::Minus &&
+         !hasNodeFlag(inner, NodeFlag::Parenthesised);
 }
 
 void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> type) {
@@ -43,7 +45,7 @@ void warnOfLostRegistration(CheckerState& state, Id<SyntaxNode> call, Id<Type> t
 void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) {
   CompilationContext& context = state.context;
   Id<SyntaxNode> expression = statement.childA;
-  if (isDoubleMinus(state, expression)) {
+  if (isDoubleMinus(context, expression)) {
     reportCheckError(state, statement.location, "there is no '--'; write '-= 1'");
     checkExpression(state, nodeChildA(context, nodeChildA(context, expression)));
     return;
@@ -53,12 +55,6 @@ void checkExpressionStatement(CheckerState& state, const SyntaxNode& statement) 
   const SyntaxNode& node = context.tree.nodes[expression];
   switch (node.kind) {
     case NodeKind::CallExpr: {
-      if (isVainMethodCall(context.nodeInfo[expression])) {
-        std::string_view name = builtinName(context.nodeInfo[expression].builtin);
-        Id<Diagnostic> warning = reportCheckWarning(
-            state, node.location, joinTexts("'", name, "' gives a new value, which is not used"));
-        addCheckNote(state, warning, joinTexts("write 'name = value.", name, "(...)'"));
-      }
       warnOfLostRegistration(state, expression, type);
       if (!type || typeKindOf(context, type) != TypeKind::Outcome) return;
       Id<Diagnostic> error =

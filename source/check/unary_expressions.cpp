@@ -110,14 +110,6 @@ Id<Type> checkNegation(CheckerState& state, Id<SyntaxNode> node, Id<Type> type) 
 
 }  // namespace
 
-bool isDoubleMinus(const CheckerState& state, Id<SyntaxNode> node) {
-  const SyntaxNode& outer = nodeOf(state, node);
-  if (outer.kind != NodeKind::UnaryExpr || outer.operation != TokenKind::Minus) return false;
-  const SyntaxNode& inner = nodeOf(state, outer.childA);
-  return inner.kind == NodeKind::UnaryExpr && inner.operation == TokenKind::Minus &&
-         !hasNodeFlag(inner, NodeFlag::Parenthesised);
-}
-
 Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected) {
   CompilationContext& context = state.context;
   const SyntaxNode& row = nodeOf(state, node);
@@ -131,10 +123,6 @@ Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type>
   if (row.operation == TokenKind::Minus && isKind(state, operand, NodeKind::IntegerExpr))
     return checkIntegerLiteral(state, operand, expected, true);
   bool isNegation = row.operation == TokenKind::Minus;
-  if (isDoubleMinus(state, node)) {
-    Id<Diagnostic> warning = reportCheckWarning(state, row.location, "'--' negates twice");
-    addCheckNote(state, warning, "to count down write 'name -= 1' in a line of its own");
-  }
   if (hasKind(state, expected, TypeKind::Nullable)) expected = context.types[expected].first;
   if (!isNegation && expected && isFloatType(context, expected)) expected = {};  // float(~0)
   Id<Type> type = checkValue(state, operand, expected);

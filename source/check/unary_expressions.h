@@ -10,9 +10,6 @@ struct CheckerState;
 struct SyntaxNode;
 struct Type;
 
-/// "--count", which does not count down.
-bool isDoubleMinus(const CheckerState& state, Id<SyntaxNode> node);
-
 Id<Type> checkUnaryExpression(CheckerState& state, Id<SyntaxNode> node, Id<Type> expected);
 
 /// The expected types of the elements may be fewer than the elements.

@@ -11,6 +11,7 @@
 #include "check/checker_state.h"
 #include "ir/lower_program.h"
 #include "loader/program_loading.h"
+#include "platform/platform.h"
 
 // For tests that start from source text and look into a later phase.
 namespace rung {
@@ -66,6 +67,17 @@ struct TestProgram {
                            .rootDirectory = loader.rootDirectory};
     lowerProgram(lowering);
     return true;
+  }
+
+  /// The same for a program that has no file yet.
+  bool lowerText(std::string_view text) {
+    using namespace platform;
+    std::string folder = createPrivateDirectory(temporaryDirectory(), "test-program-");
+    std::string path = folder + "/main.rg";
+    writeWholeFile(path, text, WriteMode::Plain);
+    bool isLowered = lower(path);
+    deleteTree(folder);
+    return isLowered;
   }
 };
 

@@ -11,6 +11,7 @@
 #include "lir/lower/module_lowering.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
+#include "model/declaration_queries.h"
 #include "model/language_words.h"
 #include "support/paths.h"
 #include "support/product.h"
@@ -27,8 +28,8 @@ bool usesCachedTexts(const TargetBuild& build) {
 }
 
 /// Whether whole sources might give other errors. The declarations of the library are all that the
-/// checker sees of it, but an error that lies there shows its line. What a lowered program does wrong
-/// depends on the bodies, too.
+/// checker sees of it, but an error that lies there shows its line. What a lowered program does
+/// wrong depends on the bodies, too.
 bool mayChangeErrors(const TargetBuild& build, const IrProgram& program) {
   if (program.functions.size() > 0) return usesCachedTexts(build);
   const DiagnosticStore& store = *build.diagnostics;
@@ -53,8 +54,8 @@ bool askForWholeSources(TargetBuild& build) {
   return true;
 }
 
-/// The names of units hold the version of the program. When it changes, the texts are still found by
-/// their paths, but not the code.
+/// The names of units hold the version of the program. When it changes, the texts are still found
+/// by their paths, but not the code.
 bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cache) {
   for (Id<Module> module : context.modules.ids()) {
     if (!context.modules[module].isCached) continue;
@@ -62,6 +63,18 @@ bool hasTextWithoutCode(const CompilationContext& context, const UnitCache& cach
     if (cache.find(cache.partition.names[size_t(unit)]) == nullptr) return true;
   }
   return false;
+}
+
+/// The packages of which only the declarations were read.
+std::vector<std::string> packagesWithoutBodies(const CompilationContext& context,
+                                               const UnitCache& cache) {
+  std::vector<std::string> names;
+  for (Id<Module> module : context.modules.ids()) {
+    if (!context.modules[module].isCached || isBuiltinModule(context, module)) continue;
+    names.push_back(
+        cache.partition.names[size_t(cache.partition.unitOfModule[size_t(module.index)])]);
+  }
+  return names;
 }
 
 /// Puts the program together from units, each of which has at least the functions that the others
@@ -288,7 +301,12 @@ bool hasStaleUnits(TargetBuild& build, UnitCache& cache) {
 
 bool needsWholeSources(TargetBuild& build, const IrProgram& program, UnitCache& cache) {
   if (build.diagnostics->errorCount > 0) {
-    return mayChangeErrors(build, program) && askForWholeSources(build);
+    if (!mayChangeErrors(build, program)) return false;
+    // Most such errors end with the bodies of the packages. The library's take longer.
+    if (program.functions.size() > 0) {
+      build.newStaleUnits = packagesWithoutBodies(*build.context, cache);
+    }
+    return !build.newStaleUnits.empty() || askForWholeSources(build);
   }
   build.newStaleUnits = findStaleTaskUsers(cache);
   return !build.newStaleUnits.empty();

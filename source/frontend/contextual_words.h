@@ -19,6 +19,9 @@ inline constexpr std::string_view parallelWord = "parallel";
 inline constexpr std::string_view compileTimeNamespaceName = "comptime";
 inline constexpr std::string_view wildcardName = "_";
 
+/// The parameter of the function that a program begins with.
+inline constexpr std::string_view entryParameterName = "args";
+
 /// The function of a callback type that is declared by its signature.
 inline constexpr std::string_view bindingFunctionName = "call";
 

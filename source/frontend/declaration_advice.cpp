@@ -120,8 +120,9 @@ void reportParameterForm(ParserState& state, Id<SyntaxNode> function, Text name)
     bool isForeign = hasNodeFlag(state.node(function), NodeFlag::BlockFunction);
     message = adviceForTwoWords(state, name, isForeign);
   } else {
-    message = joinTexts("the parameter '", name, "' needs a type or a default: '", name,
-                        "=int' or '", name, "=0'");
+    message =
+        joinTexts("the parameter '", name, "' needs a type or a default: '", name,
+                  name == entryParameterName ? "=[string]'" : joinTexts("=int' or '", name, "=0'"));
   }
   state.panic |= currentToken(state).isReported;
   reportErrorAt(state, previousLocation(state), std::move(message));

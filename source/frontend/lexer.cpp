@@ -402,11 +402,6 @@ void scanEscape(LexerState& state, bool isTriple) {
   if (size_t place = letters.find(c); place != std::string_view::npos) {
     state.buffer += "\n\t\r\\\"\0"[place];
     state.cursor++;
-    // "\033" has a number of base 8 in other languages.
-    if (c == '0' && digitValue(state.peek()) < 8 && digitValue(state.peek(1)) < 8) {
-      reportWarning(state.diagnostics, escape,
-                    joinTexts("'\\0' is the character 0 alone; ", numberAdvice));
-    }
   } else if (c == 'u') {
     state.cursor++;
     scanCodePoint(state, escape);

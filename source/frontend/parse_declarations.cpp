@@ -585,7 +585,7 @@ Id<SyntaxNode> parseNamedItem(ParserState& state) {
                                         token.text, "(", tokenAhead(state, 2).text, "):'"));
       return {};
     }
-    if (hasDeclarationName(token) && next == TokenKind::Less) {
+    if (hasDeclarationName(token) && (next == TokenKind::Less || next == TokenKind::LeftBracket)) {
       reportParseError(state, "a record has no types as parameters");
       return {};
     }

@@ -223,6 +223,11 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
   if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
     node.setSecondNameLocation(currentLocation(state));
     node.secondText = expectName(state, "the name of a second variable");
+    if (!node.secondText.empty() && atToken(state, TokenKind::Comma)) {
+      reportParseError(state, joinTexts("a loop takes 2 names at most; write 'for row in rows:', "
+                                        "and below it '",
+                                        node.text, ", ", node.secondText, ", ... = row'"));
+    }
   }
   if (atToken(state, TokenKind::Assign)) {
     reportParseError(state, joinTexts("a loop over numbers is written 'for ", node.text,

@@ -112,6 +112,7 @@ void mergeEffects(FunctionEffects& to, const FunctionEffects& from) {
   for (size_t i = 0; i < from.locations.size(); i++) to.locations[i] |= from.locations[i];
   to.isOpaque |= from.isOpaque;
   to.runsTasks |= from.runsTasks;
+  to.leavesProgram |= from.leavesProgram;
 }
 
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type) {

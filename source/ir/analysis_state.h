@@ -29,7 +29,8 @@ using LocationBits = std::vector<uint64_t>;
 
 /// Bits of what `summarizeNodeEffects` returns.
 constexpr int mayWriteAnything = 1;
-constexpr int mayRunTasks = 2;  // other tasks may run: functions that "start" names
+constexpr int mayRunTasks = 2;      // other tasks may run: functions that "start" names
+constexpr int mayLeaveProgram = 4;  // outside code runs, which may call back
 
 /// What a function does itself.
 struct OwnEffects {
@@ -40,8 +41,9 @@ struct OwnEffects {
 /// What calls of a function may do, callees included.
 struct FunctionEffects {
   LocationBits locations;
-  bool isOpaque = false;   // write anything
-  bool runsTasks = false;  // let other tasks run
+  bool isOpaque = false;       // write anything
+  bool runsTasks = false;      // let other tasks run
+  bool leavesProgram = false;  // run outside code
 };
 
 /// What the check of the IR and the optimisation of reference counts know about a program. The
@@ -64,12 +66,14 @@ struct AnalysisState {
   FunctionEffects taskEffects{};                // of all tasks and callbacks
   FunctionEffects callbackEffects{};            // of what foreign code can call, and of its end
   FunctionEffects keptCallbackEffects{};        // of what it can call at any time
+  FunctionEffects outsideEffects{};             // of callbacks and exported functions
   SideColumn<IrFunction, bool> mayRunInCallback{};
-  bool startsTasks = false;                     // the program starts tasks
+  bool lacksBodies = false;  // other units have functions that are not seen here
+  bool startsTasks = false;  // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
-  SideColumn<IrInterface, int32_t> slotGroups{};    // the group of the interface's first slot
-  SideColumn<IrFunction, bool> fixedConvention{};   // its parameters are passed in a fixed way
-  bool hasExportedEntries = false;                  // foreign code can call into the program
+  SideColumn<IrInterface, int32_t> slotGroups{};   // the group of the interface's first slot
+  SideColumn<IrFunction, bool> fixedConvention{};  // its parameters are passed in a fixed way
+  bool hasExportedEntries = false;                 // foreign code can call into the program
   SideColumn<IrFunction, bool> neverWritesReceiver{};
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};

@@ -90,7 +90,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {OutcomeValue, {.text = "op64", .source = Element, .neverReleases = true}},
     {OutcomeError, {.text = "string_empty", .neverReleases = true}},
     {OutcomeSucceeded, {.text = "op66", .neverReleases = true}},
-    {NullableOrFail, {.text = "fail", .source = Element, .neverReleases = true}},
+    {NullableOrFail, {.text = "fail", .source = Same, .neverReleases = true}},
     {Exit, {.text = "exit"}},
     {LibraryAvailable, {.text = "op69"}},
     {StringNextPart, {.text = "string_next_part", .neverReleases = true}},

@@ -9,8 +9,6 @@
 namespace rung {
 namespace {
 
-constexpr int maximumPasses = 64;
-constexpr int maximumAddressSteps = 8;
 constexpr OriginMask identityBits = 0x0555'5555'5555'5555;
 constexpr Id<Type> anyTypes[] = {anyType};
 
@@ -94,7 +92,9 @@ void markNew(FlowState& state, Id<IrLocal> local) {
 }
 
 void setAddressedLocal(FlowState& state, FlowValue& value, Id<IrLocal> local) {
-  if (std::exchange(value.addressedLocal, local) != local) state.hasChanged = true;
+  if (value.addressedLocal || !local) return;
+  value.addressedLocal = local;
+  state.hasChanged = true;
 }
 
 void markEscaped(FlowState& state, Id<IrLocal> local) {
@@ -103,7 +103,7 @@ void markEscaped(FlowState& state, Id<IrLocal> local) {
 
 void propagateReachToAddressed(FlowState& state, Id<IrLocal> local, OriginMask mask) {
   Id<IrLocal> next = state.values[size_t(local.index)].addressedLocal;
-  for (int step = 0; step < maximumAddressSteps && next; step++) {
+  for (size_t left = state.values.size(); left > 0 && next; left--) {
     mergeReachOrigins(state, next, mask);
     next = state.values[size_t(next.index)].addressedLocal;
   }
@@ -216,6 +216,12 @@ void transferStore(FlowState& state, Id<IrNode> node, Id<IrLocal> address, Id<Ir
   FlowValue* stored = managedValue(state, value);
   if (stored == nullptr) return;
   FlowValue* place = managedValue(state, address);
+  if (place != nullptr && place->isLocalAddress &&
+      state.program.nodes[node].kind != IrNodeKind::Store) {
+    // It goes into the elements of the variable, which stays what it is.
+    storeBehind(state, node, address, 0, valueOrigins(state, value));
+    return addOwners(state, *place, 0, *stored);
+  }
   if (place != nullptr && place->isLocalAddress) {
     merge(state, *place, &FlowValue::pointee, stored->identity);
     merge(state, *place, &FlowValue::reach, stored->reach);
@@ -656,7 +662,7 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
 void transferLocalAddress(FlowState& state, Id<IrLocal> address, Id<IrLocal> local) {
   FlowValue* value = managedValue(state, address);
   if (value == nullptr) return;
-  if (value->addressedLocal != local || !value->isLocalAddress) {
+  if (!value->isLocalAddress) {
     value->addressedLocal = local;
     value->isLocalAddress = true;
     state.hasChanged = true;
@@ -785,8 +791,9 @@ bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
   }
   state.values.resize(function.locals.size() * 2, {.isManaged = true});
   state.summaryHasChanged = false;
+  // Values only ever gain origins, so this ends.
   state.hasChanged = true;
-  for (int pass = 0; pass < maximumPasses && state.hasChanged; pass++) {
+  while (state.hasChanged) {
     state.hasChanged = false;
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> node : state.program.blocks[block].nodes) transferInstruction(state, node);

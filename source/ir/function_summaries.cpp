@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "model/declaration_queries.h"
 #include "model/intrinsics.h"
 #include "model/type_parts.h"
 #include "model/type_queries.h"
@@ -18,6 +19,8 @@ void addFunction(std::vector<Id<IrFunction>>& list, Id<IrFunction> function) {
 // The first groups; those of the slots of interfaces follow.
 constexpr int32_t handlerGroup = 0;     // all functions whose address is taken
 constexpr int32_t typeHelperGroup = 1;  // to_text, equals, less_than of all records
+constexpr int32_t handlerEndGroup = 2;  // what ends with the variables that "on" blocks keep
+constexpr size_t fixedGroupCount = 3;
 
 Id<IrFunction> groupCallee(const AnalysisState& state, int32_t group) {
   return {state.program.functions.size() + group};
@@ -47,16 +50,12 @@ bool isWritingIntrinsic(std::string_view name) {
 }
 
 int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& function) {
-  switch (state.program.libraries[function.library].libraryClass) {
-    // Other tasks run where a service waits. Meanwhile outside code may call back.
-    case ForeignLibraryClass::Runtime:
-      return state.context.functions[function.function].maySuspend || state.hasExportedEntries
-                 ? mayRunTasks
-                 : 0;
-    case ForeignLibraryClass::Intrinsic:
-      return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
-    default: return state.hasExportedEntries ? mayWriteAnything : 0;
+  ForeignLibraryClass libraryClass = state.program.libraries[function.library].libraryClass;
+  if (libraryClass == ForeignLibraryClass::Intrinsic) {
+    return isWritingIntrinsic(function.externalName) ? mayWriteAnything : 0;
   }
+  int waits = state.context.functions[function.function].maySuspend ? mayRunTasks : 0;
+  return libraryClass == ForeignLibraryClass::Runtime ? waits : waits | mayLeaveProgram;
 }
 
 /// Adds the functions that run when a value of the type is released.
@@ -75,7 +74,10 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   if (operands.empty()) return effect;
   Id<Type> type = currentLocalType(state, operands[0]);
   if (node.builtin == BuiltinOperation::PoolRemove) {
-    if (analysisTypeKind(state, type) != TypeKind::Pool) return mayWriteAnything;
+    if (analysisTypeKind(state, type) != TypeKind::Pool) {
+      callees.push_back(groupCallee(state, handlerEndGroup));
+      return 0;
+    }
     return releaseMayWriteAnything(state, componentType(state, type), callees) ? mayWriteAnything
                                                                                : 0;
   }
@@ -88,7 +90,9 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case BuiltinOperation::LoopEndGroup: locations.push_back(elementLocation(type)); break;
     default: break;
   }
-  switch (facts.changes) {
+  // A literal that is being filled is nobody else's yet.
+  bool isFilled = view == EffectView::FromOutside && state.program.initialStores.contains(id);
+  switch (isFilled ? OperationChange::Nothing : facts.changes) {
     case OperationChange::Nothing:
     case OperationChange::Content: break;
     case OperationChange::Place:
@@ -143,7 +147,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   int32_t count = program.functions.size();
   state.fixedConvention.growTo(count, false);
   state.neverWritesReceiver.growTo(count, false);
-  state.calleeGroups.resize(2);
+  state.calleeGroups.resize(fixedGroupCount);
   for (const auto& entry : program.functionBySource) {
     if (!state.context.functions[entry.key].writesReceiver) {
       state.neverWritesReceiver[entry.value] = true;
@@ -184,6 +188,23 @@ void sortOnce(std::vector<Id<IrFunction>>& functions) {
   functions.erase(std::unique(functions.begin(), functions.end()), functions.end());
 }
 
+/// Who takes a handler off ends the variables that its block keeps, whichever block that is.
+void summarizeHandlerEnds(AnalysisState& state) {
+  const CompilationContext& context = state.context;
+  Id<IrFunction> group = groupCallee(state, handlerEndGroup);
+  std::vector<Id<IrFunction>>& callees = state.functionCallees[group];
+  for (const NestedBody& body : context.nestedBodies) {
+    if (!body.hiddenMember) continue;
+    Id<Type> kept = componentType(state, context.members[body.hiddenMember].type);
+    OwnEffects& own = state.ownEffects[group];
+    if (releaseMayWriteAnything(state, kept, callees)) own.flags |= mayWriteAnything;
+    AbstractLocation variables = fieldLocation(state, kept, 0);
+    state.locationIndex.add(variables, int32_t(state.locationIndex.size()));
+    own.locations.push_back(*state.locationIndex.find(variables));
+  }
+  sortOnce(callees);
+}
+
 void summarizeFunctions(AnalysisState& state) {
   std::vector<AbstractLocation> written;
   for (Id<IrFunction> id : state.program.functions.ids()) {
@@ -209,6 +230,7 @@ void summarizeFunctions(AnalysisState& state) {
     state.functionCallees.add(std::move(group));
     state.ownEffects.add({});
   }
+  summarizeHandlerEnds(state);
   state.bitSetWords = int32_t(std::max<int64_t>(1, (state.locationIndex.size() + 63) / 64));
   state.effectsOf.growTo(state.functionCallees.size(), {});
 }
@@ -239,8 +261,7 @@ int32_t followCallees(EffectSearch& search, Id<IrFunction> function) {
   for (size_t i = first; i < search.open.size(); i++) {
     const OwnEffects& single = state.ownEffects[search.open[i]];
     for (int32_t location : single.locations) setBit(effects.locations, location);
-    effects.isOpaque |= (single.flags & mayWriteAnything) != 0;
-    effects.runsTasks |= (single.flags & mayRunTasks) != 0;
+    addFlags(effects, single.flags);
     for (Id<IrFunction> callee : state.functionCallees[search.open[i]]) {
       if (state.effectsOf[callee]) mergeEffects(effects, state.effects[state.effectsOf[callee]]);
     }
@@ -311,6 +332,18 @@ void summarizeCallbacks(AnalysisState& state) {
   mergeEffects(state.taskEffects, state.callbackEffects);
 }
 
+void summarizeExports(AnalysisState& state) {
+  state.outsideEffects = state.callbackEffects;
+  for (Id<IrFunction> function : state.program.exportedFunctions) {
+    mergeEffects(state.outsideEffects, functionEffects(state, function));
+    Id<Type> result = state.program.functions[function].resultType;
+    if (!result) continue;
+    for (Id<IrFunction> ending : releaseCallees(state, result)) {
+      mergeEffects(state.outsideEffects, functionEffects(state, ending));
+    }
+  }
+}
+
 /// What earlier builds found out about functions whose bodies are missing here.
 void addKnownEffects(AnalysisState& state) {
   const IrProgram& program = state.program;
@@ -343,6 +376,22 @@ void buildFunctionSummaries(AnalysisState& state) {
   if (state.context.separateCompilation) addKnownEffects(state);
   summarizeTasks(state, registered);
   summarizeCallbacks(state);
+  summarizeExports(state);
+  state.lacksBodies = std::ranges::any_of(state.program.functions, [&](const IrFunction& function) {
+    return function.blocks.empty() && !isBuiltinModule(state.context, function.module);
+  });
+}
+
+void addFlags(FunctionEffects& effects, int flags) {
+  effects.isOpaque |= (flags & mayWriteAnything) != 0;
+  effects.runsTasks |= (flags & mayRunTasks) != 0;
+  effects.leavesProgram |= (flags & mayLeaveProgram) != 0;
+}
+
+bool meetsOthers(const AnalysisState& state, const FunctionEffects& effects) {
+  Id<IrFunction> function = state.currentFunction;
+  return (effects.leavesProgram && state.hasExportedEntries) ||
+         (effects.runsTasks && (state.mayRunInTask[function] || state.mayRunInCallback[function]));
 }
 
 const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> function) {

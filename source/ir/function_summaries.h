@@ -13,10 +13,17 @@ const FunctionEffects& functionEffects(AnalysisState& state, Id<IrFunction> func
 enum class EffectView : uint8_t { FromOutside, FromInside };
 
 /// Adds the locations that a node of the current function writes and the functions that it may
-/// call. The result holds `mayWriteAnything` and `mayRunTasks`.
+/// call. The result holds `mayWriteAnything`, `mayRunTasks` and `mayLeaveProgram`.
 int summarizeNodeEffects(AnalysisState& state, Id<IrNode> node,
                          std::vector<AbstractLocation>& locations,
                          std::vector<Id<IrFunction>>& callees, EffectView view);
+
+/// Adds what the flags of `summarizeNodeEffects` say.
+void addFlags(FunctionEffects& effects, int flags);
+/// Whether others than tasks may run during code with these effects, which is part of the current
+/// function, and change what no summary of tasks shows: outside code calls in, or the rest of the
+/// program goes on beside a task or a callback.
+bool meetsOthers(const AnalysisState& state, const FunctionEffects& effects);
 
 /// Adds the locations that an address may point to. True when they are not known.
 bool valueLocations(const AnalysisState& state, Id<IrLocal> local,

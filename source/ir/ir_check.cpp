@@ -50,16 +50,16 @@ void addOnce(auto& list, auto value) {
 }
 
 OriginStart traceReferenceOrigin(IrCheckState& state, Id<IrLocal> value, int32_t block,
-                                 Origin& origin, int depth) {
+                                 Origin& origin) {
   const AnalysisState& analysis = state.analysis;
-  if (depth > maximumDepth || isParameter(analysis, value)) return {};
+  if (isParameter(analysis, value)) return {};
   Id<IrNode> definition = findSoleDefinition(analysis, value);
   if (!definition) return {};
   const IrNode& node = analysis.program.nodes[definition];
   OriginStart start{analysis.nodePosition[definition], analysis.nodeBlock[definition] != block};
   auto followOperand = [&] {
-    OriginStart inner = traceReferenceOrigin(state, irOperand(analysis.program, definition, 0),
-                                             block, origin, depth + 1);
+    OriginStart inner =
+        traceReferenceOrigin(state, irOperand(analysis.program, definition, 0), block, origin);
     start.isOutside |= inner.isOutside;
     if (inner.position >= 0) start.position = std::min(start.position, inner.position);
     return start;
@@ -107,6 +107,7 @@ bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) 
 /// it is calling.
 bool mayChangeInCallback(const IrCheckState& state, Id<Type> container) {
   const AnalysisState& analysis = state.analysis;
+  if (analysis.lacksBodies && analysis.program.callbacks.size() > 0) return true;
   const int32_t* number = analysis.locationIndex.find(shapeLocation(container));
   const FunctionEffects& effects = analysis.mayRunInCallback[analysis.currentFunction]
                                        ? analysis.callbackEffects
@@ -124,16 +125,17 @@ Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> node
         summarizeNodeEffects(analysis, node, effects.locations, callees, EffectView::FromInside);
   }
   effects.functions = callees;
-  effects.callees.isOpaque = (flags & mayWriteAnything) != 0;
-  effects.callees.runsTasks = (flags & mayRunTasks) != 0;
+  addFlags(effects.callees, flags);
   for (Id<IrFunction> callee : callees) {
     mergeEffects(effects.callees, functionEffects(analysis, callee));
     effects.callees.isOpaque |= state.reachesBodyless[callee];
   }
-  if (effects.callees.runsTasks) mergeEffects(effects.callees, analysis.callbackEffects);
-  if (effects.callees.runsTasks && analysis.startsTasks) {
-    mergeEffects(effects.callees, analysis.taskEffects);
-    effects.callees.isOpaque |= analysis.mayRunInTask[analysis.currentFunction];
+  if (effects.callees.runsTasks) {
+    mergeEffects(effects.callees, analysis.callbackEffects);
+    if (analysis.startsTasks) mergeEffects(effects.callees, analysis.taskEffects);
+    // An error has the driver fetch the bodies that are missing.
+    effects.callees.isOpaque |=
+        analysis.lacksBodies && (analysis.startsTasks || analysis.program.callbacks.size() > 0);
   }
   return effects;
 }
@@ -297,24 +299,64 @@ bool othersMayChangeContainers(IrCheckState& state, std::span<const Id<IrNode>> 
   });
 }
 
-/// Whether a callback may find the call at work on an element of a container that it changes. Few
-/// foreign functions call back at once, so that is found out when it happens.
+/// Whether others may find the call at work on an element of a container that they change, though
+/// the check sees no fault: outside code calls back or calls an exported function, or the rest of
+/// the program goes on beside a callback. That shows when it happens.
 bool needsHold(const IrCheckState& state, const Effects& effects, Id<Type> container) {
-  const CompilationContext& context = state.analysis.context;
-  if (!context.separateCompilation) {
-    return effects.callees.isOpaque && mayChangeInCallback(state, container);
+  const AnalysisState& analysis = state.analysis;
+  const FunctionEffects& callees = effects.callees;
+  if (!callees.runsTasks && !callees.leavesProgram && !callees.isOpaque) return false;
+  Id<IrFunction> function = analysis.currentFunction;
+  if (analysis.context.separateCompilation) {
+    // Packages get to programs with callbacks.
+    return analysis.hasExportedEntries ||
+           isPackageModule(analysis.context, analysis.program.functions[function].module);
   }
-  // Other units have callbacks, too. On a page, what waits leaves its stack; tasks may never go on.
-  bool canHoldInWait = context.target.platform != Platform::Web && !state.analysis.startsTasks;
-  return state.analysis.hasExportedEntries &&
-         (effects.callees.runsTasks ? canHoldInWait : effects.callees.isOpaque);
+  const int32_t* number = analysis.locationIndex.find(shapeLocation(container));
+  if (!analysis.hasExportedEntries || number == nullptr) return false;
+  if (testBit(analysis.outsideEffects.locations, *number)) return true;
+  // The rest of the program goes on beside a callback, and while a task waits.
+  if (analysis.mayRunInCallback[function]) return true;
+  bool tasksRun = callees.runsTasks || analysis.outsideEffects.runsTasks;
+  return tasksRun &&
+         (analysis.mayRunInTask[function] || testBit(analysis.taskEffects.locations, *number));
 }
 
 /// What a call needs that works on a field or an element in place.
 struct CallCare {
   std::vector<Id<IrLocal>> owners{};      // objects that have to be kept alive while it runs
-  std::vector<Id<IrLocal>> containers{};  // that no callback may change meanwhile
+  std::vector<Id<IrLocal>> containers{};  // that nobody may change meanwhile
 };
+
+bool takesCallback(const AnalysisState& analysis, const DeclaredFunction& function) {
+  const CompilationContext& context = analysis.context;
+  return std::ranges::any_of(context.functions[function.function].parameters,
+                             [&](Id<Parameter> parameter) {
+                               return isCallbackType(context, context.parameters[parameter].type);
+                             });
+}
+
+/// Outside code works on the elements of lists that it gets, but for texts, which are copied.
+/// Scripts that await something or call back have a copy, too.
+void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
+  const AnalysisState& analysis = state.analysis;
+  const IrNode& node = analysis.program.nodes[call];
+  if (node.kind != IrNodeKind::CallForeign) return;
+  Effects effects = summarizeNodeRange(state, {&call, 1});
+  if (!effects.callees.leavesProgram || effects.callees.runsTasks) return;
+  const DeclaredFunction& function = analysis.program.declaredFunctions[{node.target}];
+  bool isScript =
+      analysis.program.libraries[function.library].libraryClass == ForeignLibraryClass::Host;
+  if (isScript && takesCallback(analysis, function)) return;
+  for (Id<IrLocal> operand : irOperands(analysis.program, call)) {
+    Id<Type> type = currentLocalType(analysis, operand);
+    if (analysisTypeKind(analysis, type) != TypeKind::List ||
+        analysisTypeKind(analysis, componentType(analysis, type)) == TypeKind::String) {
+      continue;
+    }
+    if (needsHold(state, effects, type)) addOnce(care.containers, operand);
+  }
+}
 
 /// Checks the node at a position of a block.
 CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
@@ -325,17 +367,19 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
   Id<IrNode> call = nodes[size_t(position)];
   const IrNode& node = program.nodes[call];
   if (!isCheckedCall(node)) return {};
+  CallCare care;
+  holdArguments(state, call, care);
   Origin origin;
   OriginStart start{position, false};
   for (Id<IrLocal> operand : irOperands(program, call)) {
     if (analysisTypeKind(analysis, currentLocalType(analysis, operand)) != TypeKind::Address) {
       continue;
     }
-    OriginStart own = traceReferenceOrigin(state, operand, block, origin, 0);
+    OriginStart own = traceReferenceOrigin(state, operand, block, origin);
     start.isOutside |= own.isOutside;
     if (own.position >= 0) start.position = std::min(start.position, own.position);
   }
-  if (origin.owners.empty()) return {};
+  if (origin.owners.empty()) return care;
   if (node.kind == IrNodeKind::CallValue || node.kind == IrNodeKind::Builtin) {
     reportError(analysis.context.diagnostics, node.location,
                 "a field or element cannot be passed in place to a handler or a task");
@@ -352,7 +396,6 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
     range.assign(nodes.begin() + start.position, nodes.begin() + position + 1);
   }
   Effects effects = summarizeNodeRange(state, range);
-  CallCare care;
   for (Id<IrLocal> container : origin.containers) {
     Id<Type> type = currentLocalType(analysis, container);
     bool isCalledBack = effects.callees.runsTasks && mayChangeInCallback(state, type);
@@ -362,10 +405,14 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
              std::any_of(range.begin(), range.end(),
                          [&](Id<IrNode> id) { return mayChangeContainer(state, id, type); });
     };
-    bool isChanged =
-        effects.callees.isOpaque || isLocationWritten(state, effects, shapeLocation(type));
+    // The rest of the program goes on beside a task that waits.
+    bool isChangedByRest = effects.callees.runsTasks &&
+                           analysis.mayRunInTask[analysis.currentFunction] &&
+                           analysis.locationIndex.find(shapeLocation(type)) != nullptr;
+    bool isChanged = effects.callees.isOpaque || isChangedByRest ||
+                     isLocationWritten(state, effects, shapeLocation(type));
     if (!isChanged || !isReached()) {
-      if (needsHold(state, effects, type)) care.containers.push_back(container);
+      if (needsHold(state, effects, type)) addOnce(care.containers, container);
       continue;
     }
     Id<Diagnostic> error = reportError(
@@ -391,6 +438,7 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
     // The code stays when that of the units changes which it calls.
     effects.callees.isOpaque = true;
   }
+  effects.callees.isOpaque |= meetsOthers(analysis, effects.callees);
 
   for (Id<IrLocal> owner : origin.owners) {
     if (!valueSurvives(state, effects, owner, 0)) care.owners.push_back(owner);
@@ -430,11 +478,11 @@ void checkBlock(IrCheckState& state, int32_t block) {
       result.push_back(newOperation(program, BuiltinOperation::ElementsHold, container, location));
       program.nodes[result.back()].destination = held.back();
       program.nodes[result.back()].type = intType;
-      program.holdsElements = true;
     }
     result.push_back(nodes[position]);
-    for (Id<IrLocal> local : held) {
-      result.push_back(newOperation(program, BuiltinOperation::ElementsRelease, local, location));
+    if (!held.empty()) {  // the end of the first one ends them all
+      result.push_back(
+          newOperation(program, BuiltinOperation::ElementsRelease, held.front(), location));
     }
     for (Id<IrLocal> owner : care.owners) {
       result.push_back(newSingleOperandNode(program, IrNodeKind::Release, owner, location));

@@ -330,8 +330,6 @@ struct IrProgram {
   Set<Id<IrNode>> initialStores;  // what fills a value that nobody else has seen yet
   Set<Id<IrNode>> externalCalls;  // parallel calls and constructions that reach foreign code
 
-  bool holdsElements = false;  // callbacks may find a call at work on an element: `ElementsHold`
-
   // List fields that live inside their record; an abstract location each (`analysis_state.h`).
   Map<int64_t, bool> inlineListFields;
   /// Loads of such a field: their result is the list inside the record, not a stored reference.

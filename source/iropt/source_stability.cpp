@@ -111,10 +111,11 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
   std::sort(callees.begin(), callees.end());
   callees.erase(std::unique(callees.begin(), callees.end()), callees.end());
   for (Id<IrFunction> callee : callees) mergeEffects(all, functionEffects(state, callee));
-  all.isOpaque |= (effects & mayWriteAnything) != 0;
-  if (all.runsTasks || (effects & mayRunTasks) != 0) {
-    all.isOpaque |= state.mayRunInTask[state.currentFunction];
+  addFlags(all, effects);
+  all.isOpaque |= meetsOthers(state, all);
+  if (all.runsTasks) {
     mergeEffects(all, state.taskEffects);
+    if (state.taskEffects.leavesProgram) mergeEffects(all, state.outsideEffects);
   }
   for (AbstractLocation location : locations) {
     if (const int32_t* number = state.locationIndex.find(location)) {

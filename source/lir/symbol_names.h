@@ -84,6 +84,12 @@ constexpr std::string_view callbackSlotsPrefix = "rt_callback_slots.";
 constexpr std::string_view callbackPrefix = "rt_callback.";
 constexpr std::string_view callbackInnerPrefix = "rt_callback_inner.";
 
+// Structs on their way to C and back, with texts of bytes and of 16-bit units.
+constexpr std::string_view lendPrefix = "rt_lend.";
+constexpr std::string_view lendWidePrefix = "rt_lend_wide.";
+constexpr std::string_view takePrefix = "rt_take.";
+constexpr std::string_view takeWidePrefix = "rt_take_wide.";
+
 // The save records of suspended web functions.
 constexpr std::string_view unwindPushName = "rt_unwind_push";
 constexpr std::string_view unwindPopName = "rt_unwind_pop";

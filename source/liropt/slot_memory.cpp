@@ -341,33 +341,45 @@ bool removeRedundantZeroWrites(SlotState& state, Id<LirBlock> block) {
     if (!place.isFixed || written->size() == maximumKnownWrites) return forget(slot);
     written->push_back({place.offset, place.offset + size});
   };
-  return std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
-           const LirNode& node = nodeAt(optimizer, id);
-           if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Store) {
-             bool isFill = node.kind == LirOpKind::Fill;
-             Id<LirNode> address = isFill ? node.a : node.b;
-             const TrackedSlot* slot = state.find(address);
-             if (slot == nullptr) return false;
-             SlotPlace place = state.placeOf(address);
-             int64_t size = isFill ? node.immediate : sizeOf(node.type);
-             bool isZero = isFill ? node.code == 0 : isConstant(optimizer, node.a, 0);
-             if (isZero && place.isFixed && isZeroAt(slot, place.offset, place.offset + size)) {
-               return true;
-             }
-             if (isZero && isFill && state.findWhole(address, size) != nullptr) {
-               zeroSlots[state.numberOf(slot)] = {};
-             } else {
-               note(slot, place, size);
-             }
-           }
-           if (node.kind == LirOpKind::Copy) forget(state.find(node.a));
-           if (node.kind == LirOpKind::Call) {
-             forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-               if (!argumentFacts(optimizer, id, i).isOnlyRead) forget(state.find(argument));
-             });
-           }
-           return false;
-         }) > 0;
+  bool changed = false;
+  size_t removed = std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
+    LirNode& node = nodeAt(optimizer, id);
+    const TrackedSlot* source = node.kind == LirOpKind::Copy ? state.find(node.b) : nullptr;
+    if (source != nullptr) {
+      SlotPlace place = state.placeOf(node.b);
+      if (place.isFixed && isZeroAt(source, place.offset, place.offset + node.immediate)) {
+        node.kind = LirOpKind::Fill;
+        node.b = {};
+        node.code = 0;
+        changed = true;
+      }
+    }
+    if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Store) {
+      bool isFill = node.kind == LirOpKind::Fill;
+      Id<LirNode> address = isFill ? node.a : node.b;
+      const TrackedSlot* slot = state.find(address);
+      if (slot == nullptr) return false;
+      SlotPlace place = state.placeOf(address);
+      int64_t size = isFill ? node.immediate : sizeOf(node.type);
+      bool isZero = isFill ? node.code == 0 : isConstant(optimizer, node.a, 0);
+      if (isZero && place.isFixed && isZeroAt(slot, place.offset, place.offset + size)) {
+        return true;
+      }
+      if (isZero && isFill && state.findWhole(address, size) != nullptr) {
+        zeroSlots[state.numberOf(slot)] = {};
+      } else {
+        note(slot, place, size);
+      }
+    }
+    if (node.kind == LirOpKind::Copy) forget(state.find(node.a));
+    if (node.kind == LirOpKind::Call) {
+      forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+        if (!argumentFacts(optimizer, id, i).isOnlyRead) forget(state.find(argument));
+      });
+    }
+    return false;
+  });
+  return changed || removed > 0;
 }
 
 // --- Through the function ---

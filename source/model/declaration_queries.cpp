@@ -180,6 +180,13 @@ bool isInPackageScope(const CompilationContext& context, Id<Declaration> declara
   return isPackageModule(context, module) && !isPackageRootModule(context, module);
 }
 
+bool isHiddenFrom(const CompilationContext& context, Id<Module> module,
+                  Id<Declaration> declaration) {
+  const Declaration& row = context.declarations[declaration];
+  return row.name.view().starts_with(helperPrefix) && isBuiltinModule(context, row.module) &&
+         !isBuiltinModule(context, module);
+}
+
 bool isPackageScopedFunction(const CompilationContext& context, Id<Function> function) {
   const Function& row = context.functions[function];
   if (!row.owner || !isPackageModule(context, context.declarations[row.owner].module)) return false;
@@ -207,15 +214,6 @@ Id<Type> parameterTypeOf(const CompilationContext& context, Id<Parameter> parame
 bool isGivenByCallers(const CompilationContext& context, Id<Parameter> parameter) {
   const Parameter& row = context.parameters[parameter];
   return !row.isOutput || row.takesArgument;
-}
-
-bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
-                           Id<Function> function) {
-  const Local& row = context.locals[local];
-  SourceLocation end = context.tree.nodes[context.functions[function].bodyNode].secondLocation;
-  return isNamedInDiscardedCode(context, row.name, [&](const SyntaxNode& node) {
-    return node.kind == NodeKind::NameExpr && row.location < node.location && node.location < end;
-  });
 }
 
 }  // namespace rung

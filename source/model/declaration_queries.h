@@ -54,6 +54,9 @@ bool isSamePackage(const CompilationContext& context, Id<Module> a, Id<Module> b
 /// Whether other packages may not see the declaration: it is in a package, but not in its root
 /// file.
 bool isInPackageScope(const CompilationContext& context, Id<Declaration> declaration);
+/// Whether the declaration is a helper of the built-in library, and the module none of its own.
+bool isHiddenFrom(const CompilationContext& context, Id<Module> module,
+                  Id<Declaration> declaration);
 bool isPackageScopedFunction(const CompilationContext& context, Id<Function> function);
 /// Whether outside code may call functions of the program, perhaps from threads of its own.
 bool declaresCallbacks(const CompilationContext& context);
@@ -91,10 +94,6 @@ bool isNamedInDiscardedCode(const CompilationContext& context, Text name, Matche
            return matches(context.tree.nodes[node]);
          });
 }
-
-/// Whether the program reads the local when it is built for another system.
-bool isReadInDiscardedCode(const CompilationContext& context, Id<Local> local,
-                           Id<Function> function);
 
 /// Whether `matches` holds for any node below and including the given one.
 template <typename Matches>

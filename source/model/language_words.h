@@ -56,11 +56,12 @@ inline constexpr std::string_view runtimeServicesName = "RuntimeServices";
 
 // Modules and the entry of the program.
 inline constexpr std::string_view entryName = "Main";
-inline constexpr std::string_view entryParameterName = "args";
 inline constexpr std::string_view coreModuleName = "core";
-inline constexpr std::string_view coreSymbolName = "rt";  // what its symbols and its unit are named after
+inline constexpr std::string_view coreSymbolName =
+    "rt";  // what its symbols and its unit are named after
 inline constexpr std::string_view corePrefix = "core.";
 inline constexpr std::string_view libraryPrefix = "std.";
+inline constexpr std::string_view helperPrefix = "_";  // of records for the library alone
 inline constexpr std::string_view systemPackageName = "system";
 inline constexpr std::string_view memberSeparator = ".";
 

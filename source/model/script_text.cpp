@@ -15,6 +15,7 @@ constexpr std::string_view statementWords[] = {"const",  "do",    "for", "if",  
 constexpr std::string_view operatorWords[] = {"await",  "case",   "delete", "do",
                                               "else",   "in",     "of",     "instanceof",
                                               "return", "typeof", "throw",  "void"};
+constexpr std::string_view binaryWords[] = {"in", "instanceof"};
 constexpr std::string_view blanks = " \t\r\n";
 
 bool isOneOf(std::string_view word, std::span<const std::string_view> words) {
@@ -50,10 +51,11 @@ void append(Outline& outline, char c) {
   if (outline.open.empty()) outline.outerText += c;
 }
 
-/// Whether a slash would begin a regular expression here.
+/// Whether an expression must begin or go on here, so that a slash begins a regular expression.
 bool expectsValue(const Outline& outline) {
   std::string_view before = trim(outline.text, blanks);
   if (before.empty()) return true;
+  if (before.ends_with("++") || before.ends_with("--")) return false;
   if (!isWordLetter(before.back())) {
     return std::string_view(")]}\"").find(before.back()) == std::string_view::npos;
   }
@@ -93,6 +95,31 @@ bool passComment(Outline& outline, std::string_view end) {
   return end == "\n";
 }
 
+/// What follows the place, without the blanks and comments before it.
+std::string_view nextCode(const Outline& outline) {
+  Outline ahead{.code = outline.code, .place = outline.place};
+  while (true) {
+    ahead.place = std::min(ahead.code.find_first_not_of(blanks, ahead.place), ahead.code.size());
+    std::string_view rest = ahead.code.substr(ahead.place);
+    bool isBlock = rest.starts_with("/*");
+    if (!isBlock && !rest.starts_with("//")) return rest;
+    ahead.place++;
+    if (!passComment(ahead, isBlock ? "*/" : "\n")) return {};
+    if (isBlock) ahead.place += 2;
+  }
+}
+
+/// Whether the end of the line here is the end of a statement: what follows cannot go on with it.
+bool endsStatement(const Outline& outline) {
+  if (expectsValue(outline)) return false;
+  std::string_view next = nextCode(outline);
+  if (next.empty()) return false;
+  if (isWordLetter(next.front())) return !isOneOf(firstWord(next), binaryWords);
+  if (next.starts_with("++") || next.starts_with("--")) return true;
+  if (next.front() == '!') return !next.starts_with("!=");
+  return std::string_view("\"'{~").find(next.front()) != std::string_view::npos;
+}
+
 bool closeBracket(Outline& outline, char bracket) {
   if (outline.open.empty()) return false;
   char opened = outline.open.back();
@@ -124,6 +151,8 @@ bool readOutline(Outline& outline) {
       outline.open += c;
     } else if (c == ')' || c == ']' || c == '}') {
       if (!closeBracket(outline, c)) return false;
+    } else if (c == '\n' && !endsStatement(outline)) {
+      append(outline, ' ');
     } else {
       append(outline, c);
     }

@@ -19,6 +19,10 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
       "{name: 'a; b', run: () => { a(); }}",
       "iffy + returned",
       "await rest();\n",
+      "text.split(',')\n  // parts\n  .map((x) => x + 1)",
+      "first ||\n  second\n  ? 'a'\n  : 'b'",
+      "'name'\nin values /*\n*/ !==\n!wanted",
+      "(x) =>\n  x * 2",
   };
   for (const char* code : expressions) EXPECT_TRUE(readScriptText(code).isExpression) << code;
 
@@ -26,6 +30,10 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
       "if (document.body) document.body.hidden = true",
       "let a = 1; return a",
       "a();\nb()",
+      "a()\nb()",
+      "a = 1 // one\n\n++b",
+      "i++\nb = i",
+      "a()\n!b && c()",
       "return(1)",
       "/* the sum */ return 1 + 1",
       "function f() { return 1 } f()",

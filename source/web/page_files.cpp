@@ -96,10 +96,9 @@ std::string buildHostPage(std::string_view name) {
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                               std::string_view runtimeText) {
   std::string file = escapeScript(name);
-  // Nothing in the block becomes a name of the page.
-  std::string script =
-      joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix, "\n\"use strict\";\n{\n",
-                runtimeText, "\nconst host_functions = {};\n");
+  // Nothing in the function becomes a name of the page.
+  std::string script = joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix,
+                                 "\n(function $script() {\n\"use strict\";\n", runtimeText);
   for (size_t pair = 0; pair < module.namePairs.size(); pair++) {
     const auto& [block, text] = module.namePairs[pair];
     script += joinTexts("try { // ", escapeScript(block), '\n', text, text.empty() ? "" : "\n");
@@ -107,20 +106,20 @@ std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
       const LirExternal& external = module.externals[id];
       if (external.importIndex != int64_t(pair)) continue;
       std::string_view function = external.name;
-      script += joinTexts("host_functions[\"", id.index, "\"] = [\"",
+      script += joinTexts("$host.functions[\"", id.index, "\"] = [\"",
                           escapeScript(function.substr(0, function.rfind('.'))), "\", ",
                           external.glue, "]\n");
     }
-    script += "} catch (error) { give_up_block(error); }\n";
+    script += "} catch (error) { $host.give_up_block(error); }\n";
   }
-  script += joinTexts("run_program(\"", file, moduleSuffix, "\", host_functions, [");
+  script += joinTexts("$host.run_program(\"", file, moduleSuffix, "\", [");
   std::string_view separator;
   for (Id<LirExternal> id : module.externals.ids()) {
     if (!module.externals[id].maySuspend) continue;
     script += joinTexts(separator, id.index);
     separator = ", ";
   }
-  return script + "]);\n}\n";
+  return script + "]);\n}).call(this);\n";
 }
 
 }  // namespace rung

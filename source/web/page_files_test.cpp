@@ -15,31 +15,30 @@ TEST(PageFiles, NamesAreEscapedForTheirPlace) {
   std::string script = buildLoaderScript({}, "a\"b\n\\\u2028", "");
   EXPECT_EQ(script,
             "// a\\\"b\\x0A\\\\\\u2028.js loads a\\\"b\\x0A\\\\\\u2028.wasm\n"
-            "\"use strict\";\n{\n"
-            "\nconst host_functions = {};\n"
-            "run_program(\"a\\\"b\\x0A\\\\\\u2028.wasm\", host_functions, []);\n}\n");
+            "(function $script() {\n\"use strict\";\n"
+            "$host.run_program(\"a\\\"b\\x0A\\\\\\u2028.wasm\", []);\n}).call(this);\n");
 }
 
 TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
   LowIrModule module;
   int32_t page = lirInternNamePair(module, Text("Page (a)"), Text("let pen;"));
   int32_t timer = lirInternNamePair(module, Text("Timer (b)"), {});
-  lirDeclareImport(module, page, Text("draw.0"), Text("(x) => { return draw(x); }"), false);
-  lirDeclareImport(module, timer, Text("rest.1"), Text("async () => { await rest(); }"), true);
-  lirDeclareImport(module, page, Text("clear.2"), Text("() => { return clear(); }"), true);
+  lirDeclareImport(module, page, Text("draw.0"), Text("(x) => { return draw(x); }, \"n\""), false);
+  lirDeclareImport(module, timer, Text("rest.1"), Text("async () => { await rest(); }, \"\""),
+                   true);
+  lirDeclareImport(module, page, Text("clear.2"), Text("() => { return clear(); }, \"\""), true);
   EXPECT_EQ(buildLoaderScript(module, "x", "shared();\n"),
             "// x.js loads x.wasm\n"
-            "\"use strict\";\n{\n"
+            "(function $script() {\n\"use strict\";\n"
             "shared();\n"
-            "\nconst host_functions = {};\n"
             "try { // Page (a)\nlet pen;\n"
-            "host_functions[\"0\"] = [\"draw\", (x) => { return draw(x); }]\n"
-            "host_functions[\"2\"] = [\"clear\", () => { return clear(); }]\n"
-            "} catch (error) { give_up_block(error); }\n"
+            "$host.functions[\"0\"] = [\"draw\", (x) => { return draw(x); }, \"n\"]\n"
+            "$host.functions[\"2\"] = [\"clear\", () => { return clear(); }, \"\"]\n"
+            "} catch (error) { $host.give_up_block(error); }\n"
             "try { // Timer (b)\n"
-            "host_functions[\"1\"] = [\"rest\", async () => { await rest(); }]\n"
-            "} catch (error) { give_up_block(error); }\n"
-            "run_program(\"x.wasm\", host_functions, [1, 2]);\n}\n");
+            "$host.functions[\"1\"] = [\"rest\", async () => { await rest(); }, \"\"]\n"
+            "} catch (error) { $host.give_up_block(error); }\n"
+            "$host.run_program(\"x.wasm\", [1, 2]);\n}).call(this);\n");
 }
 
 }  // namespace rung

@@ -74,7 +74,6 @@ Main:
         list.set(0, 1)  # error: [int] has no function 'set' # note: write list[position] = value or map[key] = value
         list += 3  # error: '+=' does not take [int] # note: push(...) adds an element to a list
         print(round(1.234, 2))  # error: round takes 1 argument, not 2 # note: Texts.fixed(value, 2) of the module texts gives decimals
-        word.upper()  # warning: 'upper' gives a new value, which is not used
         pair = (1, "a")
         pair.swap()  # error: (int, string) has no function 'swap' # note: an element of a tuple is read by its position: pair[0]
         number = null(int)

@@ -16,9 +16,6 @@ Counter:
     show():
         print(self.count)
 
-    begin():
-        start self.step()  # warning: the task works on a copy of this record, where the changes of Counter.step stay # note: to share this object, write 'object = &self' and start the call on 'object'
-
 Box:
     counter = Counter()
     public open = Counter()
@@ -61,5 +58,4 @@ Main:
     use(counter=Counter):
         counter.add_all(2)
         counter.show()
-        start counter.step()  # warning: the task works on a copy of this record, where the changes of Counter.step stay
         start Counter().step()

@@ -42,6 +42,8 @@ Members:
         pass
     f(a):  # error: the parameter 'a' needs a type or a default: 'a=int' or 'a=0'
         pass
+    init(args):  # error: the parameter 'args' needs a type or a default: 'args=[string]'
+        pass
     f(string a):  # error: write 'a=string' for 'string a'
         pass
     f(a: string):  # error: write 'a=string' for 'a: string'

@@ -6,6 +6,7 @@ foreign Page("host"):
     callback Clicked()
     find(selector=string) -> Element = "document.querySelector(selector)"
     show(element=Element, text=string) = "element.textContent = text"
+    wait_for_click(selector=string) = "await new Promise(done => document.querySelector(selector).onclick = done)"
     on_click(clicked=Clicked) -> registration = "document.addEventListener('click', () => clicked())"
 
 Button(Page.Clicked):
@@ -37,6 +38,9 @@ Cell:
     rest():
         sleep(1.0)
 
+    wait():
+        Page.wait_for_click("td")
+
     name() -> string:
         return "cell"
 
@@ -56,6 +60,7 @@ Main:
         self.cells.push(Cell("td"))
         self.cells[0].show("b")
         self.cells[0].rest()  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
+        self.cells[0].wait()  # error: this call works on an element of a [Cell] and may add elements to such a container or remove them
         print(self.cells[0].name())
         self.shared.push(&Cell("td"))
         self.shared[0].show("c")

@@ -6,8 +6,19 @@ from sockets import Sockets
 interface Store:
     fill()
 
+Door:
+    event opened()
+
+    open():
+        emit opened()
+
 Item:
     values = [1]
+
+    enter(door=&Door):
+        same = door
+        same.open()
+        self.values.push(1)
 
     grow(items=[Item]):
         items.push(Item())
@@ -27,6 +38,26 @@ Item:
 
     append(value=int):
         self.values.push(value)
+
+Row:
+    count = 0
+
+    enter(door=&Door):
+        same = door
+        same.open()
+        self.count += 1
+
+Guest:
+    items = [Item]
+
+    init(items=[Item]):
+        self.items = items
+
+    stay():
+        print("stays")
+
+    destroy():
+        self.items.push(Item())
 
 Box(Store):
     items = [Item]
@@ -55,6 +86,15 @@ Main:
 
 Rooms:
     items = [Item()]
+    rows = [Row()]
+
+    # Who lets go of a door ends what its handler keeps.
+    visit(door=&Door):
+        guest = &Guest(self.items)
+        on door.opened():
+            guest.stay()
+        self.rows[0].enter(&Door())
+        self.items[0].enter(&Door())  # error: this call works on an element of a [Item] and may add elements to such a container or remove them
 
     open():
         start self.add()

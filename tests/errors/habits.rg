@@ -1,6 +1,7 @@
 # Habits from other languages, and advice that can be followed to the letter.
 
 from files import Files, read_text  # error: the module files has no 'read_text' # note: it is a function of Files: import Files and write Files.read_text(...)
+from random import _Seeds  # error: the module random has no '_Seeds' # note: it has Random, SecureRandom
 from time import sleep  # error: the module time has no 'sleep' # note: 'sleep' is there without an import
 
 interface Shape:
@@ -20,14 +21,10 @@ Vector:
     MAX_SIZE = 3  # error: field 'MAX_SIZE' must be written snake_case # note: write max_size
     debug = True  # error: undeclared name 'True' # note: write 'true'
     x = 0
-    __init__(x=int):  # warning: the language calls the function 'init' by itself, never '__init__'
-        self.x = x
     grow():
         Vector.x += 1  # error: 'x' is no field of a value and cannot be changed; write self.x
-    toString() -> string:  # error: function 'toString' must be written snake_case # note: the language calls the function 'to_text' by itself, never 'toString'
+    toString() -> string:  # error: function 'toString' must be written snake_case # note: write to_text
         return "v"
-    constructor() -> string:
-        return "the builder"
 
 Timer:
     event tick()
@@ -66,11 +63,8 @@ Main:
                 case Circle:
                     pass
         count = 3
-        match count:
-            case 1 | 2:  # warning: '|' joins the bits of two numbers, which gives 3 # note: several values stand between commas: case 1, 2:
-                pass
         --count  # error: there is no '--'; write '-= 1'
-        print(--count, process.run("ls"))  # warning: '--' negates twice # error: undeclared name 'process' # note: write 'from process import Process' at the beginning of the file, and Process.name(...)
+        print(process.run("ls"))  # error: undeclared name 'process' # note: write 'from process import Process' at the beginning of the file, and Process.name(...)
         size = count > 2 and "big" or "small"  # error: 'and' joins conditions; it chooses no value # note: a choice is written 'a if condition else b'
         print(size, args.pop(0), args[0][0].upper())  # error: pop takes 0 arguments, not 1 # note: remove_at(position) takes out an element at another place than the end # error: char has no function 'upper' # note: write to_text(value).upper(...)
         args.sort(reverse=true)  # error: sort takes 0 arguments, not 1 # note: records are sorted by their function less_than; reverse() turns a sorted list around

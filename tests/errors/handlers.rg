@@ -1,9 +1,12 @@
 Button:
     event clicked(x=int, label=string)
+    event moved(y=int)
     press():
         emit clicked(1, "a")
 
 Window:
+    other = &Button()
+
     watch(button=&Button):
         on button.clicked(x=int):  # error: the event Button.clicked has 2 parameters, not 1
             print(x)
@@ -17,8 +20,17 @@ Window:
             print(left, label)
         on button.clicked():
             print("clicked")
-        on button.pressed(x=int):  # error: Button has no event 'pressed'  # note: its events are clicked
+        on button.pressed(x=int):  # error: Button has no event 'pressed'  # note: its events are clicked, moved
             print(x)
+
+    nest(button=&Button, x=int):
+        on button.clicked(x=int, label=string):  # error: the name 'x' is already taken # note: rename the other one, or leave the parameters out: 'on button.clicked():'
+            print(label)
+        on button.moved(y=int):
+            on self.other.moved(y=int):  # error: the name 'y' is already taken # note: leave the parameters out: 'on self.other.moved():'
+                print(x, y)
+            on button.moved():
+                print(y)
 
 Main:
     init(args=[string]):

@@ -9,8 +9,6 @@ Main:
         _variable = pair[position]  # error: the position in a tuple must be a constant
         _word = args["a"]  # error: the position must be a whole number, not string
         _place = args["1".to_int()]  # error: the position must be a whole number, not null(int) # note: the value may be null; 'if name := value:' gives it a name when it is not
-        _end = args[-1]  # warning: there is no position -1: they are counted from 0 # note: length(value) - 1 is the last one
-        _part = "abc".slice(0, -1)  # warning: there is no position -1: they are counted from 0
         _character = "abc"[1.5]  # error: the position must be a whole number, not float
         _key = ["a": 1][1]  # error: the key must be string, not int
         _number = position[0]  # error: int has no elements to read with [...]

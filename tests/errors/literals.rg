@@ -11,7 +11,6 @@ Main:
         x = 1e  # error: 'e' must not follow a number directly
         x = "a\qb"  # error: 'q' has no meaning behind a '\'; write '\\' for the backslash itself
         x = "\x1b"  # error: a character is written by its number of base 16, as in \u{1b}
-        x = "\033"  # warning: '\0' is the character 0 alone; a character is written by its number of base 16, as in \u{1b}
         x = "\u41 \u{110000}"  # error: a character number is written \u{1F600}, with 1 to 6 digits of base 16  # error: there is no character with this number
         x = "never closed  # error: this string is not closed in its line; one over several lines needs triple quotes
         x = `a`  # error: '`' has no meaning here; f"{value}" puts a value into a text

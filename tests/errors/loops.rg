@@ -27,7 +27,7 @@ Main:
             print(a)
         for a, b in [(1, 2)]:
             print(a, b)
-        for a, b in [(1, 2, 3)]:  # error: each pass gives 1 value, for which there are 2 names
+        for a, b in [(1, 2, 3)]:  # error: each pass gives 1 value, for which there are 2 names # note: 'for row in rows:' takes each tuple, and below it 'a, b, c = row' takes it apart
             print(a, b)
         for a, b in ["a": 1].indexed():  # error: 'for' cannot go over [string: int] with indexed()
             print(a, b)

@@ -23,6 +23,7 @@ Main:
             print(inner)
         print(inner)  # error: undeclared name 'inner'
         print(missing)  # error: undeclared name 'missing'
+        print(green)  # error: undeclared name 'green' # note: write Color.green
         print(length)  # error: 'length' is a built-in function, not a value
         print(Color)  # error: 'Color' is an enumeration; write a member: Color.red
         print(Point)  # error: 'Point' is a type, not a value

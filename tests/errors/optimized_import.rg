@@ -1,9 +1,10 @@
 # command: build
 # options: --optimize
 # What the whole library leaves out for other systems uses no import of this file.
-from files import Files, Reason  # error: the import 'Reason' is never used
+from files import Files  # error: the import 'Files' is never used
+from paths import Paths
 
 Main:
     init(args=[string]):
         when comptime.is_windows:
-            print(Files.is_file(args[0]))
+            print(Paths.name(args[0]))

@@ -18,6 +18,10 @@ Cat: Animal  # error: the interfaces of a record stand in parentheses: 'Cat(Anim
     x = 0
 Dog extends Animal:  # error: the interfaces of a record stand in parentheses: 'Dog(Animal):'
     x = 0
+Stack<T>:  # error: a record has no types as parameters
+    x = 0
+Stack[T]:  # error: a record has no types as parameters
+    x = 0
 Main:
     def init(self):  # error: leave out 'def': a function begins with its name, as in 'init(...):'
         pass
@@ -140,6 +144,8 @@ Main:
         let mut x = 1  # error: leave out 'let mut': the first assignment 'x = ...' declares a variable
         double x = 1  # error: leave out 'double': the first assignment 'x = ...' declares a variable; a float is written 1.0
         x: float = 1  # error: leave out ': float': the first assignment 'x = ...' declares a variable; a float is written 1.0
+        for name, count, share in y:  # error: a loop takes 2 names at most; write 'for row in rows:', and below it 'name, count, ... = row'
+            pass
         for each a in y:  # error: leave out 'each': a loop is written 'for name in values:'
             pass
         until x == 1:  # error: unknown word 'until': write 'while not ...:'

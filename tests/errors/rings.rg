@@ -57,7 +57,7 @@ Holder(Shape, Owner):
         self.shapes.push(Early())
         self.pass_on(Early(), 3)
         self.names["a"] = Early()
-        self.shape = Holder()  # error: this value cannot go into a field of Holder
+        self.shape = Holder()  # error: this value cannot go into a field of Holder # note: when no Holder holds another, write 'interface Part(Shape):' with 'pass' below it, take Part as the type of 'shape', and name it in the records that go in, or keep all objects in a pool and link them by weak references, as in children = [@Node]
         self.shapes.push(self.shapes[0])
 
     tagged(tag=Tag):

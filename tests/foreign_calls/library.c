@@ -84,6 +84,42 @@ int64_t join_words(const intptr_t* list, const intptr_t* array) {
   return list[0] * 1000 + list[1] * 100 + array[0] * 10 + array[1];
 }
 
+// What C keeps in another way than the program, in all places where it may stand.
+typedef struct {
+  const char* label;
+  Range* range;
+  int64_t* sizes;
+  Small* marks;
+  uintptr_t code;
+  double weight;
+} Parcel;
+static Range spare = {0.25, 0.5};
+double raise_sizes(Parcel* parcel, int32_t count) {
+  double sum = strlen(parcel->label) + parcel->code + parcel->weight;
+  if (parcel->range != NULL) sum += parcel->range->b;
+  for (int32_t i = 0; i < count; i++) {
+    sum += parcel->sizes[i] + parcel->marks[i].c;
+    parcel->sizes[i] += 10;
+    parcel->marks[i].c++;
+  }
+  parcel->label = parcel->code % 2 ? "odd" : "even";
+  if (parcel->range == NULL) {
+    parcel->range = &spare;
+  } else if (parcel->range->a < 1) {
+    parcel->range = NULL;
+  } else {
+    parcel->range->a = 0;
+  }
+  parcel->code++;
+  parcel->weight *= 2;
+  return sum;
+}
+void swap_words(uintptr_t* words) {
+  uintptr_t first = words[0];
+  words[0] = words[1];
+  words[1] = first - 1;
+}
+
 int32_t divide(int32_t a, int32_t b, int32_t* rest, double* exact) {
   *rest = a % b;
   *exact = (double)a / b;
@@ -128,6 +164,10 @@ typedef struct {
 double call_tip(Box (*tip)(Box box, double by)) {
   Box b = tip((Box){1, 2, 3, 4}, 0.5);
   return b.x * 1000 + b.y * 100 + b.width * 10 + b.height;
+}
+int32_t call_visit(int32_t (*visit)(const void* parent, int32_t id)) {
+  static char root;
+  return visit(NULL, 1) * 10 + visit(&root, 2);
 }
 typedef struct {
   int64_t cells[80];

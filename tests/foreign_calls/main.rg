@@ -35,6 +35,13 @@ foreign Native("./libnative.so"):
         y = float
         width = float
         height = float
+    Parcel:
+        label = string
+        range = null(Range)
+        sizes = [int]
+        marks = [Small]
+        code = uword
+        weight = float
     Block:
         cells = [int; 80]
     Sheet:
@@ -47,6 +54,7 @@ foreign Native("./libnative.so"):
     callback Fold(so_far=float, item=i32, text=string) -> float
     callback Sign(value=i16) -> i8
     callback Notify(code=i32)
+    callback Visit(parent=null(Counter), id=i32) -> i32
 
     many_integers(a=int, b=i32, c=i16, d=i8, e=u8, f=u16, g=u32, h=int, i=i32) -> int
     many_floats(a=float, b=f32, c=float, d=f32, e=float, f=f32, g=float, h=f32, i=float, j=f32) -> float
@@ -65,6 +73,9 @@ foreign Native("./libnative.so"):
     behind(text=string, mark=i8) -> null(string)
     negate(values=[i32], count=uword)
     join_words(list=[word], array=[word; 2]) -> int
+    raise_sizes(parcel=pointer(Parcel), count=i32) -> float
+    swap_words(words=[uword])
+    swap_cells(words=inout([uword; 2])) = "swap_words"
 
     divide(a=i32, b=i32, rest=out(i32), exact=out(float)) -> i32
     advance(counter=inout(int), mixed=inout(Mixed))
@@ -76,6 +87,7 @@ foreign Native("./libnative.so"):
     call_widen(widen=Widen) -> float
     call_pick(pick=Pick) -> int
     call_tip(tip=Tip) -> float
+    call_visit(visit=Visit) -> i32
     last(first=i32, block=Block) -> int
     new_sheet(first=int) -> Sheet
     keep(notify=Notify) -> registration
@@ -131,6 +143,10 @@ Tipper(Native.Tip):
     call(box=Native.Box, by=float) -> Native.Box:
         return Native.Box(box.y + by, box.x, box.height, box.width)
 
+Visitor(Native.Visit):
+    call(parent=null(Native.Counter), id=i32) -> i32:
+        return id if parent is null else id + 2
+
 Logger(Native.Notify):
     log = [int]
     init(log=[int]):
@@ -179,6 +195,10 @@ Main:
         Native.negate(values, 3)
         numbers = [4, 3]
         print(values, Native.join_words(numbers, [2, 1; 2]))
+        Native.swap_words(numbers)
+        print(numbers, Native.swap_cells([6, 5; 2]).words)
+        parcel = Native.Parcel("first", null, [1, 2], [Native.Small(0, 0, 5), Native.Small(0, 0, 6)], 7, 0.5)
+        print(Native.raise_sizes(parcel, 2))
 
         divided = Native.divide(17, 5)
         print(divided.result, divided.rest, divided.exact)
@@ -191,7 +211,7 @@ Main:
         print(Native.fold([i32(1), 2, 3], 3, summer), summer.texts)
         print(Native.apply(Negator(), 5), Native.apply(Negator(), -6))
         print(Native.call_turn(Turner()), Native.call_widen(Widener()), Native.call_pick(Picker()))
-        print(Native.call_tip(Tipper()))
+        print(Native.call_tip(Tipper()), Native.call_visit(Visitor()))
         blocks = channel(int)
         start self.pass_block(blocks)
         print(blocks.receive(), Native.last(2, Native.Block([7; 80])), Native.new_sheet(10).cells[0])

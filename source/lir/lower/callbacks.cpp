@@ -69,9 +69,10 @@ Id<LirNode> zeroOf(LowIrModule& module, LirValueType type) {
   return isFloat(type) ? lirFloatConst(module, type, 0) : lirIntConst(module, type, 0);
 }
 
-/// Makes strings of the texts that C passed.
+/// Makes strings of the texts that C passed; a page passes strings.
 void readTexts(CodegenState& state, const CallbackFunction& function,
                std::vector<Id<LirNode>>& received) {
+  if (isWeb(state)) return;
   for (size_t i = 0; i < received.size(); i++) {
     if (!isStringLikeType(state, function.types[i])) continue;
     received[i] =
@@ -109,9 +110,7 @@ Id<LirNode> callClosure(CodegenState& state, const CallbackFunction& function, I
     module.nodes[result].maySuspend =
         state.context.functions[function.callback.function].maySuspend;
   }
-  if (state.program.holdsElements || state.context.separateCompilation) {
-    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
-  }
+  callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
   return result;
 }
 
@@ -332,15 +331,14 @@ Id<LirSymbol> pageTrampoline(CodegenState& state, Id<IrCallback> callback) {
 }  // namespace
 
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
-                            Id<LirNode> holder, SourceLocation location) {
+                            Id<LirNode> holder, Id<LirNode> location) {
   LowIrModule& module = state.module;
   Id<IrCallback> callback = callbackOf(state, type);
   Id<LirNode> registry = lirGlobalAddress(
       module, isWeb(state) ? pageTrampoline(state, callback) : callbackRegistry(state, callback));
   InterfaceValue value = loadInterfaceValue(state, address);
-  Id<LirNode> slot = callRuntimeFunction(
-      state, RuntimeFunction::CallbackRegister,
-      {registry, value.object, value.table, holder, locationValue(state, location)}, location);
+  Id<LirNode> slot = callRuntimeFunction(state, RuntimeFunction::CallbackRegister,
+                                         {registry, value.object, value.table, holder, location});
   if (isWeb(state)) return slot;
   Id<LirNode> offset =
       lirNewNode(module, LirOpKind::Multiply, Int64, slot, lirIntConst(module, Int64, 8));

@@ -5,8 +5,9 @@
 namespace rung {
 
 /// The C function pointer for an interface value that foreign code may call; for the script of a
-/// page, the closure. `holder` is the address of the variable for the registration.
+/// page, the closure. `holder` is the address of the variable for the registration, `location` that
+/// of the call, as a value.
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
-                            Id<LirNode> holder, SourceLocation location);
+                            Id<LirNode> holder, Id<LirNode> location);
 
 }  // namespace rung

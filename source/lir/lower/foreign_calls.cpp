@@ -31,9 +31,13 @@ constexpr std::string_view libraryFileSuffix = ".dll";
 struct ForeignOutput {
   Text name{};
   Id<Type> type{};
-  Id<LirNode> slot{};           // the value in the language's own form
-  Id<LirNode> foreignSlot{};    // the same as C sees it, when that differs
-  Id<LirNode> elementBuffer{};  // of a list whose elements C sees with 4 bytes
+  Id<LirNode> slot{};
+};
+
+/// A value that C may change, but has in a form of its own.
+struct LentValue {
+  Id<Type> type{};
+  ForeignValue value{};
 };
 
 struct ForeignCall {
@@ -47,6 +51,7 @@ struct ForeignCall {
   bool calledByLibrary = false;  // declared in the core library
   std::vector<LoweredArgument> arguments{};
   std::vector<ForeignOutput> outputs{};
+  std::vector<LentValue> lentValues{};
   LirSignature signature{};
   Id<Type> resultType{};       // of the C function
   Id<LirNode> resultBuffer{};  // of an aggregate result
@@ -61,39 +66,13 @@ Id<LirNode> truncateWord(ForeignCall& call, Id<LirNode> value) {
 
 /// Whether a value of the type leaves something behind that lives until the call is over.
 bool needsScope(CodegenState& state, Id<Type> type) {
-  return isStringLikeType(state, type) || isInterfaceValueType(state, type) ||
-         needsForeignLayout(state, type) || isConvertedList(state, type);
+  const Type& row = state.context.types[type];
+  if (row.kind == TypeKind::Array) return needsScope(state, row.first);
+  if (row.kind == TypeKind::List) return needsForeignLayout(state, row.first);
+  return needsForeignLayout(state, type) && !isPointerWordType(state, type);
 }
 
 // --- Arguments ---
-
-void addOutputList(ForeignCall& call, const Parameter& parameter, int operand) {
-  CodegenState& state = call.state;
-  LowIrModule& module = state.module;
-  Id<Type> element = typeElementOf(state.context, parameter.type);
-  Id<LirNode> given = operandAsInt(state, call.node, operand);
-  Id<LirNode> zero = constInt64(state, 0);
-  Id<LirNode> count =
-      lirSelect(module, lirIntCompare(module, LirCompareCode::SignedGreater, given, zero), given,
-                zero, Int64);
-  Id<LirNode> descriptor = getTypeDescriptor(state, element);
-  Id<LirNode> list = callRuntimeFunction(state, RuntimeFunction::ListNewSized, {descriptor, count});
-  ForeignOutput output{.name = parameter.name, .type = parameter.type};
-  output.slot = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Pointer, list, output.slot);
-  Id<LirNode> data;
-  if (call.isNarrow && isPointerWordType(state, element)) {
-    Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, constInt64(state, 4));
-    data = callRuntimeFunction(
-        state, RuntimeFunction::ForeignBuffer,
-        {lirNewNode(module, LirOpKind::Add, Int64, bytes, constInt64(state, 4))});
-    output.elementBuffer = data;
-  } else {
-    data = loadListData(state, list);
-  }
-  call.outputs.push_back(output);
-  call.arguments.push_back({{truncateWord(call, data)}});
-}
 
 Id<LirNode> newForeignCopy(ForeignCall& call, Id<Type> type, Id<LirNode> value) {
   CodegenState& state = call.state;
@@ -104,22 +83,43 @@ Id<LirNode> newForeignCopy(ForeignCall& call, Id<Type> type, Id<LirNode> value) 
   return slot;
 }
 
-/// `operand` is -1 when the caller gives no value.
-void addOutputValue(ForeignCall& call, const Parameter& parameter, int operand) {
+/// The address under which C reads and changes the value at a place; of a list, that of the
+/// elements.
+Id<LirNode> lendValue(ForeignCall& call, Id<Type> type, Id<LirNode> place) {
   CodegenState& state = call.state;
+  LowIrModule& module = state.module;
+  bool isList = typeKindOf(state.context, type) == TypeKind::List;
+  if (!needsForeignLayout(state, isList ? typeElementOf(state.context, type) : type)) {
+    return isList ? loadListData(state, lirLoad(module, Pointer, place)) : place;
+  }
+  Id<LirNode> copy = newForeignCopy(call, type, place);
+  int64_t size = foreignSizeOf(state, type);
+  Id<LirNode> given = lirNewStackSlot(module, size, 16);
+  lirCopy(module, given, copy, size);
+  call.lentValues.push_back(
+      {type, {.source = copy, .place = place, .given = given, .utf16 = call.scope.utf16}});
+  return isList ? loadTargetPointer(state, copy) : copy;
+}
+
+/// `operand` is -1 when the caller gives no value.
+void addOutput(ForeignCall& call, const Parameter& parameter, int operand) {
+  CodegenState& state = call.state;
+  LowIrModule& module = state.module;
   Id<Type> type = parameter.type;
-  ForeignOutput output{.name = parameter.name, .type = type};
-  output.slot = newValueSlot(state, type);
-  if (operand >= 0) {
+  ForeignOutput output{parameter.name, type, newValueSlot(state, type)};
+  if (parameter.isElementCount) {
+    Id<LirNode> descriptor = getTypeDescriptor(state, typeElementOf(state.context, type));
+    lirStore(module, Pointer,
+             callRuntimeFunction(state, RuntimeFunction::ListNewSized,
+                                 {descriptor, operandAsInt(state, call.node, operand)}),
+             output.slot);
+  } else if (operand >= 0) {
     copyValue(state, output.slot, operandSlot(state, call.node, operand), type);
   } else {
     storeZero(state, output.slot, type);
   }
-  if (needsForeignLayout(state, type)) {
-    output.foreignSlot = newForeignCopy(call, type, output.slot);
-  }
   call.outputs.push_back(output);
-  call.arguments.push_back({{output.foreignSlot ? output.foreignSlot : output.slot}});
+  call.arguments.push_back({{truncateWord(call, lendValue(call, type, output.slot))}});
 }
 
 LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter, int operand) {
@@ -131,24 +131,17 @@ LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter
   if (isStringLikeType(state, type)) {
     return word(cStringArgument(state, operandValue(state, call.node, operand), call.scope));
   }
+  // Lists of `int` may be given for those of words.
   if (kind == TypeKind::List || kind == TypeKind::Array) {
-    bool isArray = kind == TypeKind::Array;
-    Id<LirNode> list = isArray ? slot : operandValue(state, call.node, operand);
-    // Lists of `int` may be given for those of words.
-    if (isConvertedList(state, parameter.type)) {
-      return word(listArgument(state, parameter.type, list, call.scope));
-    }
-    return word(isArray ? list : loadListData(state, list));
+    return word(lendValue(call, parameter.type, slot));
   }
   if (callbackOf(state, type)) {
     return word(callbackArgument(state, type, slot, call.scope));
   }
-  if (needsForeignLayout(state, type)) {
-    Id<LirNode> copy = newForeignCopy(call, type, slot);
-    return parameter.isPointer ? word(copy) : splitAggregateArgument(state, type, copy);
+  if (kind == TypeKind::Struct) {
+    Id<LirNode> address = needsForeignLayout(state, type) ? newForeignCopy(call, type, slot) : slot;
+    return parameter.isPointer ? word(address) : splitAggregateArgument(state, type, address);
   }
-  if (parameter.isPointer) return word(slot);
-  if (kind == TypeKind::Struct) return splitAggregateArgument(state, type, slot);
   if (valueClass(state, type) == ValueClass::Address) {
     Id<LirNode> copy = newValueSlot(state, type);
     copyValue(state, copy, slot, type);
@@ -169,10 +162,8 @@ void addArguments(ForeignCall& call) {
   for (Id<Parameter> id : context.functions[call.function.function].parameters) {
     const Parameter& parameter = context.parameters[id];
     int given = isGivenByCallers(context, id) ? operand++ : -1;
-    if (parameter.isElementCount) {
-      addOutputList(call, parameter, given);
-    } else if (parameter.isOutput) {
-      addOutputValue(call, parameter, given);
+    if (parameter.isOutput) {
+      addOutput(call, parameter, given);
     } else {
       call.arguments.push_back(lowerPlainArgument(call, parameter, given));
     }
@@ -204,10 +195,6 @@ std::vector<uint8_t> placeArguments(ForeignCall& call) {
 }
 
 // --- The callee ---
-
-Id<LirNode> isNull(CodegenState& state, Id<LirNode> pointer) {
-  return lirIntCompare(state.module, LirCompareCode::Equal, pointer, nullPointer(state));
-}
 
 void failWithoutFunction(ForeignCall& call) {
   CodegenState& state = call.state;
@@ -253,14 +240,10 @@ Id<LirNode> loadLinkedFunction(ForeignCall& call, Id<LirSymbol> symbol) {
 /// An entry of the function table to which the first argument points.
 Id<LirNode> loadTableFunction(ForeignCall& call, Id<LirNode> object) {
   LowIrModule& module = call.state.module;
-  auto loadAddress = [&](Id<LirNode> place) {
-    if (!call.isNarrow) return lirLoad(module, Pointer, place);
-    return lirNewNode(module, LirOpKind::ZeroExtend, Pointer, lirLoad(module, Int32, place));
-  };
   if (call.isNarrow) object = lirNewNode(module, LirOpKind::ZeroExtend, Pointer, object);
-  Id<LirNode> table = loadAddress(object);
-  return loadAddress(
-      lirAddOffset(module, table, call.function.tableSlot * pointerSize(call.state)));
+  Id<LirNode> table = loadTargetPointer(call.state, object);
+  return loadTargetPointer(
+      call.state, lirAddOffset(module, table, call.function.tableSlot * pointerSize(call.state)));
 }
 
 /// Whether the package also declares a function of this name in another library: the loader of
@@ -373,64 +356,15 @@ Id<LirNode> finishScalarResult(ForeignCall& call, Id<LirNode> value) {
     value = extendInteger(state, value, valueType, isSigned);
   }
   if (!isStringLikeType(state, call.resultType)) return value;
-  bool isPlain = typeKindOf(state.context, call.resultType) == TypeKind::String;
-  return callRuntimeFunction(
-      state, call.scope.utf16 ? RuntimeFunction::StringFromCWide : RuntimeFunction::StringFromC,
-      {value, boolConst(state, isPlain)});
-}
-
-/// Widens the elements that C wrote with 4 bytes into the list.
-void fillListFromWords(ForeignCall& call, const ForeignOutput& output) {
-  CodegenState& state = call.state;
-  LowIrModule& module = state.module;
-  Id<Type> element = typeElementOf(state.context, output.type);
-  Id<LirNode> list = lirLoad(module, Pointer, output.slot);
-  Id<LirNode> count = loadListCount(state, list);
-  Id<LirNode> data = loadListData(state, list);
-  Id<LirNode> position = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Int64, constInt64(state, 0), position);
-  Id<LirBlock> test = lirNewBlock(module);
-  Id<LirBlock> body = lirNewBlock(module);
-  Id<LirBlock> done = lirNewBlock(module);
-  lirBranch(module, test);
-  module.currentBlock = test;
-  Id<LirNode> index = lirLoad(module, Int64, position);
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, index, count), body,
-                done);
-  module.currentBlock = body;
-  Id<LirNode> word = lirLoad(module, Int32, elementAddress(state, output.elementBuffer, index, 4));
-  lirStore(module, Int64, widenTargetWord(state, word, element),
-           elementAddress(state, data, index, 8));
-  lirStore(module, Int64, lirNewNode(module, LirOpKind::Add, Int64, index, constInt64(state, 1)),
-           position);
-  lirBranch(module, test);
-  module.currentBlock = done;
-  callRuntimeFunction(state, RuntimeFunction::ForeignFree, {output.elementBuffer});
-}
-
-void finishOutputs(ForeignCall& call) {
-  CodegenState& state = call.state;
-  LowIrModule& module = state.module;
-  for (const ForeignOutput& output : call.outputs) {
-    if (output.elementBuffer) {
-      fillListFromWords(call, output);
-    } else if (output.foreignSlot) {
-      convertForeignStruct(state, output.type, output.foreignSlot, output.slot);
-    } else if (call.isNarrow && isPointerWordType(state, output.type)) {
-      Id<LirNode> word = lirLoad(module, Int32, output.slot);
-      lirStore(module, Int64, widenTargetWord(state, word, output.type), output.slot);
-    }
-  }
+  return textFromC(state, call.resultType, value, call.scope.utf16);
 }
 
 void storeResult(ForeignCall& call, Id<LirNode> value, Id<LirNode> destination) {
   CodegenState& state = call.state;
   if (!call.resultBuffer) {
     lirStore(state.module, lirTypeOf(state, call.resultType), value, destination);
-  } else if (needsForeignLayout(state, call.resultType)) {
-    convertForeignStruct(state, call.resultType, call.resultBuffer, destination);
   } else {
-    copyValue(state, destination, call.resultBuffer, call.resultType);
+    takeForeignValue(state, call.resultType, {.source = call.resultBuffer, .place = destination});
   }
 }
 
@@ -469,7 +403,7 @@ void finishCall(ForeignCall& call, Id<LirNode> value) {
   bool isScalar = !call.resultBuffer && !isNoValue(state, call.resultType);
   // Before the buffers are freed: the result may point into one of them.
   if (isScalar && isWanted) value = finishScalarResult(call, value);
-  finishOutputs(call);
+  for (const LentValue& lent : call.lentValues) takeForeignValue(state, lent.type, lent.value);
   if (call.hasScope) {
     callRuntimeFunction(state, RuntimeFunction::ForeignEnd, {call.scope.token});
     if (!isWanted || !call.function.keepsCallbacks) {
@@ -501,7 +435,6 @@ ForeignCall newForeignCall(CodegenState& state, const IrNode& node) {
   call.calledByLibrary = isCoreModule(context, context.declarations[row.owner].module);
   call.resultType = function.foreignResultType;
   call.scope.utf16 = function.utf16Texts;
-  call.scope.location = node.location;
   for (Id<Parameter> parameter : row.parameters) {
     if (needsScope(state, context.parameters[parameter].type)) call.hasScope = true;
   }
@@ -536,6 +469,7 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
   lirStore(module, Pointer, nullPointer(state), call.scope.holder);
   if (call.hasScope) {
     call.scope.token = callRuntimeFunction(state, RuntimeFunction::ForeignBegin, {});
+    call.scope.location = locationValue(state, node.location);
   }
   if (isAggregateResult(state, call.resultType)) {
     classifyForeignResult(state, call.resultType, call.signature);

@@ -74,7 +74,7 @@ Id<LirNode> joinPieces(CodegenState& state, const ForeignParameter& parameter,
   }
   if (!needsForeignLayout(state, parameter.type)) return argumentValue(state, slot, parameter.type);
   Id<LirNode> own = newValueSlot(state, parameter.type);
-  convertForeignStruct(state, parameter.type, slot, own);
+  takeForeignValue(state, parameter.type, {.source = slot, .place = own});
   return argumentValue(state, own, parameter.type);
 }
 

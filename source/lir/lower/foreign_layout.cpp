@@ -14,22 +14,10 @@ namespace {
 
 using enum LirValueType;
 
-/// Whether foreign code can take the struct as its bytes.
-bool isPlainStruct(CodegenState& state, Id<Type> type) {
-  const CompilationContext& context = state.context;
-  for (Id<Type> field : memberTypesOf(context, type)) {
-    const Type& row = context.types[field];
-    if (isStringLikeType(state, field) || callbackOf(state, field)) return false;
-    if (row.kind == TypeKind::List) return false;
-    if (row.kind == TypeKind::Nullable && typeKindOf(context, row.first) == TypeKind::Struct) {
-      return false;
-    }
-    Id<Type> inner = row.kind == TypeKind::Array ? row.first : field;
-    if (typeKindOf(context, inner) == TypeKind::Struct && !isPlainStruct(state, inner)) {
-      return false;
-    }
-  }
-  return true;
+bool isForeignStruct(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return row.kind == TypeKind::Struct &&
+         declarationKindOf(state.context, row.declaration) == DeclarationKind::ForeignStruct;
 }
 
 }  // namespace
@@ -39,73 +27,59 @@ int64_t pointerSize(const CodegenState& state) {
 }
 
 bool isPointerWordType(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  Id<Type> present = row.kind == TypeKind::Nullable ? row.first : type;
   return isPointerSizedType(state.context, type) ||
-         (typeKindOf(state.context, type) == TypeKind::Handle && lirTypeOf(state, type) == Pointer);
+         (typeKindOf(state.context, present) == TypeKind::Handle &&
+          lirTypeOf(state, present) == Pointer);
+}
+
+CValue cValueOf(CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  int64_t pointerBytes = pointerSize(state);
+  if (isPointerWordType(state, type)) return {pointerBytes, pointerBytes, pointerBytes == 8};
+  bool isStructPointer = row.kind == TypeKind::Nullable && isForeignStruct(state, row.first);
+  if (isStringLikeType(state, type) || callbackOf(state, type) || row.kind == TypeKind::List ||
+      isStructPointer) {
+    return {pointerBytes, pointerBytes, false};
+  }
+  if (row.kind == TypeKind::Array) {
+    CValue value = cValueOf(state, row.first);
+    value.size =
+        value.isSame ? typeSizeOf(state, type) : value.size * std::max<int64_t>(row.count, 1);
+    return value;
+  }
+  if (isForeignStruct(state, type)) {
+    CStructLayout layout = cStructLayout(state, type);
+    return {layout.size, layout.alignment, layout.isSame};
+  }
+  int64_t alignment = typeAlignmentOf(state, type);
+  // Off Windows, 32-bit x86 aligns 64-bit numbers to 4 bytes in structs.
+  if (alignment == 8 && targetAbi(state) == TargetAbi::X86SystemV) alignment = 4;
+  return {typeSizeOf(state, type), alignment, true};
 }
 
 bool needsForeignLayout(CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  if (row.kind != TypeKind::Struct ||
-      declarationKindOf(state.context, row.declaration) != DeclarationKind::ForeignStruct) {
-    return false;
-  }
-  if (!isPlainStruct(state, type)) return true;
-  bool hasNarrowPointers = pointerSize(state) == 4;
-  for (Id<Type> member : memberTypesOf(state.context, type)) {
-    if (needsForeignLayout(state, member)) return true;
-    const Type& inner = state.context.types[member];
-    if (hasNarrowPointers &&
-        isPointerWordType(state, inner.kind == TypeKind::Array ? inner.first : member)) {
-      return true;
-    }
-  }
-  if (targetAbi(state) != TargetAbi::X86SystemV) return false;
-  CStructLayout layout = cStructLayout(state, type);
-  for (size_t i = 0; i < layout.offsets.size(); i++) {
-    if (layout.offsets[i] != fieldOffset(state, type, int64_t(i))) return true;
-  }
-  return layout.size != typeSizeOf(state, type) || layout.alignment != typeAlignmentOf(state, type);
+  return !cValueOf(state, type).isSame;
 }
+
+int64_t foreignSizeOf(CodegenState& state, Id<Type> type) { return cValueOf(state, type).size; }
 
 CStructLayout cStructLayout(CodegenState& state, Id<Type> type) {
-  const CompilationContext& context = state.context;
-  int64_t pointerBytes = pointerSize(state);
-  bool packsDoubles = targetAbi(state) == TargetAbi::X86SystemV;
   CStructLayout layout;
   int64_t end = 0;
-  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
-    Id<Type> member = context.members[id].type;
-    const Type& row = context.types[member];
-    int64_t size = 0;
-    int64_t alignment = 1;
-    if (isPointerWordType(state, member) || isStringLikeType(state, member) ||
-        callbackOf(state, member)) {
-      size = alignment = pointerBytes;
-    } else if (row.kind == TypeKind::Array && isPointerWordType(state, row.first)) {
-      size = pointerBytes * std::max<int64_t>(row.count, 1);
-      alignment = pointerBytes;
-    } else if (needsForeignLayout(state, member)) {
-      CStructLayout inner = cStructLayout(state, member);
-      size = inner.size;
-      alignment = inner.alignment;
-    } else {
-      size = typeSizeOf(state, member);
-      alignment = typeAlignmentOf(state, member);
-      // Off Windows, 32-bit x86 aligns 64-bit numbers to 4 bytes in structs.
-      if (alignment == 8 && packsDoubles) alignment = 4;
-    }
-    int64_t offset = alignUp(end, alignment);
+  for (Id<Type> memberType : memberTypesOf(state.context, type)) {
+    CValue member = cValueOf(state, memberType);
+    int64_t offset = alignUp(end, member.alignment);
+    layout.isSame = layout.isSame && member.isSame &&
+                    offset == fieldOffset(state, type, int64_t(layout.offsets.size()));
     layout.offsets.push_back(offset);
-    layout.alignment = std::max(layout.alignment, alignment);
-    end = offset + size;
+    layout.alignment = std::max(layout.alignment, member.alignment);
+    end = offset + member.size;
   }
   layout.size = alignUp(end, layout.alignment);
+  layout.isSame = layout.isSame && layout.size == typeSizeOf(state, type);
   return layout;
-}
-
-int64_t foreignSizeOf(CodegenState& state, Id<Type> type) {
-  return needsForeignLayout(state, type) ? cStructLayout(state, type).size
-                                         : typeSizeOf(state, type);
 }
 
 void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address) {
@@ -120,39 +94,14 @@ void storeTargetWord(CodegenState& state, Id<LirNode> value, Id<LirNode> address
   lirStore(module, Int32, value, address);
 }
 
-Id<LirNode> widenTargetWord(CodegenState& state, Id<LirNode> value, Id<Type> type) {
-  if (typeKindOf(state.context, type) == TypeKind::Array) type = typeElementOf(state.context, type);
-  bool isSigned = typeKindOf(state.context, type) == TypeKind::Word;
-  return extendInteger(state, value, Int64, isSigned);
+Id<LirNode> loadTargetPointer(CodegenState& state, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  if (pointerSize(state) != 4) return lirLoad(module, Pointer, address);
+  return lirNewNode(module, LirOpKind::ZeroExtend, Pointer, lirLoad(module, Int32, address));
 }
 
-void convertForeignStruct(CodegenState& state, Id<Type> type, Id<LirNode> source,
-                          Id<LirNode> destination) {
-  LowIrModule& module = state.module;
-  const CompilationContext& context = state.context;
-  bool isNarrow = pointerSize(state) == 4;
-  CStructLayout layout = cStructLayout(state, type);
-  size_t i = 0;
-  for (Id<Member> id : context.declarations[context.types[type].declaration].members) {
-    Id<Type> member = context.members[id].type;
-    const Type& row = context.types[member];
-    Id<LirNode> from = lirAddOffset(module, source, layout.offsets[i]);
-    Id<LirNode> to = lirAddOffset(module, destination, fieldOffset(state, type, int64_t(i)));
-    i++;
-    bool isArray = row.kind == TypeKind::Array;
-    if (needsForeignLayout(state, member)) {
-      convertForeignStruct(state, member, from, to);
-    } else if (isNarrow && isPointerWordType(state, isArray ? row.first : member)) {
-      int64_t count = isArray ? std::max<int64_t>(row.count, 1) : 1;
-      for (int64_t word = 0; word < count; word++) {
-        Id<LirNode> value = lirLoad(module, Int32, lirAddOffset(module, from, 4 * word));
-        lirStore(module, Int64, widenTargetWord(state, value, member),
-                 lirAddOffset(module, to, 8 * word));
-      }
-    } else {
-      copyValue(state, to, from, member);
-    }
-  }
+Id<LirNode> widenTargetWord(CodegenState& state, Id<LirNode> value, Id<Type> type) {
+  return extendInteger(state, value, Int64, typeKindOf(state.context, type) == TypeKind::Word);
 }
 
 }  // namespace rung

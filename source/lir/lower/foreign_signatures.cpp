@@ -33,8 +33,7 @@ void appendLeaves(CodegenState& state, Id<Type> type, int64_t offset,
     }
     if (members.empty()) leaves.push_back({offset, 1, false});  // a byte in C
   } else if (row.kind == TypeKind::Array) {
-    int64_t size =
-        isPointerWordType(state, row.first) ? pointerSize(state) : foreignSizeOf(state, row.first);
+    int64_t size = foreignSizeOf(state, row.first);
     for (int64_t i = 0; i < row.count; i++) {
       appendLeaves(state, row.first, offset + i * size, leaves);
     }

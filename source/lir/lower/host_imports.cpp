@@ -13,8 +13,8 @@
 #include "model/script_text.h"
 
 // Calls of functions of the web page. Each import carries its glue: the text of a script function
-// that turns the arguments into values of the script, runs the host code and turns its result back.
-// `read_text` and the others are functions of the loader script.
+// that turns the arguments into values of the script and runs the host code, and a letter for the
+// kind of value that the loader script makes of the result. `$host` is that script.
 namespace rung {
 namespace {
 
@@ -31,10 +31,6 @@ constexpr std::string_view scriptWords[] = {
     "new",       "null",       "package", "private", "protected",  "public",    "return",
     "static",    "super",      "switch",  "this",    "throw",      "true",      "try",
     "typeof",    "var",        "void",    "while",   "with",       "yield"};
-/// What the glue itself refers to.
-constexpr std::string_view glueNames[] = {"read_text",   "read_list",     "read_array",
-                                          "read_handle", "read_callback", "make_text",
-                                          "make_handle", "make_later"};
 
 /// The script's view of an array with elements of this type.
 std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) {
@@ -54,13 +50,19 @@ std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) 
   }
 }
 
-/// What a value of a callback is in the script: a text, a handle, a bool, a number without a sign
-/// or another one.
-char callbackValueKind(const CodegenState& state, Id<Type> type) {
-  if (isStringLikeType(state, type)) return 's';
-  if (lirTypeOf(state, type) == Pointer) return 'h';
+/// What a value is in the script: a text, one that may be missing, a handle, a bool, a character, a
+/// number without a sign or another one. Nothing has no letter.
+std::string_view hostValueKind(const CodegenState& state, Id<Type> type) {
+  if (isNoValue(state, type)) return "";
   TypeKind kind = typeKindOf(state.context, type);
-  return kind == TypeKind::Bool ? 'b' : kind == TypeKind::U32 ? 'u' : 'n';
+  if (isStringLikeType(state, type)) return kind == TypeKind::Nullable ? "t" : "s";
+  if (lirTypeOf(state, type) == Pointer) return "h";
+  switch (kind) {
+    case TypeKind::Bool: return "b";
+    case TypeKind::Char: return "c";
+    case TypeKind::U32: return "u";
+    default: return "n";
+  }
 }
 
 /// The kinds of the parameters of a callback and that of its result, as two texts of the script.
@@ -68,53 +70,57 @@ std::string callbackSignature(const CodegenState& state, Id<IrCallback> callback
   const Function& function = state.context.functions[state.program.callbacks[callback].function];
   std::string letters;
   for (Id<Parameter> parameter : function.parameters) {
-    letters += callbackValueKind(state, state.context.parameters[parameter].type);
+    letters += hostValueKind(state, state.context.parameters[parameter].type);
   }
-  return joinTexts('"', letters, "\", \"", callbackValueKind(state, function.resultType), '"');
+  return joinTexts('"', letters, "\", \"", hostValueKind(state, function.resultType), '"');
 }
 
-/// The statement that gives a parameter its value in the script, if it needs one. Lists and arrays
-/// are views of the memory, which end when it grows: a function that waits gets copies.
-/// Callbacks that end with the call know the function, for a warning when they come later.
+/// The call that reads a list or an array from its address.
+std::string listReader(const CodegenState& state, std::string_view address, const Type& type) {
+  std::string_view view = hostArrayViewName(state, type.first);
+  return type.kind == TypeKind::List
+             ? joinTexts("$host.read_list(", address, ", ", view, ')')
+             : joinTexts("$host.read_array(", address, ", ", view, ", ", type.count, ')');
+}
+
+/// What a function of the page does besides running its script.
+struct HostCallFacts {
+  bool waits = false;
+  bool callsBack = false;
+};
+
+/// A list is a view of the memory, which other code changes and moves: a function that waits or
+/// calls back gets a copy.
+std::string listConversion(const CodegenState& state, std::string_view name, const Type& type,
+                           HostCallFacts facts) {
+  if (facts.waits) return joinTexts(listReader(state, name, type), ".slice()");
+  if (!facts.callsBack) return listReader(state, name, type);
+  return joinTexts("$host.read_copy(", name, ", ($) => ", listReader(state, "$", type), ')');
+}
+
+/// What stands in place of a parameter in the script; empty when it needs no conversion. Callbacks
+/// that end with the call know the function, for a warning when they come later.
 std::string parameterConversion(const CodegenState& state, std::string_view name, Id<Type> type,
-                                const DeclaredFunction& function, bool waits) {
-  std::string_view end = waits ? ").slice(); " : "); ";
+                                const DeclaredFunction& function, HostCallFacts facts) {
   const Type& row = state.context.types[type];
-  if (row.kind == TypeKind::Bool) return joinTexts(name, " = ", name, " !== 0; ");
-  if (row.kind == TypeKind::U32) return joinTexts(name, " = ", name, " >>> 0; ");
-  if (isStringLikeType(state, type)) return joinTexts(name, " = read_text(", name, "); ");
-  if (row.kind == TypeKind::List) {
-    return joinTexts(name, " = read_list(", name, ", ", hostArrayViewName(state, row.first), end);
-  }
-  if (row.kind == TypeKind::Array) {
-    return joinTexts(name, " = read_array(", name, ", ", hostArrayViewName(state, row.first), ", ",
-                     row.count, end);
+  if (row.kind == TypeKind::Bool) return joinTexts(name, " !== 0");
+  if (row.kind == TypeKind::U32) return joinTexts(name, " >>> 0");
+  if (isStringLikeType(state, type)) return joinTexts("$host.read_text(", name, ')');
+  if (row.kind == TypeKind::List || row.kind == TypeKind::Array) {
+    return listConversion(state, name, row, facts);
   }
   if (Id<IrCallback> callback = callbackOf(state, type)) {
     std::string borrower =
         function.keepsCallbacks ? std::string() : joinTexts(", \"", function.name, '"');
-    return joinTexts(name, " = read_callback(", name, ", ", callbackSignature(state, callback),
-                     borrower, "); ");
+    return joinTexts("$host.read_callback(", name, ", ", callbackSignature(state, callback),
+                     borrower, ')');
   }
-  if (lirTypeOf(state, type) == Pointer) return joinTexts(name, " = read_handle(", name, "); ");
+  if (lirTypeOf(state, type) == Pointer) return joinTexts("$host.read_handle(", name, ')');
   return {};
 }
 
-/// What stands before a result that the script must convert. The results of a function that waits
-/// are made when its caller takes them. Elements of lists of 64-bit numbers are no plain numbers.
-std::string resultConversion(const CodegenState& state, Id<Type> type, bool waits) {
-  if (isNoValue(state, type)) return {};
-  if (typeKindOf(state.context, type) == TypeKind::Bool) return "!!(";
-  if (lirTypeOf(state, type) == Int64) return "Number(";
-  std::string_view maker = isStringLikeType(state, type)       ? "make_text"
-                           : lirTypeOf(state, type) == Pointer ? "make_handle"
-                                                               : "";
-  if (maker.empty()) return {};
-  return waits ? joinTexts("make_later(", maker, ", ") : joinTexts(maker, '(');
-}
-
-bool isOneOf(std::string_view name, std::span<const std::string_view> names) {
-  return std::ranges::find(names, name) != names.end();
+bool isScriptWord(std::string_view name) {
+  return std::ranges::find(scriptWords, name) != std::end(scriptWords);
 }
 
 /// The same with underscores behind it, and none of the other parameters.
@@ -134,42 +140,28 @@ std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunctio
   Text object = context.declarations[function.owner].options.object;
   std::string callee = joinTexts(object, object.empty() ? "" : ".", code);
 
+  bool callsBack = std::ranges::any_of(function.parameters, [&](Id<Parameter> id) {
+    return bool(callbackOf(state, context.parameters[id].type));
+  });
+
   std::string names;
   std::string conversions;
-  std::string hiddenNames;  // which the code has for parameters that the glue calls otherwise
-  std::string hiddenValues;
   for (Id<Parameter> id : function.parameters) {
     const Parameter& parameter = context.parameters[id];
     std::string name = parameter.name.string();
-    bool isHidden = isOneOf(name, glueNames);
     bool isCalled = !isInline && name == std::string_view(callee).substr(0, callee.find('.'));
-    if (isHidden || isCalled || isOneOf(name, scriptWords)) {
-      name = otherName(state, function, std::move(name));
-    }
-    if (isHidden && isInline) {
-      std::string_view separator = hiddenNames.empty() ? "" : ", ";
-      hiddenNames += joinTexts(separator, parameter.name);
-      hiddenValues += joinTexts(separator, name);
-    }
+    if (isCalled || isScriptWord(name)) name = otherName(state, function, std::move(name));
     if (!names.empty()) names += ", ";
     names += name;
-    conversions += parameterConversion(state, name, parameter.type, row, waits);
+    std::string value = parameterConversion(state, name, parameter.type, row, {waits, callsBack});
+    if (!value.empty()) conversions += joinTexts(name, " = ", value, "; ");
   }
-  std::string conversion = resultConversion(state, row.foreignResultType, waits);
-  std::string head = joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions);
-  auto returned = [&](std::string_view value) {
-    return joinTexts(head, "return ", conversion, value, conversion.empty() ? "; }" : "); }");
-  };
-
-  if (!isInline) return returned(joinTexts(callee, '(', names, ')'));
-  std::string body = isExpression ? joinTexts('(', code, ')') : joinTexts("{\n", code, "\n}");
-  if (hiddenNames.empty()) {
-    if (isExpression) return returned(body);
-    if (conversion.empty()) return joinTexts(head, '\n', code, "\n}");
-  }
-  // The statements return their value, so they stand in a function of their own.
-  return returned(joinTexts(waits ? "await (async " : "(", '(', hiddenNames, ") => ", body, ")(",
-                            hiddenValues, ')'));
+  // Statements have a block of their own, so that they can declare a name that a parameter has.
+  std::string body = !isInline      ? joinTexts("return ", callee, '(', names, ");")
+                     : isExpression ? joinTexts("return (", code, ");")
+                                    : joinTexts("{\n", code, "\n}");
+  return joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions, body, " }, \"",
+                   hostValueKind(state, row.foreignResultType), '"');
 }
 
 Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
@@ -179,7 +171,10 @@ Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {
   const DeclaredFunction& row = state.program.declaredFunctions[id];
   const Declaration& block = context.declarations[context.functions[row.function].owner];
   std::string moduleText = joinTexts(block.name, " (", modulePath(context, block.module), ')');
-  int32_t pair = lirInternNamePair(state.module, Text(moduleText), block.options.module);
+  std::string_view own = block.options.module;
+  bool needsPage = !own.empty() && !block.options.threadSafe;
+  Text script(joinTexts(needsPage ? "$host.needs_page();\n" : "", own));
+  int32_t pair = lirInternNamePair(state.module, Text(moduleText), script);
   std::string glue = buildHostImportGlue(state, row);
   bool waits = readScriptText(row.externalName).waits;
   Id<LirSymbol> symbol = lirDeclareImport(
@@ -224,7 +219,8 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
     Id<Type> type = operandType(state, node, i);
     Id<LirNode> slot = operandSlot(state, node, i);
     if (callbackOf(state, type)) {
-      Id<LirNode> pointer = callbackPointer(state, type, slot, holder, node.location);
+      Id<LirNode> pointer =
+          callbackPointer(state, type, slot, holder, locationValue(state, node.location));
       arguments.push_back(lirNewNode(module, LirOpKind::Truncate, Int32, pointer));
       usesHolder = true;
     } else if (typeKindOf(state.context, type) == TypeKind::Array) {
@@ -236,6 +232,9 @@ void lowerHostImportCall(CodegenState& state, const IrNode& node) {
   Id<LirNode> call =
       lirCallSymbol(module, importSymbol(state, id),
                     hostResultLirType(state, row.foreignResultType), arguments, node.location);
+  if (state.context.functions[row.function].maySuspend) {
+    callRuntimeFunction(state, RuntimeFunction::ElementsCheck, {});
+  }
   bool keepsHolder = row.keepsCallbacks && node.destination;
   if (usesHolder && !keepsHolder) {
     callRuntimeFunction(state, RuntimeFunction::Release, {lirLoad(module, Pointer, holder)});

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "lir/lower/branching.h"
+#include "lir/lower/foreign_layout.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
@@ -34,15 +35,9 @@ int64_t stackBytes(CodegenState& state, Id<Function> function) {
   int64_t bytes = 0;
   for (Id<Parameter> id : context.functions[function].parameters) {
     const Parameter& parameter = context.parameters[id];
-    LirValueType valueType = lirTypeOf(state, parameter.type);
-    bool isPointer = parameter.isOutput || parameter.isPointer;
-    if (!isPointer && typeKindOf(context, parameter.type) == TypeKind::Struct) {
-      bytes += alignUp(typeSizeOf(state, parameter.type), 4);
-    } else if (isPointer || isPointerSizedType(context, parameter.type)) {
-      bytes += 4;
-    } else {
-      bytes += valueType == Float64 || valueType == Int64 ? 8 : 4;
-    }
+    bool isPointer = parameter.isOutput || parameter.isPointer ||
+                     typeKindOf(context, parameter.type) == TypeKind::Array;
+    bytes += isPointer ? 4 : alignUp(foreignSizeOf(state, parameter.type), 4);
   }
   return bytes;
 }

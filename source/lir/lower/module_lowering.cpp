@@ -162,6 +162,7 @@ void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> mo
   state.moduleUnits = std::move(moduleUnits);
   state.moduleName = name;
   state.isMainModule = isMainModule;
+  state.hasCallbacks |= !isMainModule;  // the next program with this unit may have some
   state.otherModuleInitializers = std::move(otherModuleInitializers);
 }
 

@@ -47,6 +47,10 @@ Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address) {
   return lirLoad(state.module, Int8, address);
 }
 
+Id<LirNode> isNull(CodegenState& state, Id<LirNode> pointer) {
+  return lirIntCompare(state.module, LirCompareCode::Equal, pointer, nullPointer(state));
+}
+
 Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer) {
   return lirIntCompare(state.module, LirCompareCode::NotEqual, pointer, nullPointer(state));
 }

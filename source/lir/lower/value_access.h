@@ -18,6 +18,7 @@ Id<LirNode> arithmetic(CodegenState& state, LirOpKind kind, Id<LirNode> a, Id<Li
 Id<LirNode> loadPointer(CodegenState& state, Id<LirNode> address, int64_t offset = 0);
 /// A truth value.
 Id<LirNode> loadFlag(CodegenState& state, Id<LirNode> address);
+Id<LirNode> isNull(CodegenState& state, Id<LirNode> pointer);
 Id<LirNode> isNotNull(CodegenState& state, Id<LirNode> pointer);
 /// Of a 64-bit integer.
 Id<LirNode> isNotZero(CodegenState& state, Id<LirNode> word);

@@ -23,5 +23,5 @@ Main:
         print(min(counts) > 9700, max(counts) < 10300)
         seen = [int: bool]
         for _ in range(1000):
-            seen[Random().next()] = true
+            seen[Random().below(1000000000000)] = true
         print(length(seen))

@@ -36,7 +36,7 @@ Main:
         random = Random(11)
         wrong = 0
         for i in range(20000):
-            value = float.from_bits(u64(random.next() & 0x7fffffffffffffff))
+            value = float.from_bits(u64(random.below(0x7fffffffffffffff)))
             if i % 2 == 0:
                 value = random.fraction() * float(random.below(1000000) + 1)
             if value - value == 0.0:

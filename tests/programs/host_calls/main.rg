@@ -1,6 +1,6 @@
 # Functions of the host that wait, and functions that the host calls back. Node.js is the host here.
 
-foreign Host("host"):
+foreign Host("host", module="const make_text = (count) => 'x'.repeat(count), rows = []; console.log('one host')"):
     handle Thing
     callback Each(number=int, text=string)
     callback Label(number=int) -> string
@@ -21,6 +21,21 @@ foreign Host("host"):
     named(each=Each) -> registration(string) = "each(7, 'named'), 'its name'"
     labels(label=Label, is_odd=IsOdd) -> string = "[1, 2].map((n) => `${label(n)} ${is_odd(n)}`).join()"
     hide() = "if (globalThis.document) document.body.hidden = true"
+    callback Done(number=int)
+    callback Echo(text=string, character=char, truth=bool, number=u32, share=f32) -> string
+    own_name(count=int) -> string = "make_text(count)"
+    own_variable(text=string) -> string = "let text = 'another'; return text"
+    lines(text=string) -> string = """
+        text.split(',')       // parts
+            .map((part) => part + '!')
+            .join(' ')
+    """
+    upper(letter=char) -> char = "String.fromCodePoint(letter).toUpperCase().codePointAt(0)"
+    missing(has=bool) -> null(string) = "has ? 'here' : undefined"
+    echo(echo=Echo) -> string = "echo('\\ufeffa\\0b', 128512, 'match'.match(/t/), 4294967295, 0.5)"
+    keep(row=[int]) = "rows.push(row, row.slice())"
+    kept() -> string = "rows.map((row) => row.length).join()"
+    squares(results=[i32], done=Done) = "for (let i = 0; i < results.length; i++) { results[i] = i * i; if (i % 2 == 1) done(i); }"
     slow(failing=bool) -> string = "await new Promise((resolve) => setTimeout(resolve, 30)); if (failing) throw new Error('nobody asked'); return 'slow'"
 
 foreign Net("host", thread_safe=true):
@@ -56,6 +71,27 @@ Label(Host.Label):
 IsOdd(Host.IsOdd):
     call(number=int) -> bool:
         return number % 2 == 1
+
+Echo(Host.Echo):
+    call(text=string, character=char, truth=bool, number=u32, share=f32) -> string:
+        return f"{length(text)} {text == "\u{feff}a\0b"} {character} {truth} {number} {share}"
+
+# Makes the memory grow, and the list move, while the host works on it.
+Grower(Host.Done):
+    results = [i32]
+    public large = [[u8]]
+
+    init(results=[i32]):
+        self.results = results
+
+    call(number=int):
+        large = [u8]
+        for _ in range(5000000):
+            large.push(1)
+        self.large.push(large)
+        self.results[0] = -1
+        for _ in range(50):
+            self.results.push(i32(number))
 
 # Its tasks end with it, while they wait.
 Loader:
@@ -119,6 +155,13 @@ Main:
         Host.hide()
         print(Host.named(collector).result, collector.lines.receive())
         print(Host.labels(Label(), IsOdd()))
+        print(Host.own_name(3), Host.own_variable("text"), Host.lines("a,b"), Host.upper(char("ö")), Host.missing(true), Host.missing(false))
+        print(Host.echo(Echo()))
+        Host.keep([1, 2, 3])
+        print(Host.kept())
+        results = [i32(0), i32(0), i32(0), i32(0), i32(0), i32(0)]
+        Host.squares(results, Grower(results))
+        print(length(results), results[0], results[4], results[5], results[6], results[155])
         print(parallel Work.run(5))
 
         loader = &Loader()

@@ -16,6 +16,25 @@ Part:
             total += value
         return total
 
+Place:
+    public number = 0
+    less_than(other=Place) -> bool:
+        return self.number < other.number
+    add(places=[Place]) -> int:
+        self.number += 1
+        return length(places)
+    # Works on the place where it stands, whatever the others do with its contents.
+    arrange(sorts=bool, places=[Place]) -> [int]:
+        if sorts:
+            places.sort()
+        else:
+            _counts = parallel [place.add(places) for place in places]
+        others = [int]
+        for i in range(16):
+            others.push(i)
+        self.number = 12345
+        return others
+
 Work:
     words(count=int) -> [string: int]:
         result = [string: int]
@@ -82,6 +101,13 @@ Main:
         for value in parallel [Work.look_up(table, i) for i in range(5000)]:
             hits += value
         print(sizes, hits)
+
+        places = [Place]
+        for i in range(16):
+            places.push(Place())
+            places[i].number = 16 - i
+        print(places[0].arrange(true, places), places[0].number)
+        print(places[0].arrange(false, places), places[0].number, places[1].number)
 
         done = channel(int)
         account = parallel Account(100)

@@ -80,5 +80,5 @@ Main:
         sleep(0.02)
         passed = Clock.ticks() - ticks
         print(passed >= 19000 and passed < 20000000, Clock.now() > 1700000000.0)
-        print(Random(5).next() == Random(5).next(), SecureRandom.bytes(16).value() != SecureRandom.bytes(16).value(), SecureRandom.bytes(0).value())
+        print(Random(5).below(1000000) == Random(5).below(1000000), SecureRandom.bytes(16).value() != SecureRandom.bytes(16).value(), SecureRandom.bytes(0).value())
         print(Console.read_line(), Console.is_terminal())
