@@ -5,6 +5,7 @@ when (comptime.is_linux or comptime.is_android) and not comptime.virtual_machine
 
 extend RuntimeServices:
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()

@@ -11,6 +11,7 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     copy_handle(file=i32) -> i32 = "dup"
     close(file=i32) -> i32
     read(file=i32, address=word, size=word) -> word
+    seek(file=i32, distance=i64, origin=i32) -> i64 = "lseek"
     delete(path=string) -> i32 = "unlink"
     move(path=string, target=string) -> i32 = "rename"
     move_new(path=string, target=string, flags=u32) -> i32 = "renamex_np"
@@ -256,6 +257,10 @@ extend RuntimeServices:
         Files.random(Machine.list_data(bytes), length(bytes))
         return true
 
+    # Only a file takes back what was read from it.
+    unread_input(size=int) -> bool:
+        return Files.seek(0, -size, 1) >= 0
+
     # Whoever started this program may ignore the end of others. Then the system keeps no exit codes, here
     # neither; a library leaves that to its host.
     ask_for_exit_codes():
@@ -268,6 +273,7 @@ extend RuntimeServices:
             Runtime.rt_memory_free(action)
 
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()

@@ -772,6 +772,8 @@ int64_t readHandle(int handle, void* to, size_t length) {
   }
 }
 
+bool unreadInput(int64_t size) { return lseek(STDIN_FILENO, -size, SEEK_CUR) >= 0; }
+
 bool writeHandle(int handle, const void* from, size_t length) {
   const char* bytes = static_cast<const char*>(from);
   while (length > 0) {

@@ -46,6 +46,7 @@ constexpr std::string_view names[] = {
     "vm_send",
     "vm_close_socket",
     "vm_wait_for_sockets",
+    "vm_unread_input",
 };
 static_assert(std::size(names) == hostFunctionCount + 1);
 

@@ -56,9 +56,10 @@ enum class HostFunction : uint8_t {
   Send,                   // socket, address, length: bytes, -2 none yet, -1
   CloseSocket,            // socket
   WaitForSockets,         // pairs, count, milliseconds: how many are ready, -1
+  UnreadInput,            // size: 1, or 0 where the input cannot take it back
 };
 
-constexpr int hostFunctionCount = 41;
+constexpr int hostFunctionCount = 42;
 
 /// The name under which the library imports a service.
 std::string_view hostFunctionName(HostFunction function);
