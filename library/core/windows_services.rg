@@ -63,9 +63,9 @@ extend RuntimeServices:
     # A path as the system takes it at any length: it refuses those that are longer than 247 or 259
     # characters, unless they are complete and have a mark in front. Behind such a mark it knows only "\".
     any_path(path=string) -> string:
-        if path.starts_with("\\\\?\\"):
-            marked = path
-            marked.replace("/", "\\")
+        marked = path
+        marked.replace("/", "\\")
+        if marked.starts_with("\\\\?\\"):
             return marked
         limit = 248
         buffer = Runtime.rt_memory_alloc(limit * 2)
