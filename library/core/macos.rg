@@ -24,6 +24,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     open_library(path=word, mode=i32) -> word = "dlopen"
     find_function(library=word, name=word) -> word = "dlsym"
     loader_fault() -> null(string) = "dlerror"
+    at_exit(function=word, argument=word, library=word) -> i32 = "__cxa_atexit"
 
 extend Runtime:
     set_stack_bounds(block=int, arguments=int):
@@ -52,6 +53,9 @@ extend Runtime:
     end_process(code=int):
         self.rt_turn_leave()  # what the C library does at the end may call back
         System.exit(i32(code))
+
+    rt_watch_exit(function=int):
+        System.at_exit(function, 0, 0)
 
     allocate_pages(size=int) -> int:
         address = System.map_memory(0, size, 3, 0x1002, -1, 0)
@@ -110,6 +114,9 @@ extend Runtime:
 
     loader_fault() -> string:
         return System.loader_fault().or_default("")
+
+    own_library_path() -> null(string):
+        return null
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else System.find_function(handle, function)

@@ -227,4 +227,4 @@ extend RuntimeServices:
 when not comptime.virtual_machine:
     extend RuntimeServices:
         output_is_terminal() -> bool:
-            return Runtime.flush_each_line()
+            return not comptime.is_web and Runtime.flush_each_line()

@@ -22,7 +22,7 @@ foreign Files("kernel32", text="utf16"):
     end_search(search=word) -> i32 = "FindClose"
     current_directory(size=u32, buffer=word) -> u32 = "GetCurrentDirectoryW"
     full_path(path=string, size=u32, buffer=word, name=word) -> u32 = "GetFullPathNameW"
-    program_path(program=word, buffer=word, size=u32) -> u32 = "GetModuleFileNameW"
+    program_path(module=word, buffer=word, size=u32) -> u32 = "GetModuleFileNameW"
     variable(name=string, buffer=word, size=u32) -> u32 = "GetEnvironmentVariableW"
     start_program(path=word, line=string, process_security=word, thread_security=word, inherit=i32, flags=u32, environment=word, directory=word, start=word, result=word) -> i32 = "CreateProcessW"
     exit_code(process=word, result=word) -> i32 = "GetExitCodeProcess"
@@ -353,9 +353,13 @@ extend RuntimeServices:
         return result
 
     program_path() -> null(string):
+        return self.module_path(0)
+
+    # Of the program's own file for 0.
+    module_path(module=int) -> null(string):
         buffer = Runtime.rt_memory_alloc(0x10000)
         result = null(string)
-        got = int(Files.program_path(0, buffer, 0x8000))
+        got = int(Files.program_path(module, buffer, 0x8000))
         if got > 0 and got < 0x8000:
             result = Runtime.rt_string_from_c_wide(buffer, true)
         Runtime.rt_memory_free(buffer)

@@ -359,7 +359,7 @@ function enter(run) {
 
 async function run_to_end(entry) {
   let is_waiting = enter(entry);
-  if (in_worker) take_early_messages();
+  if (in_worker) tell_page({is_ready: true});
   while (is_waiting) {
     // Others run until the program itself can go on.
     const schedule = () => on_stack(other_stacks.scheduler, program.resume);
@@ -567,7 +567,7 @@ const host_page = {
 
 // Workers
 
-const most_workers = 63;
+const most_workers = 62;  // and one more for a loop that finds no free one
 const job_hook = 944;
 const answer_hook = 952;
 
@@ -590,19 +590,67 @@ function listen(port, take) {
 }
 
 function start_worker(number) {
-  const worker = in_node
-    ? new node.threads.Worker(script_address, {resourceLimits: {stackSizeMb: 64}})
-    : new Worker(script_address);
-  const state = {worker, sent: 0, taken: 0, jobs: 0};
+  const state = {number, worker: null, early_messages: [], sent: 0, taken: 0, jobs: 0};
+  state.has_begun = new Promise((resolve) => state.tell_begun = resolve);
   workers.set(number, state);
-  listen(worker, (message) => hear_worker(state, message));
-  if (in_node) {
-    worker.on("error", fail);
-  } else {
-    worker.onerror = (event) => fail(event.message ? event : new Error("the page cannot start workers"));
-  }
-  worker.postMessage({module: compiled_module, number, count: worker_count});
+  load_worker(state, false);
   return state;
+}
+
+// A worker runs the very script of the page. The server may be gone by now, or have a later build: then the
+// worker gets the text of the script.
+function load_worker(state, from_text) {
+  const replace = (error) => {
+    if (has_ended) return;
+    state.worker?.terminate();
+    if (from_text) {
+      do_without(state, error);
+    } else {
+      load_worker(state, true);
+    }
+  };
+  const take_error = (error) => state.early_messages ? replace(error) : fail(error);
+  try {
+    state.worker = new_worker(from_text);
+  } catch (error) {
+    return replace(error);
+  }
+  if (in_node) {
+    state.worker.on("error", take_error);
+  } else {
+    state.worker.onerror = take_error;
+  }
+  listen(state.worker, (message) => {
+    if (message.begins === undefined) {
+      hear_worker(state, message);
+    } else if (message.begins === String($script)) {
+      state.tell_begun(true);
+      state.worker.postMessage({module: compiled_module, number: state.number, count: worker_count});
+    } else {
+      replace();
+    }
+  });
+}
+
+function new_worker(from_text) {
+  const text = `(${$script}).call(this);`;
+  if (in_node) {
+    const options = {eval: from_text, resourceLimits: {stackSizeMb: 64}};
+    return new node.threads.Worker(from_text ? text : script_address, options);
+  }
+  return new Worker(from_text ? URL.createObjectURL(new Blob([text], {type: "text/javascript"})) : script_address);
+}
+
+// The first worker takes the place of later ones that the page refuses.
+function do_without({number, early_messages, tell_begun}, error) {
+  if (number > 1) {
+    workers.set(number, workers.get(1));
+    early_messages.forEach(send_to_worker);
+  } else if (in_node) {
+    fail(error);
+  } else {
+    tell_begun(false);
+  }
 }
 
 const host_workers = {
@@ -617,23 +665,22 @@ const host_workers = {
         ? node.system.availableParallelism?.() ?? node.system.cpus().length
         : navigator.hardwareConcurrency;
       worker_count = Math.min(processors || 1, most_workers);
-      try {
-        start_worker(1);
-      } catch {
-        worker_count = 0;
-      }
+      start_worker(1);
     }
     return worker_count;
   },
 
-  // A worker that has taken all messages and waits is free, even if a task of it is not done.
+  // Without an idle worker, one is free that has taken all messages and waits, even if a task of it is not
+  // done: others may be what it waits for.
   free_worker(after) {
-    if (in_worker) return 0;
-    for (let number = after + 1; number <= host_workers.worker_count(); number++) {
-      const state = workers.get(number);
-      if (!state || state.jobs === 0 || state.taken === state.sent) return number;
-    }
-    return 0;
+    const count = host_workers.worker_count();
+    const find = (is_free) => {
+      for (let number = after + 1; number <= count; number++) {
+        if (!workers.has(number) || is_free(workers.get(number))) return number;
+      }
+      return 0;
+    };
+    return find(({jobs}) => jobs === 0) || find(({sent, taken}) => sent === taken);
   },
 
   send(thread, hook, address, length) {
@@ -648,17 +695,9 @@ const host_workers = {
   },
 };
 
-// Some pages refuse workers only after they have been made. There the program does all work itself.
+// Where the page refuses all workers, the program does all work itself.
 async function try_workers() {
-  if (host_workers.worker_count() === 0) return;
-  const first = workers.get(1);
-  const report = first.worker.onerror;
-  const has_begun = await new Promise((resolve) => {
-    first.begin = () => resolve(true);
-    first.worker.onerror = () => resolve(false);
-  });
-  first.worker.onerror = report;
-  if (has_begun) return;
+  if (host_workers.worker_count() === 0 || await workers.get(1).has_begun) return;
   workers.clear();
   worker_count = 0;
 }
@@ -667,8 +706,16 @@ function send_to_worker(message) {
   const state = workers.get(message.thread) ?? start_worker(message.thread);
   state.sent++;
   if (message.hook === job_hook) state.jobs++;
-  if (in_node) state.worker.ref();
-  state.worker.postMessage(message, [message.bytes.buffer]);
+  if (state.early_messages) {
+    state.early_messages.push(message);
+  } else {
+    post(state, message);
+  }
+}
+
+function post({worker}, message) {
+  if (in_node) worker.ref();
+  worker.postMessage(message, [message.bytes.buffer]);
 }
 
 function hear_worker(state, message) {
@@ -677,10 +724,12 @@ function hear_worker(state, message) {
     write_output(message.handle, message.bytes);
   } else if (message.exit !== undefined) {
     end_program(message.exit);
-  } else if (message.begins) {
-    state.begin?.();
+  } else if (message.is_ready) {
+    state.early_messages.forEach((early) => post(state, early));
+    state.early_messages = null;
   } else if (message.taken !== undefined) {
     state.taken = message.taken;
+    wake_up();
     // Who waits for ever does not keep the program alive.
     if (in_node && message.forever && state.taken === state.sent) state.worker.unref();
   } else {
@@ -708,29 +757,21 @@ function take_message({hook, bytes}) {
   }
 }
 
-// What a worker needs to begin comes first. Other messages wait until it has begun.
-const early_messages = [];
-let take_in_worker = (message) => early_messages.push(message);
+// What a worker needs to begin comes first, then what is sent to the program.
 let taken_messages = 0;
 
 function first_message() {
-  if (!in_node) tell_page({begins: true});
+  tell_page({begins: String($script)});
   return new Promise((resolve) => {
-    let has_come = false;
-    listen(in_node ? node.threads.parentPort : self, (message) => {
-      if (has_come) return take_in_worker(message);
-      has_come = true;
-      resolve(message);
-    });
+    let take = (first) => {
+      take = (message) => {
+        take_message(message);
+        taken_messages++;
+      };
+      resolve(first);
+    };
+    listen(in_node ? node.threads.parentPort : self, (message) => take(message));
   });
-}
-
-function take_early_messages() {
-  take_in_worker = (message) => {
-    take_message(message);
-    taken_messages++;
-  };
-  early_messages.forEach(take_in_worker);
 }
 
 // Loading

@@ -57,9 +57,8 @@ enum class HostFunction : uint8_t {
   CloseSocket,            // socket
   WaitForSockets,         // pairs, count, milliseconds: how many are ready, -1
   UnreadInput,            // size: 1, or 0 where the input cannot take it back
+  Last = UnreadInput,
 };
-
-constexpr int hostFunctionCount = 42;
 
 /// The name under which the library imports a service.
 std::string_view hostFunctionName(HostFunction function);
