@@ -31,11 +31,23 @@ extend Runtime:
 
     rt_array_fill(description=int, first=int, count=int, value=int):
         size = Memory.load_i64(description + TypeDescription.size)
+        if not self.needs_release(description):
+            self.repeat_memory(first, count * size, value, size)
+            return
         for i in range(count):
             self.retain_value(description, value)
             self.release_value(description, first + i * size)
             Memory.copy_memory(first + i * size, value, size)
         self.release_value(description, value)
+
+    # Fills memory with copies of the value, in pieces that double.
+    repeat_memory(first=int, size=int, value=int, value_size=int):
+        filled = min(value_size, size)
+        Memory.copy_memory(first, value, filled)
+        while filled < size:
+            next = min(filled, size - filled)
+            Memory.copy_memory(first + filled, first, next)
+            filled += next
 
     rt_array_contains(description=int, first=int, count=int, value=int) -> bool:
         equals = Memory.load_i64(description + TypeDescription.equals)

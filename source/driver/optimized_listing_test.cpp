@@ -85,7 +85,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Vector_plus", "copy", 2, 1},
+           {"Main_nearest", "branch", 4, 2},
+           // Records inside records, and parts of them, are values.
+           {"Vector_plus", "copy", 2, 0},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.

@@ -302,7 +302,7 @@ int64_t finishBuild(TargetBuild& build, CodegenState& lowering) {
       return finishNativeBuild(build, lowering.module, lowering.entryFunction);
     case BuildRoad::Units: break;  // ends with `finishUnitBuild`
   }
-  failCheck("units are linked by themselves");
+  failCheck("units are linked elsewhere");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "ir/emit.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "model/type_queries.h"
 
@@ -62,6 +63,21 @@ Id<IrNode> emitNode(LoweringState& state, IrNodeKind kind, Id<IrLocal> destinati
 }
 
 Id<IrNode> lastNodeOfCurrentBlock(const LoweringState& state) { return currentNodes(state).back(); }
+
+bool isNewZero(const LoweringState& state, Id<IrLocal> value) {
+  const std::vector<Id<IrNode>>& nodes = currentNodes(state);
+  for (size_t i = nodes.size(); i > 0; i--) {
+    Id<IrNode> id = nodes[i - 1];
+    const IrNode& node = state.program.nodes[id];
+    if (node.destination != value) return false;
+    if (node.kind != IrNodeKind::Copy) {
+      return node.kind == IrNodeKind::Constant && !node.string && node.integer == 0 &&
+             std::bit_cast<uint64_t>(node.real) == 0;
+    }
+    value = irOperands(state.program, id)[0];
+  }
+  return false;
+}
 
 void emitJump(LoweringState& state, int32_t block, SourceLocation location) {
   if (isBlockTerminated(state)) return;

@@ -279,9 +279,10 @@ IrValue lowerArray(LoweringState& state, Id<SyntaxNode> node) {
   std::span<const Id<SyntaxNode>> elements = childList(state.context.tree, node);
   if (elements.size() > 1) return lowerArrayOf(state, arrayType, elements, location);
   Id<IrLocal> array = emitDefault(state, arrayType, {}, location);
-  Id<IrLocal> address = emitLocalAddress(state, array, location);
   Id<IrLocal> value =
       lowerExpressionAsOwned(state, elements[0], state.context.types[arrayType].first);
+  if (isNewZero(state, value)) return temporary(array);
+  Id<IrLocal> address = emitLocalAddress(state, array, location);
   emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value}, location);
   return temporary(array);
 }

@@ -121,7 +121,7 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
               std::none_of(phis.begin(), phis.end(),
                            [&](Id<LirNode> phi) {
                              if (isFloat(nodeAt(optimizer, phi).type)) {
-                               return phis.size() > 1 || !selectsExtreme(optimizer, choice, phi);
+                               return !selectsExtreme(optimizer, choice, phi);
                              }
                              return optimizer.mark[phi] == addressMark;
                            }) &&

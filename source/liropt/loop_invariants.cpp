@@ -123,14 +123,17 @@ bool checksChangingIndex(const HoistState& state, const CurrentLoop& loop, int b
          nodeAt(optimizer, compare.b).kind == LirOpKind::Load && isInLoop(state, loop, compare.a);
 }
 
-/// Whether each round comes through the block, unless an index ends the program before.
-bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block) {
+/// Whether each round comes through the block, unless an index ends the program before; that
+/// counts only with `mayFailBefore`.
+bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block,
+                   bool mayFailBefore) {
   if (block >= state.blockCount() || loop.exits.size() > maximumExits) return false;
   return std::all_of(loop.latches.begin(), loop.latches.end(),
                      [&](int latch) { return state.tree.dominates(block, latch); }) &&
          std::all_of(loop.exits.begin(), loop.exits.end(), [&](const LoopExit& exit) {
            return state.tree.dominates(block, exit.block) ||
-                  (exit.endsProgram && checksChangingIndex(state, loop, exit.block));
+                  (mayFailBefore && exit.endsProgram &&
+                   checksChangingIndex(state, loop, exit.block));
          });
 }
 
@@ -165,7 +168,7 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
   const LirNode& load = nodeAt(optimizer, id);
   if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
   MemoryAccess access = accessOf(optimizer, load);
-  if (block != loop.header && !isInEachRound(state, loop, block) &&
+  if (block != loop.header && !isInEachRound(state, loop, block, true) &&
       !isReadable(state, loop, access)) {
     return false;
   }
@@ -173,25 +176,82 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
                       [&](Id<LirNode> store) { return mayChange(optimizer, store, access); });
 }
 
-bool canMove(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
+enum class Move : uint8_t {
+  No,
+  Yes,
+  WithGuard,  // a division that is not in each round and whose divisor may be 0
+};
+
+/// Whether the value is `select(x == number, 1, x)`.
+bool isGuardedAgainst(const LirOptimizer& optimizer, Id<LirNode> value, int64_t number) {
+  const LirNode& select = nodeAt(optimizer, value);
+  if (select.kind != LirOpKind::Select || !isConstant(optimizer, select.b, 1)) return false;
+  const LirNode& compare = nodeAt(optimizer, select.a);
+  return compare.kind == LirOpKind::IntCompare && compareCode(compare) == LirCompareCode::Equal &&
+         compare.a == select.c && isConstant(optimizer, compare.b, number);
+}
+
+/// Of a division whose operands do not change. A test that proves something about its divisor may
+/// stand in the loop, too.
+Move moveOfDivision(const HoistState& state, const CurrentLoop& loop, int block,
+                    const LirNode& division) {
+  const LirOptimizer& optimizer = state.optimizer;
+  if (isInEachRound(state, loop, block, false)) return Move::Yes;
+  if (block < state.blockCount() && state.doomed[size_t(block)] != 0) return Move::No;
+  bool isNeverZero = isGuardedAgainst(optimizer, division.b, 0);
+  Id<LirNode> divisor = isNeverZero ? nodeAt(optimizer, division.b).c : division.b;
+  if (isSignedDivision(division.kind) && !isGuardedAgainst(optimizer, divisor, -1)) return Move::No;
+  return Move::WithGuard;
+}
+
+Move moveOf(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
-  if (node.kind == LirOpKind::Load) return canMoveLoad(state, loop, block, id);
-  if (!isNumberable(state.optimizer, id)) return false;
-  for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) {
-    if (isInLoop(state, loop, value)) return false;
+  if (node.kind == LirOpKind::Load) {
+    return canMoveLoad(state, loop, block, id) ? Move::Yes : Move::No;
   }
-  return true;
+  bool isNumber = isNumberable(state.optimizer, id);
+  if (!isNumber && !isDivision(node.kind)) return Move::No;
+  for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) {
+    if (isInLoop(state, loop, value)) return Move::No;
+  }
+  return isNumber ? Move::Yes : moveOfDivision(state, loop, block, node);
+}
+
+/// Lets the division do no harm where nothing is known about its operands. Returns what has to
+/// stand before it.
+std::vector<Id<LirNode>> guardDivision(LirOptimizer& optimizer, Id<LirNode> id) {
+  LowIrModule& module = optimizer.module;
+  nodeAt(optimizer, id).code = 0;  // the dividend may be negative
+  Id<LirNode> divisor = nodeAt(optimizer, id).b;
+  if (isGuardedAgainst(optimizer, divisor, 0)) return {};
+  LirValueType type = nodeAt(optimizer, id).type;
+  Id<LirNode> isZero = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, divisor,
+                                     makeIntConstant(optimizer, type, 0));
+  nodeAt(optimizer, isZero).code = int32_t(LirCompareCode::Equal);
+  Id<LirNode> guarded =
+      lirAppendNode(module, LirOpKind::Select, type, isZero, makeIntConstant(optimizer, type, 1));
+  nodeAt(optimizer, guarded).c = divisor;
+  nodeAt(optimizer, id).b = guarded;
+  growNodeTables(optimizer);
+  return {isZero, guarded};
 }
 
 /// Constants do not count as a change: they cost nothing where they stood.
 bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<Id<LirNode>> moved;
+  auto take = [&](Id<LirNode> node) {
+    optimizer.mark[node] = state.firstMark + loop.preheader;
+    moved.push_back(node);
+  };
   for (int block : loop.blocks) {
     std::erase_if(nodesOf(optimizer, state.blockAt(block)), [&](Id<LirNode> node) {
-      if (!canMove(state, loop, block, node)) return false;
-      optimizer.mark[node] = state.firstMark + loop.preheader;
-      moved.push_back(node);
+      Move move = moveOf(state, loop, block, node);
+      if (move == Move::No) return false;
+      if (move == Move::WithGuard) {
+        for (Id<LirNode> guard : guardDivision(optimizer, node)) take(guard);
+      }
+      take(node);
       return true;
     });
   }
@@ -234,6 +294,7 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
     for (const Preheader& preheader : state.preheaders) blocks.push_back(preheader.block);
     setBlocks(optimizer, std::move(blocks));
   }
+  placeNewConstants(optimizer);
   return changed;
 }
 

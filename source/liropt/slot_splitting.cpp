@@ -18,8 +18,8 @@ struct Field {
   }
 };
 
-/// Bytes that a store sets to 0, whatever fields they belong to.
-struct ZeroRange {
+/// Bytes that a copy touches or that are set to 0, whatever fields they belong to.
+struct ByteRange {
   int64_t offset = 0;
   int64_t end = 0;
 
@@ -34,9 +34,9 @@ struct SplitCandidate {
   Id<LirNode> node{};
   int64_t size = 0;
   bool canSplit = true;
-  bool isCopied = false;      // or filled, as a whole
+  bool isCopied = false;      // or filled, the whole or a part
   std::vector<Field> fields;  // by offset
-  std::vector<ZeroRange> zeros;
+  std::vector<ByteRange> ranges;
 };
 
 /// An address inside a candidate.
@@ -45,11 +45,18 @@ struct SlotPlace {
   int64_t offset = 0;
 };
 
+/// A copy between two candidates.
+struct SlotCopy {
+  SlotPlace target;
+  SlotPlace source;
+  int64_t size = 0;
+};
+
 struct SplitState {
   LirOptimizer& optimizer;
   std::vector<SplitCandidate> slots;
   Map<Id<LirNode>, SlotPlace> places;
-  std::vector<std::pair<size_t, size_t>> copies;  // between two candidates
+  std::vector<SlotCopy> copies;
 
   const SlotPlace* find(Id<LirNode> address) const {
     return address ? places.find(address) : nullptr;
@@ -57,7 +64,7 @@ struct SplitState {
   void refuse(Id<LirNode> address) {
     if (const SlotPlace* place = find(address)) slots[place->slot].canSplit = false;
   }
-  /// The candidate that the address is the start of, while it can be split.
+  /// The candidate that the address lies in, while it can be split.
   SplitCandidate* splitSlot(Id<LirNode> address) {
     const SlotPlace* place = find(address);
     return place == nullptr || !slots[place->slot].canSplit ? nullptr : &slots[place->slot];
@@ -112,27 +119,29 @@ bool isZero(const SplitState& state, Id<LirNode> value) {
          node.immediate == 0;
 }
 
-void noteZeroStore(SplitState& state, const LirNode& store) {
-  const SlotPlace* place = state.find(store.b);
-  if (place == nullptr) return;
-  SplitCandidate& slot = state.slots[place->slot];
-  int64_t end = place->offset + sizeOf(store.type);
-  if (place->offset < 0 || end > slot.size) {
+void noteRange(SplitState& state, const SlotPlace& place, int64_t size) {
+  SplitCandidate& slot = state.slots[place.slot];
+  int64_t end = place.offset + size;
+  if (place.offset < 0 || end > slot.size) {
     slot.canSplit = false;
   } else {
-    slot.zeros.push_back({place->offset, end});
+    slot.ranges.push_back({place.offset, end});
   }
 }
 
-/// Only copies and zero fills of whole slots can be split.
+void noteZeroStore(SplitState& state, const LirNode& store) {
+  if (const SlotPlace* place = state.find(store.b)) noteRange(state, *place, sizeOf(store.type));
+}
+
+/// Only copies and zero fills can be split.
 void noteBlockAccess(SplitState& state, const LirNode& node) {
   for (Id<LirNode> address : {node.a, node.kind == LirOpKind::Copy ? node.b : Id<LirNode>{}}) {
     const SlotPlace* place = state.find(address);
     if (place == nullptr) continue;
     SplitCandidate& slot = state.slots[place->slot];
     slot.isCopied = true;
-    bool isWhole = place->offset == 0 && node.immediate == slot.size;
-    if (!isWhole || (node.kind == LirOpKind::Fill && node.code != 0)) slot.canSplit = false;
+    if (node.kind == LirOpKind::Fill && node.code != 0) slot.canSplit = false;
+    noteRange(state, *place, node.immediate);
   }
   const SlotPlace* target = state.find(node.a);
   const SlotPlace* source = node.kind == LirOpKind::Copy ? state.find(node.b) : nullptr;
@@ -140,7 +149,7 @@ void noteBlockAccess(SplitState& state, const LirNode& node) {
   if (target->slot == source->slot) {
     state.slots[target->slot].canSplit = false;
   } else {
-    state.copies.emplace_back(target->slot, source->slot);
+    state.copies.push_back({*target, *source, node.immediate});
   }
 }
 
@@ -162,35 +171,64 @@ void noteUse(SplitState& state, Id<LirNode> id) {
   for (Id<LirNode> value : lirUsedValues(state.optimizer.module, node)) state.refuse(value);
 }
 
-/// Calls `settle` with slots that are copied to each other while their fields differ, until it
-/// changes none any more.
+/// The fields that lie in a part of a slot, with their distances from its start.
+std::vector<Field> copiedFields(const SplitState& state, const SlotPlace& place, int64_t size) {
+  std::vector<Field> fields;
+  for (Field field : state.slots[place.slot].fields) {
+    field.offset -= place.offset;
+    if (field.offset >= 0 && field.offset + sizeOf(field.type) <= size) fields.push_back(field);
+  }
+  return fields;
+}
+
+/// Calls `settle` with each copy whose two sides have different fields, until it changes none any
+/// more.
 template <typename Settle>
 void settleCopies(SplitState& state, Settle settle) {
   for (bool changed = true; changed;) {
     changed = false;
-    for (auto [target, source] : state.copies) {
-      SplitCandidate& a = state.slots[target];
-      SplitCandidate& b = state.slots[source];
-      if (a.canSplit && b.canSplit && a.fields != b.fields) changed |= settle(a, b);
+    for (const SlotCopy& copy : state.copies) {
+      if (!state.slots[copy.target.slot].canSplit || !state.slots[copy.source.slot].canSplit) {
+        continue;
+      }
+      std::vector<Field> target = copiedFields(state, copy.target, copy.size);
+      std::vector<Field> source = copiedFields(state, copy.source, copy.size);
+      if (target != source) changed |= settle(state, copy, target, source);
     }
   }
 }
 
-/// A slot without fields takes over those of the other one.
-bool shareFields(SplitCandidate& a, SplitCandidate& b) {
-  if (a.fields.empty() == b.fields.empty()) return false;
-  (a.fields.empty() ? a : b).fields = (a.fields.empty() ? b : a).fields;
+/// A side without fields takes over those of the other one.
+bool shareFields(SplitState& state, const SlotCopy& copy, const std::vector<Field>& target,
+                 const std::vector<Field>& source) {
+  if (target.empty() == source.empty()) return false;
+  const SlotPlace& place = target.empty() ? copy.target : copy.source;
+  std::vector<Field>& fields = state.slots[place.slot].fields;
+  for (Field field : target.empty() ? source : target) {
+    field.offset += place.offset;
+    fields.insert(
+        std::upper_bound(fields.begin(), fields.end(), field,
+                         [](const Field& a, const Field& b) { return a.offset < b.offset; }),
+        field);
+  }
   return true;
 }
 
-/// Covers the bytes from `offset` to `end` with integers.
-void coverGap(std::vector<Field>& fields, int64_t offset, int64_t end) {
+/// Covers the bytes from `offset` to `end` with integers that no range cuts.
+void coverGap(const std::vector<ByteRange>& ranges, std::vector<Field>& fields, int64_t offset,
+              int64_t end) {
   while (offset < end) {
-    auto fits = [&](int64_t size) { return offset % size == 0 && offset + size <= end; };
-    LirValueType type = fits(8)   ? LirValueType::Int64
-                        : fits(4) ? LirValueType::Int32
-                        : fits(2) ? LirValueType::Int16
-                                  : LirValueType::Int8;
+    auto fits = [&](LirValueType type) {
+      int64_t size = sizeOf(type);
+      return offset % size == 0 && offset + size <= end &&
+             std::none_of(ranges.begin(), ranges.end(), [&](const ByteRange& range) {
+               return range.cuts({offset, type});
+             });
+    };
+    LirValueType type = fits(LirValueType::Int64)   ? LirValueType::Int64
+                        : fits(LirValueType::Int32) ? LirValueType::Int32
+                        : fits(LirValueType::Int16) ? LirValueType::Int16
+                                                    : LirValueType::Int8;
     fields.push_back({offset, type});
     offset += sizeOf(type);
   }
@@ -208,25 +246,26 @@ void completeFields(SplitCandidate& slot) {
   int64_t end = 0;
   for (const Field& field : slot.fields) {
     if (field.offset < end) slot.canSplit = false;
-    coverGap(fields, end, field.offset);
+    coverGap(slot.ranges, fields, end, field.offset);
     fields.push_back(field);
     end = field.offset + sizeOf(field.type);
   }
-  coverGap(fields, end, slot.size);
+  coverGap(slot.ranges, fields, end, slot.size);
   if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
   if (fields.size() > maximumFields) slot.canSplit = false;
-  for (const ZeroRange& range : slot.zeros) {
+  for (const ByteRange& range : slot.ranges) {
     for (const Field& field : fields) slot.canSplit &= !range.cuts(field);
   }
   slot.fields = std::move(fields);
 }
 
 /// Only a slot of words can still be split, and only when the other one is none.
-bool keepWhole(SplitCandidate& a, SplitCandidate& b) {
-  bool aHasWords = areWords(a.fields);
-  bool bHasWords = areWords(b.fields);
-  a.canSplit = aHasWords && !bHasWords;
-  b.canSplit = bHasWords && !aHasWords;
+bool keepWhole(SplitState& state, const SlotCopy& copy, const std::vector<Field>& target,
+               const std::vector<Field>& source) {
+  bool targetHasWords = areWords(target);
+  bool sourceHasWords = areWords(source);
+  state.slots[copy.target.slot].canSplit = targetHasWords && !sourceHasWords;
+  state.slots[copy.source.slot].canSplit = sourceHasWords && !targetHasWords;
   return true;
 }
 
@@ -247,33 +286,34 @@ struct Rewriter {
     nodes.push_back(lirAppendNode(module(), kind, type, a, b));
     return nodes.back();
   }
-  /// The address of a field behind an address that may belong to a split slot.
-  Id<LirNode> addressOf(Id<LirNode> base, const Field& field) {
-    if (SplitCandidate* slot = state.splitSlot(base)) return fieldAt(*slot, field.offset).slot;
-    if (field.offset == 0) return base;
+  /// The address at a distance from one that may belong to a split slot.
+  Id<LirNode> addressOf(Id<LirNode> base, int64_t distance) {
+    if (SplitCandidate* slot = state.splitSlot(base)) {
+      return fieldAt(*slot, state.find(base)->offset + distance).slot;
+    }
+    if (distance == 0) return base;
     Id<LirNode> offset = append(LirOpKind::IntConstant, LirValueType::Int64, {});
-    module().nodes[offset].immediate = field.offset;
+    module().nodes[offset].immediate = distance;
     return append(LirOpKind::Offset, LirValueType::Pointer, base, offset);
   }
-  void clear(const SplitCandidate& slot, const ZeroRange& range) {
-    for (const Field& field : slot.fields) {
-      if (field.offset < range.offset || field.offset >= range.end) continue;
+  void clear(const SlotPlace& place, int64_t size) {
+    for (const Field& field : copiedFields(state, place, size)) {
       LirOpKind kind = isFloat(field.type) ? LirOpKind::FloatConstant : LirOpKind::IntConstant;
       append(LirOpKind::Store, field.type, append(kind, field.type, {}), field.slot);
     }
   }
-  void copy(Id<LirNode> target, Id<LirNode> source, const std::vector<Field>& fields) {
-    for (const Field& field : fields) {
-      Id<LirNode> value = append(LirOpKind::Load, field.type, addressOf(source, field));
-      append(LirOpKind::Store, field.type, value, addressOf(target, field));
+  void copy(const LirNode& node) {
+    Id<LirNode> split = state.splitSlot(node.a) != nullptr ? node.a : node.b;
+    for (const Field& field : copiedFields(state, *state.find(split), node.immediate)) {
+      Id<LirNode> value = append(LirOpKind::Load, field.type, addressOf(node.b, field.offset));
+      append(LirOpKind::Store, field.type, value, addressOf(node.a, field.offset));
     }
   }
   void rewrite(Id<LirNode> id) {
     LirNode node = module().nodes[id];
     if (node.kind == LirOpKind::Store && isZero(state, node.a)) {
-      if (SplitCandidate* slot = state.splitSlot(node.b)) {
-        int64_t offset = state.find(node.b)->offset;
-        return clear(*slot, {offset, offset + sizeOf(node.type)});
+      if (state.splitSlot(node.b) != nullptr) {
+        return clear(*state.find(node.b), sizeOf(node.type));
       }
     }
     Id<LirNode>* address = node.kind == LirOpKind::Load    ? &module().nodes[id].a
@@ -283,14 +323,11 @@ struct Rewriter {
       if (SplitCandidate* slot = state.splitSlot(*address)) {
         *address = fieldAt(*slot, state.find(*address)->offset).slot;
       }
-    } else if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Copy) {
-      SplitCandidate* target = state.splitSlot(node.a);
-      SplitCandidate* source = node.kind == LirOpKind::Copy ? state.splitSlot(node.b) : nullptr;
-      if (node.kind == LirOpKind::Fill && target != nullptr) {
-        return clear(*target, {0, target->size});
-      }
-      if (target != nullptr || source != nullptr) {
-        return copy(node.a, node.b, (target != nullptr ? target : source)->fields);
+    } else if (node.kind == LirOpKind::Fill) {
+      if (state.splitSlot(node.a) != nullptr) return clear(*state.find(node.a), node.immediate);
+    } else if (node.kind == LirOpKind::Copy) {
+      if (state.splitSlot(node.a) != nullptr || state.splitSlot(node.b) != nullptr) {
+        return copy(node);
       }
     }
     nodes.push_back(id);

@@ -34,7 +34,7 @@ BinaryForm binaryForm(LirOpKind kind) {
     case LirOpKind::LogicalShiftRight: return {ShiftRight, ShiftRightImmediate, true, false, false};
     case LirOpKind::ArithmeticShiftRight:
       return {ShiftRightSigned, ShiftRightSignedImmediate, true, false, true};
-    default: failCheck("an operation with two operands");
+    default: failCheck("not an operation with two operands");
   }
 }
 

@@ -102,7 +102,7 @@ void loadFloat(Generator& generator, int xmm, Id<LirNode> value) {
       if (node.immediate == 0) return emitXorps(emitter, xmm, xmm);
       return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
                          sizeOf(node.type));
-    default: failCheck("the float has a place");
+    default: failCheck("the float has no place");
   }
 }
 

@@ -163,7 +163,7 @@ void lowerMathOperation(CodegenState& state, const IrNode& node) {
     case Builtin::Atan2: call(RuntimeFunction::MathAtan2); return;
     case Builtin::Clamp: store(clampValue(operands)); return;
     case Builtin::Blend: store(blendValues(operands)); return;
-    default: failCheck("a mathematical function");
+    default: failCheck("not a mathematical function");
   }
 }
 

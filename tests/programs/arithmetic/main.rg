@@ -58,6 +58,46 @@ Chains:
             b = rest
         return a
 
+Steady:
+    # Quotients that stay the same in each round, where a test comes first.
+    behind_tests(a=int, b=int, rounds=int) -> int:
+        sum = 0
+        for i in range(rounds):
+            if b != 0:
+                sum = sum * 31 + a / b + a % b * 3
+            if b > 0:
+                sum = sum * 31 + a // b + a % b * 5
+            if i > 2 and b != 0:
+                sum ^= a // b
+            if b != 0 and a % b == i:
+                sum += 7
+        return sum
+
+    positive(a=int, b=int, rounds=int) -> int:
+        sum = 0
+        for i in range(rounds):
+            if b > 0 and a > 0:
+                sum = sum * 31 + a / b + a % b
+            if a >= 0 and b != 0 and i > 1:
+                sum = sum * 31 + a / b + a % b
+        return sum
+
+    narrow(a=i32, b=i32, rounds=int) -> int:
+        sum = 0
+        for i in range(rounds):
+            for j in range(i):
+                if b != 0 and j != 1:
+                    sum = sum * 31 + int(a / b) + int(a % b) + int(a // b)
+        return sum
+
+    unsigned(a=u64, b=u64, rounds=int) -> int:
+        sum = 0
+        for i in range(rounds):
+            for j in range(i):
+                if b != 0 and j != 1:
+                    sum = sum * 31 + int(a / b) + int(a % b)
+        return sum
+
 Main:
     init(args=[string]):
         least = -9223372036854775807 - 1
@@ -100,3 +140,11 @@ Main:
         for divisor in edges:
             print(Chains.remainders(divisor, edges), Chains.quotients(divisor, edges), Chains.common(least, divisor), Chains.common(divisor, -84))
         print(Chains.fixed(edges), least // 3, least % 3, -7 // 7, -7 % 7)
+        for a in [0, 1, -7, 1000, least]:
+            for b in [0, 1, -1, 3, -5, least]:
+                sum = 0
+                for rounds in range(6):
+                    sum = sum * 17 + Steady.behind_tests(a, b, rounds) + Steady.positive(a, b, rounds)
+                    sum ^= Steady.narrow(i32(a), i32(b), rounds) + Steady.unsigned(u64(a), u64(b), rounds)
+                    sum += Steady.narrow(i32(-2147483648), i32(b), rounds)
+                print(a, b, sum)

@@ -162,6 +162,16 @@ Main:
                 sum += values[i] + i % 8 + i / 2
         return sum
 
+    nearest(value=float, places=[float]) -> int:
+        least = 1e9
+        best = -1
+        for i in range(length(places)):
+            distance = (places[i] - value) * (places[i] - value)
+            if distance < least:
+                least = distance
+                best = i
+        return best
+
     walk(steps=int) -> float:
         place = Vector(0.0, 1.0)
         speed = Vector(1.0, 0.5)
@@ -253,6 +263,8 @@ Main:
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
         print(self.limited(numbers), self.halves(numbers), self.walk(9), self.signs(7, 6))
+        places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
+        print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)

@@ -87,8 +87,30 @@ Main:
             point.is, point.when[1] = 2, 7
             print(level, point.is, point.handle, point.when, point.null)
 
+    repeated(flag=bool):
+        chosen = [1 if flag else 0; 4]
+        print([-0.0; 2], [0.0; 2], [3; 5], chosen, [false; 2], [null(int); 2], [Tiny(); 3][2].b)
+        names = [f"{flag}"; 3]
+        names[1] = ""
+        pairs = [(0, "x"); 3]
+        pairs[2] = (7, names[2])
+        bytes = [u8(0); 7]
+        versions = [Version(1, 2); 5]
+        for i in range(3):
+            sums = [0; 4]
+            sums[i] += i + 1
+            copy = sums
+            copy[3] += 5
+            bytes.fill(u8(i))
+            versions[i] = Version(i, 0)
+            print(sums, copy, bytes, versions)
+        versions.fill(versions[2])
+        names.fill(names[2])
+        print(names, pairs, versions)
+
     init(args=[string]):
         self.systems()
+        self.repeated(length(args) == 0)
         first = Outer()
         second = first
         second.rename("second")
