@@ -50,6 +50,9 @@ extend Runtime:
     lock(place=int):
         pass
 
+    try_lock(place=int) -> bool:
+        return true
+
     unlock(place=int):
         pass
 
