@@ -176,6 +176,32 @@ Turns:
             state ^= state >> 11 | state << 21
         return state
 
+Sheet:
+    public cells = [0; 2]
+    public mark = 0
+
+# With these many values the sum has to find the second part of an address, too.
+Sheets:
+    sheet = Sheet()
+    other = Sheet()
+    sheets = [Sheet(),]
+    change(depth=int, page=Sheet) -> Sheet:
+        limit = depth * 3
+        sum = limit + page.mark
+        if depth <= 0:
+            return page
+        self.other.mark += self.sheets[0].mark
+        self.sheet = self.keep(depth - 1, self.other, self.sheet)
+        if 1 > limit:
+            print("never")
+        page.mark = sum
+        return page
+    keep(depth=int, page=Sheet, old=Sheet) -> Sheet:
+        if depth <= 0:
+            return old
+        self.other = self.change(depth - 1, page)
+        return self.change(depth - 1, self.other)
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -192,3 +218,8 @@ Main:
         print(Values().mixed_bits([u32(0xf1234567), u32(0x89abcdef), 77]))
         for n in [0, 1, -1, 0x89abcdef, 0x0123456789abcdef, -0x7654321]:
             print(Turns.narrow(u32(n)), Turns.wide(u64(n)), Turns.short(u16(n)), Turns.signed(n), Turns.mixed(n))
+        sheets = Sheets()
+        sheet = sheets.keep(2, Sheet(), Sheet())
+        print(sheet.mark, sheets.other.mark)
+        sheet = sheets.keep(2, Sheet(), Sheet())
+        print(sheet.mark, sheets.other.mark)
