@@ -247,8 +247,9 @@ function make_character(value) {
 }
 
 // What a script gives becomes a value of the program, by the letter of its kind: a text, one that may be
-// missing, a handle, a truth value, a character, a number without a sign or another one.
+// missing, a handle, a truth value, a character, a number without a sign or another one. No letter: nothing.
 const makers = {
+  "": () => undefined,
   s: (value) => make_text(value ?? ""),
   t: (value) => value === null || value === undefined ? 0 : make_text(value),
   h: make_handle,
@@ -258,14 +259,19 @@ const makers = {
   n: Number,
 };
 
-function make_value(kind, value) {
-  if (value instanceof Promise) throw new Error("the script gives a promise; write 'await' before it");
-  return makers[kind](value);
+function maker_of(kind) {
+  const make = makers[kind];
+  return (value) => {
+    if (value instanceof Promise && kind !== "") {
+      throw new Error("the script gives a promise; write 'await' before it");
+    }
+    return make(value);
+  };
 }
 
 // Functions of the program for the page, by the addresses of their records, as long as they are
-// registered. `kinds` has a letter for each parameter. `borrower` is the function that has them only until
-// it returns; `work` is what it waits for.
+// registered. `makers` has one for each parameter; `owner` is the page's function that has them. A `borrower`
+// has them only until it returns; `work` is what it waits for.
 const callbacks = new Map();
 const warned_borrowers = new Set();
 let called_record = 0;
@@ -292,7 +298,8 @@ function read_callback(address, kinds, result, borrower) {
   const record = address >>> 0;
   const run = program.functions.get(word_at(record + Callback.function));
   const read_result = result_readers[result];
-  const callback = {record, run, kinds, read_result, borrower, work: begun_work};
+  const makers = Array.from(kinds, maker_of);
+  const callback = {record, run, makers, read_result, owner: called_function, borrower, work: begun_work};
   callbacks.set(record, callback);
   return (...values) => call_program(callback, values);
 }
@@ -305,18 +312,18 @@ function warn_of_late_call({borrower, work}) {
 }
 
 function call_program(callback, values) {
-  const {record, run, kinds, read_result} = callback;
+  const {record, run, makers, read_result} = callback;
   if (has_ended) return undefined;
   if (record === 0) return warn_of_late_call(callback);
   try {
     return on_other_stack(() => {
-      const words = Array.from(kinds, (kind, i) => make_value(kind, values[i]));
+      const words = makers.map((make, i) => make(values[i]));
       called_record = record;
       return read_result(run(...words));
     });
   } catch (error) {
     // Where the program itself has made the page call, it ends when the page's function has come back.
-    fail(error);
+    fail(error, called_function || callback.owner);
     return undefined;
   } finally {
     wake_up();
@@ -438,18 +445,13 @@ const next_turn = in_node ? setImmediate : (() => {
   };
 })();
 
-// An import that comes back after the end of the program does not let it go on. Without a kind it gives
-// the program nothing.
-function import_until_end([name, script, kind], is_waiting) {
-  const make_result = kind === "" ? () => {} : (value) => make_value(kind, value);
-  const call = is_waiting
-    ? waiting_import(name, script, make_result)
-    : (...values) => make_result(script(...values));
+// An import that comes back after the end of the program does not let it go on.
+function import_until_end(name, call, make_result) {
   return (...values) => {
     const outer_function = called_function;
     const outer_copies = copies.length;
     called_function = name;
-    const result = call(...values);
+    const result = make_result(call(...values));
     called_function = outer_function;
     while (copies.length > outer_copies) write_back(copies.pop());
     if (has_views && outer_function === "") end_views();
@@ -874,8 +876,11 @@ async function run_program(file, waiting) {
     const module = compiled_module;
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
-      const no_function = ["", () => { throw new Error("workers cannot call the page"); }, ""];
-      imports[name] = import_until_end(functions[name] ?? no_function, waiting.includes(Number(name)));
+      const [title, script, kind] = functions[name] ??
+        ["", () => { throw new Error("workers cannot call the page"); }, ""];
+      imports[name] = waiting.includes(Number(name))
+        ? import_until_end(title, waiting_import(title, script, maker_of(kind)), (result) => result)
+        : import_until_end(title, script, maker_of(kind));
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.
