@@ -872,8 +872,14 @@ async function read_data(module) {
 // The imports by their numbers: the function's name, its script and the kind of what that gives.
 const functions = {};
 
+let is_loaded = false;
+queueMicrotask(() => {
+  if (!is_loaded) fail(new Error("the script of a block ends with 'return', so the program cannot start"));
+});
+
 // `waiting` has the numbers of those that wait.
 async function run_program(file, waiting) {
+  is_loaded = true;
   if (has_ended) return;
   try {
     if (in_worker) {
