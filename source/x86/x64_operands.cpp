@@ -13,7 +13,7 @@ bool takesMemory(LirOpKind kind) {
 }
 
 bool mayWriteMemory(const LirNode& node) {
-  if (node.kind == LirOpKind::Intrinsic) return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+  if (node.kind == LirOpKind::Intrinsic) return intrinsicEffect(node) != LirIntrinsicEffect::None;
   return node.kind == LirOpKind::Store || node.kind == LirOpKind::Copy ||
          node.kind == LirOpKind::Fill || isCall(node.kind);
 }
