@@ -91,20 +91,28 @@ const new_decoder = () => new TextDecoder("utf-8", {ignoreBOM: true});
 const page_output = {
   decoder: new_decoder(),
   place: null,
+  open_place(parent) {
+    this.place = document.createElement("pre");
+    parent.append(this.place);
+  },
   write(bytes) {
-    if (!this.place?.isConnected) {
-      this.place = document.createElement("pre");
-      (document.body ?? document.documentElement).append(this.place);
-    }
+    if (!this.place?.isConnected) this.open_place(document.body ?? document.documentElement);
     this.place.append(this.decoder.decode(bytes, {stream: true}));
   },
   end_line() {
     if (this.place) this.place.append(this.decoder.decode());
   },
+  // It is seen also where the page has hidden its content, or covers it.
   write_failure(bytes) {
     this.end_line();
     if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
     this.write(bytes);
+    if (this.place.getClientRects().length === 0) {
+      this.open_place(document.documentElement);
+      this.write(bytes);
+    }
+    this.place.style.cssText = "display: block; position: relative; z-index: 2147483647; " +
+      "background: Canvas; color: CanvasText";
     this.place.scrollIntoView({block: "end"});
   },
 };
