@@ -280,6 +280,7 @@ ThreadBlock:
     endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
+    guests_outside = 2392  # the first of the guests that are in outside code
     stand_in = 2088
     principal = 2096
     turn = 2104
