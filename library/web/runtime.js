@@ -648,7 +648,8 @@ function new_worker(from_text) {
     const options = {eval: from_text, resourceLimits: {stackSizeMb: 64}};
     return new node.threads.Worker(from_text ? text : script_address, options);
   }
-  return new Worker(from_text ? URL.createObjectURL(new Blob([text], {type: "text/javascript"})) : script_address);
+  const text_address = () => URL.createObjectURL(new Blob([text], {type: "text/javascript"}));
+  return new Worker(from_text ? text_address() : script_address);
 }
 
 // The first worker takes the place of later ones that the page refuses.
