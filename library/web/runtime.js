@@ -648,7 +648,8 @@ function new_worker(from_text) {
     const options = {eval: from_text, resourceLimits: {stackSizeMb: 64}};
     return new node.threads.Worker(from_text ? text : script_address, options);
   }
-  return new Worker(from_text ? URL.createObjectURL(new Blob([text], {type: "text/javascript"})) : script_address);
+  const text_address = () => URL.createObjectURL(new Blob([text], {type: "text/javascript"}));
+  return new Worker(from_text ? text_address() : script_address);
 }
 
 // The first worker takes the place of later ones that the page refuses.
@@ -872,8 +873,14 @@ async function read_data(module) {
 // The imports by their numbers: the function's name, its script and the kind of what that gives.
 const functions = {};
 
+let is_loaded = false;
+queueMicrotask(() => {
+  if (!is_loaded) fail(new Error("the script of a block ends with 'return', so the program cannot start"));
+});
+
 // `waiting` has the numbers of those that wait.
 async function run_program(file, waiting) {
+  is_loaded = true;
   if (has_ended) return;
   try {
     if (in_worker) {
