@@ -627,8 +627,7 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
   if (facts.changes != OperationChange::Nothing && !isHandlerPool &&
       !state.program.initialStores.contains(id)) {
     recordOwnModification(state, id, first);
-    if (typeKindOf(state.context, type) == TypeKind::List &&
-        facts.changes >= OperationChange::Shape) {
+    if (typeKindOf(state.context, type) == TypeKind::List && movesElements(facts.changes)) {
       mergeSummary(state, currentSummary(state).structureChanged, identityOrigins(state, first));
     }
   }

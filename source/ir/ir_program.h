@@ -120,6 +120,12 @@ enum class IrOperator : uint8_t {
   Last = GreaterOrEqual,
 };
 
+/// Whether the operator takes an instruction or two, whatever its operands are.
+constexpr bool isSimple(IrOperator operation) {
+  return operation != IrOperator::Divide && operation != IrOperator::FloorDivide &&
+         operation != IrOperator::Remainder && operation != IrOperator::Power;
+}
+
 struct IrNode {
   IrNodeKind kind = IrNodeKind::Constant;
   IrOperator operation = IrOperator::Add;              // Binary, Unary, Compare
