@@ -73,6 +73,12 @@ Worker:
             parallel Call.finish(finished)
             self.log.push("never")
 
+    answer_itself():
+        start:
+            pause
+            self.outbox.send(["answer"])
+            self.log.push(self.outbox.receive()[0])
+
     handler(other=&Worker):
         guard = &Guard("handler", self.log)
         on other.done(text=string):
@@ -122,6 +128,17 @@ Main:
             pause
         return finished.receive()
 
+    # The first task ends before it begins, and the next one looks whether that gives something back.
+    leave_answers(log=[string]) -> [string]:
+        for pauses in range(4):
+            if pauses >= 0:
+                worker = &Worker(log)
+                worker.answer_itself()
+                for _ in range(pauses):
+                    pause
+            pause
+        return log
+
     init(args=[string]):
         port = 30000 + Clock.ticks() % 10000
         opened = Sockets.listen("127.0.0.1", port)
@@ -132,4 +149,5 @@ Main:
         for kind in range(6):
             print(kind, self.run(kind, listener))
         print(self.leave_call([string]))
+        print(self.leave_answers([string]))
         Unfinished().run_all()
