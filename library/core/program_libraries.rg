@@ -48,8 +48,5 @@ extend Runtime:
 
     program_folder() -> null(string):
         if program := RuntimeServices.program_path():
-            end = length(program)
-            while end > 0 and program[end - 1] != char("/") and program[end - 1] != char("\\"):
-                end -= 1
-            return program.slice(0, end)
+            return RuntimeServices.folder_of(program)
         return null

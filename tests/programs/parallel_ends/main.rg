@@ -1,4 +1,5 @@
-# The program ends when the parallel objects have ended that it gave up last, here one after the other.
+# The program ends when the parallel objects have ended that it gave up last, here one after the other. A task
+# of another record does not keep it.
 
 Log:
     lines = [string]
@@ -22,6 +23,15 @@ Writer:
     destroy():
         print("a writer has ended")
 
+Counter:
+    run():
+        while true:
+            pass
+
+Starter:
+    begin():
+        start Counter().run()
+
 Main:
     init(args=[string]):
         log = parallel Log()
@@ -31,3 +41,5 @@ Main:
             writer.write(i)
             writers.push(writer)
         log.add("the last line")
+        starter = parallel Starter()
+        starter.begin()
