@@ -139,6 +139,9 @@ extend Runtime:
     loader_fault() -> string:
         return Linker.fault().or_default("")
 
+    own_library_path() -> null(string):
+        return null
+
     outside_variable(name=string) -> int:
         return Bionic.variable(self.rt_string_data(name))
 

@@ -23,8 +23,14 @@ extend Runtime:
         self.append_text(builder, "failure: ")
         self.append_text(builder, message)
         self.append_letter(builder, char("\n"))
-        self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
+        self.write_error(builder)
         self.end_process(101)
+
+    # The text stands where the output does, which is written once more at the end.
+    write_error(builder=int):
+        size = Memory.load_i64(builder + TextBuilder.length)
+        Memory.store_64(builder + TextBuilder.length, 0)
+        self.write_bytes(2, Memory.load_i64(builder), size)
 
     fail_index(index=int, count=int, location=int):
         self.rt_fail(f"index {index} is out of range, length {count}", location)

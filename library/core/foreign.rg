@@ -149,6 +149,7 @@ extend Runtime:
             high = Memory.load_i64(thread + ThreadBlock.main_stack_high)
             pointer = Machine.stack_pointer()
             if high != 0 and (pointer < Memory.load_i64(thread + ThreadBlock.main_stack_low) or pointer >= high):
+                self.rt_outside_exit()
                 self.end_at_once("failure: outside code called back from a thread of its own, which cannot work here\n")
 
     rt_registration_destroy(registration=int):

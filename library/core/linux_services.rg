@@ -178,6 +178,11 @@ extend RuntimeServices:
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
 
+    # Only a file takes back what was read from it. On 32 bits the new place may be no number of the kernel's.
+    unread_input(size=int) -> bool:
+        place = Kernel.call_3(KernelCall.seek, 0, -size, 1)
+        return place >= 0 or place == -75
+
     # Another program that has the same handle may have told it not to wait.
     wait_for_input(handle=int):
         request = Runtime.rt_memory_alloc(8)

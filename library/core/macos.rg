@@ -24,6 +24,7 @@ foreign System("/usr/lib/libSystem.B.dylib"):
     open_library(path=word, mode=i32) -> word = "dlopen"
     find_function(library=word, name=word) -> word = "dlsym"
     loader_fault() -> null(string) = "dlerror"
+    at_exit(function=word, argument=word, library=word) -> i32 = "__cxa_atexit"
 
 extend Runtime:
     set_stack_bounds(block=int, arguments=int):
@@ -53,6 +54,9 @@ extend Runtime:
         self.rt_turn_leave()  # what the C library does at the end may call back
         System.exit(i32(code))
 
+    rt_watch_exit(function=int):
+        System.at_exit(function, 0, 0)
+
     allocate_pages(size=int) -> int:
         address = System.map_memory(0, size, 3, 0x1002, -1, 0)
         return 0 if address == -1 else address
@@ -76,6 +80,8 @@ extend Runtime:
             elif written == 0 or self.error_number() == 35:
                 self.sleep_thread(1000)
             elif self.error_number() != 4:
+                if handle == 1 and self.error_number() == 32:
+                    self.end_without_reader()
                 return false
         return true
 
@@ -108,6 +114,9 @@ extend Runtime:
 
     loader_fault() -> string:
         return System.loader_fault().or_default("")
+
+    own_library_path() -> null(string):
+        return null
 
     rt_library_symbol(handle=int, declaration=int, function=int, decorated=int, optional=bool) -> int:
         return 0 if handle == 0 else System.find_function(handle, function)

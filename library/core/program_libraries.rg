@@ -11,8 +11,9 @@ extend Runtime:
                 return handle
         return 0
 
-    # A library file is looked for beside the program first, since both may have moved since the build;
-    # then where it was at the build. A bare name may also be known to the system.
+    # A library file is looked for beside the file that has this code first, and beside the program, since
+    # all may have moved since the build; then where it was at the build. A bare name may also be known to
+    # the system.
     library_places(library=int, file=int) -> [string]:
         name = self.name_at(library)
         if file == 0:
@@ -21,7 +22,7 @@ extend Runtime:
         parts = length(name.split("/"))
         places = [string]
         if not name.starts_with("/") and not (":" in name):
-            if folder := self.program_folder():
+            for folder in self.own_folders():
                 places.push(folder + self.last_parts(path, parts))
         places.push(path)
         if parts == 1:
@@ -46,7 +47,16 @@ extend Runtime:
             result += parts[i] if result == "" else "/" + parts[i]
         return result
 
-    program_folder() -> null(string):
-        if program := RuntimeServices.program_path():
-            return RuntimeServices.folder_of(program)
-        return null
+    # That of a library, whose user may stand elsewhere, and that of the program.
+    own_folders() -> [string]:
+        folders = [string]
+        if Memory.load_i64(self.main_block() + ThreadBlock.library_user) != 0:
+            self.add_folder(folders, self.own_library_path())
+        self.add_folder(folders, RuntimeServices.program_path())
+        return folders
+
+    add_folder(folders=[string], path=null(string)):
+        if file := path:
+            folder = RuntimeServices.folder_of(file)
+            if folder != "":
+                folders.push(folder)

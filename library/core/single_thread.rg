@@ -47,6 +47,9 @@ extend Runtime:
     lock(place=int):
         pass
 
+    try_lock(place=int) -> bool:
+        return true
+
     unlock(place=int):
         pass
 

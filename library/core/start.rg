@@ -23,5 +23,5 @@ extend Runtime:
         if is_lost:
             builder = self.output_builder()
             self.append_text(builder, "failure: the output could not be written\n")
-            self.write_bytes(2, Memory.load_i64(builder), Memory.load_i64(builder + TextBuilder.length))
+            self.write_error(builder)
         self.end_process(1 if code & 0xff == 0 and is_lost else code)

@@ -30,6 +30,9 @@ foreign Kernel("kernel32", text="utf16"):
     open_library(path=string) -> word = "LoadLibraryW"
     open_system_library(path=string, file=word, flags=u32) -> word = "LoadLibraryExW"
     find_function(library=word, name=word) -> word = "GetProcAddress"
+    new_local(end=word) -> u32 = "FlsAlloc"
+    set_local(number=u32, value=word) -> i32 = "FlsSetValue"
+    find_module(flags=u32, address=word, result=word) -> i32 = "GetModuleHandleExW"
 
 # Functions that are no imports.
 foreign Platform("intrinsic"):
@@ -76,6 +79,10 @@ extend Runtime:
         self.rt_turn_leave()  # libraries may call back when they end
         Kernel.exit(u32(code & 0xffffffff))
 
+    # The system tells the thread that ends the process about the end of its own values.
+    rt_watch_exit(function=int):
+        Kernel.set_local(Kernel.new_local(function), 1)
+
     allocate_pages(size=int) -> int:
         return Kernel.allocate(0, size, 0x3000, 4)
 
@@ -102,15 +109,13 @@ extend Runtime:
         self.rt_memory_free(written)
         return works
 
-    # Programs without a console are normal here, and nobody misses what they print. When the reader has
-    # gone, a program ends as it does on other systems; for a library the host decides that.
+    # Programs without a console are normal here, and nobody misses what they print.
     is_output_unwanted() -> bool:
         match int(Kernel.last_error()):
             case 6:
                 return true
             case 109, 232, 233:
-                if Memory.load_i64(self.main_block() + ThreadBlock.library_depth) == 0:
-                    self.end_process(141)
+                self.end_without_reader()
         return false
 
     # For a thread that has no memory. The calls stay on its own stack.
@@ -175,6 +180,16 @@ extend Runtime:
 
     open_library(path=string) -> int:
         return Kernel.open_library(path)
+
+    # The file whose data the block belongs to.
+    own_library_path() -> null(string):
+        by_address = u32(6)  # and without a count of its users
+        module = self.rt_memory_alloc(8)
+        path = null(string)
+        if Kernel.find_module(by_address, Machine.runtime_block(), module) != 0:
+            path = RuntimeServices.module_path(self.load_pointer(module))
+        self.rt_memory_free(module)
+        return path
 
     loader_fault() -> string:
         match int(Kernel.last_error()):

@@ -197,8 +197,8 @@ Id<Type> checkDeclarationMemberCall(CheckerState& state, Id<SyntaxNode> call,
                       joinTexts("the functions of ", row.name,
                                 " are for users of the library; the program cannot call them"));
   checkDeclaration(state, block);
-  if (name == availableName) return checkLibraryAvailable(state, call, block);
   Id<Function> function = findMethodByName(context, block, name);
+  if (name == availableName && !function) return checkLibraryAvailable(state, call, block);
   if (name == resolveName && !row.options.resolver.empty() && !function)
     return checkLibraryResolve(state, call, block);
   if (Id<Declaration> nested = findNestedDeclaration(context, block, name))

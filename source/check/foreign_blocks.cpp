@@ -250,6 +250,16 @@ void checkTagRules(CheckerState& state, Id<Declaration> block, Id<Function> id) 
   }
 }
 
+/// Programs ask by this name whether an optional library is there.
+void rejectAvailable(CheckerState& state, const Function& function) {
+  Id<Diagnostic> error = reportCheckError(
+      state, function.location,
+      joinTexts("'", availableName, "' tells whether the library is there (optional=true)"));
+  addCheckHelp(state, error,
+               joinTexts("write another name and this one behind it: is_there() -> i32 = \"",
+                         function.externalName, "\""));
+}
+
 void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Function> id) {
   CompilationContext& context = state.context;
   const Declaration& row = context.declarations[block];
@@ -266,6 +276,7 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
   if (function.externalName.empty()) {
     function.externalName = Text(externalName(row.options, function.name));
   }
+  if (function.name == availableName && row.options.optional) rejectAvailable(state, function);
   if (function.slotIndex >= 0) checkMarkedMemberFunction(state, row, function);
   checkTagRules(state, block, id);
   addResultRecord(state, block, id);

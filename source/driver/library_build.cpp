@@ -1,5 +1,7 @@
 #include "driver/library_build.h"
 
+#include <algorithm>
+
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "ir/ir_program.h"
@@ -14,6 +16,7 @@ namespace {
 
 constexpr std::string_view headerSuffix = ".h";
 constexpr std::string_view listJoiner = ", ";
+constexpr std::string_view socketFunction = "socket";
 
 std::vector<ImageExport> exportsOf(const CodegenState& state) {
   std::vector<ImageExport> exports;
@@ -39,6 +42,10 @@ int64_t buildPackageLibrary(TargetBuild& build, CodegenState& state) {
   unit.packsData = build.options.optimize;
   build.libraryBytes =
       buildSharedLibrary(unit, sanitizeIdentifier(build.baseName), exportsOf(state));
+  // Static libraries import what they need while they are linked.
+  build.opensSockets |= std::ranges::any_of(state.module.externals, [](const LirExternal& row) {
+    return row.name == socketFunction;
+  });
   return finishLinking(build, unit) ? 0 : 1;
 }
 

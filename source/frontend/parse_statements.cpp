@@ -214,21 +214,11 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> statement = newNode(state, NodeKind::ForStmt, location);
   SyntaxNode& node = state.node(statement);
-  node.secondLocation = currentLocation(state);
   if (atToken(state, TokenKind::LeftParen)) {
     reportParseError(state, "a loop is written 'for name in values:', without parentheses");
     return {};
   }
-  node.text = expectName(state, "the name of a variable behind 'for'");
-  if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
-    node.setSecondNameLocation(currentLocation(state));
-    node.secondText = expectName(state, "the name of a second variable");
-    if (!node.secondText.empty() && atToken(state, TokenKind::Comma)) {
-      reportParseError(state, joinTexts("a loop takes 2 names at most; write 'for row in rows:', "
-                                        "and below it '",
-                                        node.text, ", ", node.secondText, ", ... = row'"));
-    }
-  }
+  parseLoopNames(state, node);
   if (atToken(state, TokenKind::Assign)) {
     reportParseError(state, joinTexts("a loop over numbers is written 'for ", node.text,
                                       " in range(first, end):'"));

@@ -791,14 +791,18 @@ bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
   }
   state.values.resize(function.locals.size() * 2, {.isManaged = true});
   state.summaryHasChanged = false;
-  // Values only ever gain origins, so this ends.
-  state.hasChanged = true;
-  while (state.hasChanged) {
-    state.hasChanged = false;
-    for (Id<IrBlock> block : function.blocks) {
-      for (Id<IrNode> node : state.program.blocks[block].nodes) transferInstruction(state, node);
-    }
+  state.nodes.clear();
+  for (Id<IrBlock> block : function.blocks) {
+    const std::vector<Id<IrNode>>& nodes = state.program.blocks[block].nodes;
+    state.nodes.insert(state.nodes.end(), nodes.begin(), nodes.end());
   }
+  // Values only ever gain origins, so this ends. What is known goes both ways, so the walks do,
+  // too.
+  do {
+    state.hasChanged = false;
+    for (Id<IrNode> node : state.nodes) transferInstruction(state, node);
+    std::ranges::reverse(state.nodes);
+  } while (state.hasChanged);
   return state.summaryHasChanged;
 }
 

@@ -103,6 +103,7 @@ struct FlowState {
 
   // The function that is being analysed.
   Id<IrFunction> function{};
+  std::vector<Id<IrNode>> nodes{};
   std::vector<FlowValue> values{};  // of its locals, and behind them what each of these holds
   bool hasChanged = false;
   bool summaryHasChanged = false;

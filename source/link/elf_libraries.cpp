@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "link/arm64_atomics.h"
 #include "link/elf_objects.h"
 #include "lir/low_ir_builder.h"
 #include "support/text.h"
@@ -205,6 +206,14 @@ void resolveMissingName(ElfLinker& linker, const LibraryName& name, NameTarget& 
   if (name.text == libraryHandleName) {
     target.place = {SectionKind::ZeroInit, reserveAligned(linker.unit.module, 8, 8)};
     return;
+  }
+  if (linker.architecture() == Architecture::Arm64) {
+    Bytes& code = linker.unit.module.code;
+    int64_t start = padToAlignment(code, 16);
+    if (appendAtomicFunction(code, name.text)) {
+      target.place = {SectionKind::Code, start};
+      return;
+    }
   }
   for (const ForwardedFunction& function : forwardedFunctions) {
     if (function.name != name.text) continue;

@@ -299,6 +299,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::LibraryEnter, {"rt_library_enter", {}, Int8}},
     {F::LibraryLeave, {"rt_library_leave", {}}},
     {F::ElfStart, {"rt_elf_start", {Address}}},
+    {F::WatchExit, {"rt_watch_exit", {Address}}},
+    {F::OutsideExit, {"rt_outside_exit", {}}},
     {F::AndroidEvent, {"rt_android_event", {Int64, Int64, Int64}, Int64}},
     {F::AndroidLoad, {"rt_android_load", {}}},
     {F::AndroidCreate, {"rt_android_create", {Int64, Int64, Int64, Address}}},

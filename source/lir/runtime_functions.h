@@ -311,6 +311,8 @@ enum class RuntimeFunction : uint16_t {
   LibraryEnter,
   LibraryLeave,
   ElfStart,
+  WatchExit,
+  OutsideExit,
   AndroidEvent,
   AndroidLoad,
   AndroidCreate,

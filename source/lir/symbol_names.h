@@ -39,6 +39,7 @@ constexpr std::string_view libraryMarker = "?";
 constexpr std::string_view programEntryName = "rt_entry";
 constexpr std::string_view workerEntryName = "rt_worker_entry";
 constexpr std::string_view stackFaultHandlerName = "rt_stack_fault_handler";
+constexpr std::string_view exitHandlerName = "rt_exit_handler";
 constexpr std::string_view initializerName = "rt_init";
 constexpr std::string_view unitInitializerPrefix = "unit_init_";
 constexpr std::string_view androidTableName = "rt_android_table";

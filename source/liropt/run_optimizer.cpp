@@ -204,6 +204,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
+  findParameterFacts(optimizer, bottomUp);  // more can be seen now
+  shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;

@@ -362,6 +362,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
     case HostFunction::EnvironmentVariable: return environmentVariable(call);
     case HostFunction::RunCommand:
       return call.host.processes ? runCommand(call) : reasonOf(platform::FileCode::AccessDenied);
+    case HostFunction::UnreadInput: return platform::unreadInput(arguments[0]);
     case HostFunction::CloseFile: return closeFile(call);
     case HostFunction::FileSize: return fileSize(call);
     case HostFunction::OpenFile:

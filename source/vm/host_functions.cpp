@@ -50,6 +50,7 @@ constexpr KindTable<HostFunction, std::string_view> names({
     {Send, "vm_send"},
     {CloseSocket, "vm_close_socket"},
     {WaitForSockets, "vm_wait_for_sockets"},
+    {UnreadInput, "vm_unread_input"},
 });
 
 }  // namespace

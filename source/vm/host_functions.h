@@ -56,7 +56,8 @@ enum class HostFunction : uint8_t {
   Send,                   // socket, address, length: bytes, -2 none yet, -1
   CloseSocket,            // socket
   WaitForSockets,         // pairs, count, milliseconds: how many are ready, -1
-  Last = WaitForSockets,
+  UnreadInput,            // size: 1, or 0 where the input cannot take it back
+  Last = UnreadInput,
 };
 
 /// The name under which the library imports a service.

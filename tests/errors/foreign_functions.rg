@@ -60,12 +60,17 @@ Clicks(Page.Clicked):
 Window:
     clicks = [registration]
 
+foreign Shop("libshop.so"):
+    available() -> i32
+foreign Spare("libspare.so", prefix="spare_", optional=true):
+    available() -> i32  # error: 'available' tells whether the library is there (optional=true)  # note: write another name and this one behind it: is_there() -> i32 = "spare_available"
+
 foreign Machine("vm"):
     read() -> i64  # error: services of the virtual machine are for the built-in library only
 
 Main:
     init(args=[string]):
-        print(args)
+        print(args, Shop.available() + 1)
         Page.on_click(&Clicks())  # warning: the registration of 'on_click' is not kept, so its callbacks end at once
         _ = Page.on_click(&Clicks())
         lasting = [registration]

@@ -283,3 +283,5 @@ int64_t listen_for_bell(void) {
   for (int i = 0; i < 10000 && !bell; i++) usleep(1000);
   return __atomic_exchange_n(&bell, 0, __ATOMIC_SEQ_CST);
 }
+
+void leave(int32_t code) { exit(code); }

@@ -70,6 +70,8 @@ const char *run_checks(int seed) {
   fill_room();
   note("room", room[15] + room[4095]);
   note("counted", counted);
+  static short turns = -3;
+  note("atomic", __atomic_add_fetch(&turns, 45, __ATOMIC_SEQ_CST));
   note("aligned", ((uintptr_t)wide | (uintptr_t)zeros) % 32 + (uintptr_t)wide % 64);
   zeros[1] = wide[seed % 3] * wide[2] + zeros[0];
   note("wide", zeros[1][0] + zeros[1][3]);

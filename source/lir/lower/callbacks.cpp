@@ -248,18 +248,6 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
   returnResult(state, function.entry, result, value);
 }
 
-/// The function of the C library that finds the block of a thread.
-void declareThreadLookup(CodegenState& state) {
-  LowIrModule& module = state.module;
-  const TargetRecord& target = state.context.target;
-  bool needsLookup = target.architecture == Architecture::Arm64 || module.x64PlatformThreadPointer;
-  if (module.threadLookup || !needsLookup) return;
-  std::string_view library = target.platform == Platform::MacOs     ? "/usr/lib/libSystem.B.dylib"
-                             : target.platform == Platform::Android ? "libc.so"
-                                                                    : "?libc.so.6";
-  module.threadLookup = lirDeclareExternal(module, Text(library), Text("pthread_getspecific"));
-}
-
 Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback, int64_t slot) {
   LowIrModule& module = state.module;
   CallbackFunction function = describeCallback(state, callback, slot);
@@ -329,6 +317,17 @@ Id<LirSymbol> pageTrampoline(CodegenState& state, Id<IrCallback> callback) {
 }
 
 }  // namespace
+
+void declareThreadLookup(CodegenState& state) {
+  LowIrModule& module = state.module;
+  const TargetRecord& target = state.context.target;
+  bool needsLookup = target.architecture == Architecture::Arm64 || module.x64PlatformThreadPointer;
+  if (module.threadLookup || !needsLookup) return;
+  std::string_view library = target.platform == Platform::MacOs     ? "/usr/lib/libSystem.B.dylib"
+                             : target.platform == Platform::Android ? "libc.so"
+                                                                    : "?libc.so.6";
+  module.threadLookup = lirDeclareExternal(module, Text(library), Text("pthread_getspecific"));
+}
 
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
                             Id<LirNode> holder, Id<LirNode> location) {

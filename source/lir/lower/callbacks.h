@@ -10,4 +10,8 @@ namespace rung {
 Id<LirNode> callbackPointer(CodegenState& state, Id<Type> type, Id<LirNode> address,
                             Id<LirNode> holder, Id<LirNode> location);
 
+/// For functions that foreign code calls on any thread: the one of the C library that finds the
+/// block of a thread, where the target needs it.
+void declareThreadLookup(CodegenState& state);
+
 }  // namespace rung

@@ -300,7 +300,7 @@ Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues argum
   std::string name = decoratedName(state, call.function.externalName, arguments, convention);
   if (isPlatformLibrary(state, call.function.library) && !hasNamesake(call)) {
     bool isMarked = call.library.library.view().starts_with(libraryMarker);
-    if (!isMarked) state.linkedLibraryUsed = true;
+    if (!isMarked && !call.calledByLibrary) state.linkedLibraryUsed = true;
     Id<LirSymbol> symbol =
         lirDeclareExternal(module, importedLibraryName(call), call.function.externalName);
     if (!isMarked && state.context.target.platform == Platform::Linux) {

@@ -4,12 +4,14 @@
 #include <string>
 
 #include "lir/lower/branching.h"
+#include "lir/lower/callbacks.h"
 #include "lir/lower/foreign_layout.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
 #include "lir/lower/value_access.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
@@ -76,6 +78,45 @@ void openLibrary(CodegenState& state, Id<ForeignLibrary> id) {
                                                externalName, decorated, flag(library.mayMiss())});
     lirStore(module, Pointer, address, importSlotAddress(state, functionSlot(state, functionId)));
   }
+}
+
+/// Has the system call a function of the program when foreign code ends the process.
+void watchExit(CodegenState& state) {
+  LowIrModule& module = state.module;
+  Id<LirFunction> handler = beginHelperFunction(state, Text(exitHandlerName), {Pointer}, None);
+  module.functions[handler].convention = state.context.target.platform == Platform::Windows
+                                             ? LirCallConvention::PlatformCalleePops
+                                             : LirCallConvention::Platform;
+  lirParam(module, 0, Pointer);
+  auto tellLibrary = [&] { callRuntimeFunction(state, RuntimeFunction::OutsideExit, {}); };
+  if (module.usesThreads) {
+    declareThreadLookup(state);
+    lirExemptFromStackCheck(module, handler);
+    Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
+    lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
+    tellLibrary();
+    lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
+  } else {
+    // A thread of foreign code cannot use the words about stacks while a task runs.
+    Id<LirNode> segment =
+        lirLoad(module, Int64,
+                lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::segment));
+    branchOn(module,
+             lirIntCompare(module, LirCompareCode::Equal, segment, lirIntConst(module, Int64, 0)),
+             tellLibrary);
+  }
+  endHelperFunction(state);
+  callRuntimeFunction(state, RuntimeFunction::WatchExit, {functionAddress(state, handler)});
+}
+
+/// Whether foreign code of the program can end its process. Libraries leave that to their host, and
+/// apps write each line at once.
+bool needsExitWatch(const CodegenState& state) {
+  const TargetRecord& target = state.context.target;
+  bool isPossible = target.platform == Platform::Linux || target.platform == Platform::Windows ||
+                    target.platform == Platform::MacOs;
+  return isPossible && !target.useVirtualMachine && !state.libraryBuild &&
+         (state.linkedLibraryUsed || !state.loadedLibraries.empty());
 }
 
 }  // namespace
@@ -190,6 +231,7 @@ void generateGlobalInitializer(CodegenState& state) {
     callRuntimeFunction(state, RuntimeFunction::ElfStart,
                         {lirLoad(module, Pointer, lirGlobalAddress(module, exitSlot))});
   }
+  if (needsExitWatch(state)) watchExit(state);
   for (Id<ForeignLibrary> library : state.program.libraries.ids()) {
     if (state.loadedLibraries.contains(library)) openLibrary(state, library);
   }
