@@ -1,7 +1,6 @@
 # A server and its clients in one program.
 
 from sockets import Connection, Listener, Sockets
-from texts import Texts
 from time import Clock
 
 Work:
@@ -228,9 +227,12 @@ Main:
             server = listener.accept().value().or_fail("nobody calls")
             results = channel(bool, 5)
             for letter in ["a", "b", "c", "d", "e"]:
-                text = Texts.repeat(letter, 6000000).bytes()
+                text = letter
+                while length(text) < 6000000:
+                    text += text
+                bytes = text.bytes()
                 start:
-                    results.send(server.write(text).succeeded())
+                    results.send(server.write(bytes).succeeded())
             pause
             order = ""
             while length(results) < 3:
