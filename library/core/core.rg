@@ -286,6 +286,7 @@ ThreadBlock:
     job_is_late = 2392  # from when on, or 0
 
     # For threads with callbacks; see `rt_callback_run`.
+    guests_outside = 2392  # the first of the guests that are in outside code
     stand_in = 2088
     principal = 2096
     turn = 2104

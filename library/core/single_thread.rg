@@ -34,6 +34,9 @@ extend Runtime:
     guest_count() -> int:
         return 0
 
+    keep_for_outside(list=int):
+        pass
+
     rt_thread_main(block=int):
         Machine.trap()
 

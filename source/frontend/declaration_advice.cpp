@@ -100,8 +100,7 @@ bool rejectParameterStart(ParserState& state) {
     message =
         "the number of parameters is fixed; a list holds any number of values: "
         "'values=[string]', called as f([a, b])";
-  } else if (currentKind(state) >= TokenKind::IntegerLiteral &&
-             currentKind(state) <= TokenKind::FormatStringLiteral) {
+  } else if (isLiteral(currentKind(state))) {
     message = joinTexts("expected the name of a parameter, but found ", describeToken(state),
                         "; calls belong in the body of a function");
   }

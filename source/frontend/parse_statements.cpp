@@ -13,10 +13,6 @@ constexpr const char* innerFunctionMessage =
 constexpr const char* innerRecordMessage =
     "a record cannot stand inside a function; write it at the beginning of a line";
 
-constexpr bool isAugmentedAssignment(TokenKind kind) {
-  return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
-}
-
 bool isRecordName(Text name) {
   char first = name.view().front();
   return first >= 'A' && first <= 'Z';
@@ -503,9 +499,8 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
       return {};
     case TokenKind::Indent: {
       TokenKind next = peekToken(state, 1);
-      bool continuesExpression = (next >= TokenKind::Plus && next <= TokenKind::GreaterEqual) ||
-                                 next == TokenKind::Dot || next == TokenKind::AndKeyword ||
-                                 next == TokenKind::OrKeyword;
+      bool continuesExpression = isOperator(next) || next == TokenKind::Dot ||
+                                 next == TokenKind::AndKeyword || next == TokenKind::OrKeyword;
       reportParseError(state, joinTexts("this line is indented, but no block begins here",
                                         continuesExpression ? continuationHint
                                                             : "; align it with the line above"));

@@ -193,8 +193,16 @@ struct OperationFacts {
   bool waits = false;                // other tasks may run meanwhile
   bool runsRecordFunctions = false;  // to compare, hash or print records
   bool neverReleases = false;
+  bool worksOnList = false;  // the first operand is a list, which the operation keeps nowhere
+  /// Works with other threads or tasks, or with an object's memory: the reference counts around it
+  /// stay as they are written.
+  bool keepsCounts = false;
 };
 
+/// Elements of the first operand may move.
+constexpr bool movesElements(OperationChange change) {
+  return change == OperationChange::Shape || change == OperationChange::Elements;
+}
 const OperationFacts& operationFacts(BuiltinOperation operation);
 /// Elements of the first operand may end.
 bool dropsElements(BuiltinOperation operation);

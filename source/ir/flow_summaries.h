@@ -98,7 +98,7 @@ struct FlowState {
   Set<Id<IrNode>> sharedCellStores{};  // what came out of a shared cell is stored elsewhere
   ReachableTypes reachable;
   Set<Id<Type>> sharedCellTypes{};  // of all that stands in shared cells
-  Map<Id<Type>, bool> managedTypes{};
+  Map<Id<Type>, bool> sharingTypes{};
   Map<std::pair<Id<Type>, RecordUse>, UsedRecordFunctions> recordFunctions{};
 
   // The function that is being analysed.

@@ -118,7 +118,7 @@ bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
       return !callee || !optimizer.facts[callee].isPure;
     }
     case LirOpKind::CallIndirect: return true;
-    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+    case LirOpKind::Intrinsic: return intrinsicEffect(node) != LirIntrinsicEffect::None;
     default: return false;
   }
 }

@@ -275,9 +275,8 @@ bool cancelCallPairs(LirOptimizer& optimizer, Id<LirBlock> block) {
       }
     }
     kept.push_back(id);
-    bool onlyComputes =
-        (node.kind >= LirOpKind::IntConstant && node.kind <= LirOpKind::SymbolAddress) ||
-        (node.kind >= LirOpKind::Offset && node.kind <= LirOpKind::Subtract);
+    bool onlyComputes = isConstant(node.kind) || node.kind == LirOpKind::Offset ||
+                        node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract;
     if (role == ReferenceRole::Retain) {
       retain = kept.size();
     } else if (!onlyComputes) {

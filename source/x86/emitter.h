@@ -72,7 +72,7 @@ enum class X86Alu : uint8_t {
   Xor = 6,
   Compare = 7
 };
-enum class X86Shift : uint8_t { Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
+enum class X86Shift : uint8_t { RotateRight = 1, Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
 enum class X86Group3 : uint8_t {
   Not = 2,
   Negate = 3,

@@ -151,6 +151,14 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
+  bool isRotation = generator.locations[a].kind == LocationKind::None &&
+                    generator.locations[b].kind == LocationKind::None;
+  if (int bits = isRotation ? rotatedBits(generator, node) : 0) {
+    int place = resultRegister(generator, id, rax);
+    loadInteger(generator, place, generator.at(a).a);
+    emitShiftImm(emitter, X86Shift::RotateRight, place, bits, sizeOf(node.type) == 8);
+    return storeResult(generator, id, place);
+  }
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
   if (int bytes = keptBytes(generator, node, b)) {

@@ -9,7 +9,8 @@ namespace rung {
 CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module) {
   CodegenState state{context, program, module};
   state.lirFunctionOf.growTo(program.functions.size(), {});
-  state.hasCallbacks = declaresCallbacks(context);
+  // Units do not know whether others have some.
+  state.hasCallbacks = context.separateCompilation || declaresCallbacks(context);
   for (Id<IrFunction> function : program.functions.ids()) {
     const IrFunction& row = program.functions[function];
     if (isCoreModule(context, row.module)) state.runtimeFunctions[row.name] = function;

@@ -214,7 +214,7 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
   if (Id<IrFunction> toText = ownFunction(state, type, &IrRecord::toText)) {
     // A function that changes its receiver works on a value of its own.
     Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
-    bool needsCopy = method && context.functions[method].writesReceiver;
+    bool needsCopy = method && context.functions[method].mayChangeReceiver();
     Id<LirNode> value = needsCopy ? holdValue(state, type, address) : address;
     Id<LirNode> text = callIrFunction(state, toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});

@@ -212,7 +212,7 @@ void moveValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
       return;
     }
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return movePart(row.first, address);
+      if (isNullAtZero(state, type)) return movePart(row.first, address);
       [[fallthrough]];
     case TypeKind::Outcome:
       callRuntimeFunction(state,
