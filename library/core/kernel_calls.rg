@@ -162,6 +162,14 @@ else:
         directory_only = 0x10000
         large_file = 0x8000
 
+KernelFolder:
+    working = -100  # in place of the handle of a folder
+
+# Among the threads of this process only.
+Futex:
+    sleep = 128
+    wake = 129
+
 # Apps may not use the newer calls for the status of a file and for renaming, which some versions of
 # Android end them for.
 when comptime.is_android and comptime.architecture == "arm64":

@@ -18,8 +18,11 @@ SharedLoop:
     # Nanoseconds below which one worker does all that is left.
     worth_sharing = 800000
 
-# What the function that moves the variables of a loop is asked to do.
+# What the function that moves the variables of a loop is asked to do. In its place stands 0 when the caller
+# must not wait, and 1 when the variables cannot travel.
 Transfer:
+    stays_here = 1
+
     write_variables = 0
     read_variables = 1
     write_results = 2
@@ -37,12 +40,24 @@ extend Runtime:
         return Machine.call_function_3(function, frame, stream, request)
 
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
-        if transfer != 0 and count > 0 and self.has_helpers():
+        if transfer > Transfer.stays_here and count > 0 and self.has_helpers():
             self.share_passes(worker, frame, count, transfer)
         else:
             for i in range(count):
                 Machine.call_function_2(worker, frame, i)
+                if transfer != 0 and self.monotonic_time() > Memory.load_i64(Machine.runtime_block() + ThreadBlock.page_turn_end):
+                    self.let_page_go_on()
         self.rt_memory_free(frame)
+
+    # Between passes that nobody else can do. The other tasks of the program stand still here, too.
+    let_page_go_on():
+        loop = self.rt_memory_alloc(SharedLoop.size)
+        Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
+        Memory.store_64(loop + SharedLoop.awake, 1)
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
+        self.rt_fiber_suspend()
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
+        self.rt_memory_free(loop)
 
     # The other tasks of the program stand still until the end: they could change what the passes read.
     share_passes(worker=int, frame=int, count=int, transfer=int):

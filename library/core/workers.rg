@@ -231,14 +231,19 @@ Home:
     lists = 256
 
 extend Runtime:
-    # The workers take turns, the last one first: calls begin with the first one.
+    # The workers take turns, the last one first: calls begin with the first one. Busy ones are left out
+    # as long as others are free.
     rt_task_new_identifier(outside=bool) -> int:
         place = Machine.runtime_block() + ThreadBlock.home_count
         count = Memory.load_i64(place) + 1
         Memory.store_64(place, count)
         own = Workers.thread()
         workers = Workers.worker_count()
-        thread = workers - (count - 1 + own) % workers if workers > 0 else own
+        thread = own
+        for turn in range(count - 1 + own, count - 1 + own + workers):
+            thread = workers - turn % workers
+            if Workers.free_worker(thread - 1) == thread:
+                break
         return count << 16 | own << 8 | thread
 
     # The home finds out when the last reference ends, since calls and releases stand in one queue.

@@ -91,20 +91,28 @@ const new_decoder = () => new TextDecoder("utf-8", {ignoreBOM: true});
 const page_output = {
   decoder: new_decoder(),
   place: null,
+  open_place(parent) {
+    this.place = document.createElement("pre");
+    parent.append(this.place);
+  },
   write(bytes) {
-    if (!this.place?.isConnected) {
-      this.place = document.createElement("pre");
-      (document.body ?? document.documentElement).append(this.place);
-    }
+    if (!this.place?.isConnected) this.open_place(document.body ?? document.documentElement);
     this.place.append(this.decoder.decode(bytes, {stream: true}));
   },
   end_line() {
     if (this.place) this.place.append(this.decoder.decode());
   },
+  // It is seen also where the page has hidden its content, or covers it.
   write_failure(bytes) {
     this.end_line();
     if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
     this.write(bytes);
+    if (this.place.getClientRects().length === 0) {
+      this.open_place(document.documentElement);
+      this.write(bytes);
+    }
+    this.place.style.cssText = "display: block; position: relative; z-index: 2147483647; " +
+      "background: Canvas; color: CanvasText";
     this.place.scrollIntoView({block: "end"});
   },
 };
@@ -864,8 +872,14 @@ async function read_data(module) {
 // The imports by their numbers: the function's name, its script and the kind of what that gives.
 const functions = {};
 
+let is_loaded = false;
+queueMicrotask(() => {
+  if (!is_loaded) fail(new Error("the script of a block ends with 'return', so the program cannot start"));
+});
+
 // `waiting` has the numbers of those that wait.
 async function run_program(file, waiting) {
+  is_loaded = true;
   if (has_ended) return;
   try {
     if (in_worker) {

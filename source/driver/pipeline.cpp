@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "analysis/call_graph.h"
-#include "analysis/lint.h"
 #include "analysis/module_query.h"
+#include "analysis/receiver_rules.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/code_generation_checks.h"

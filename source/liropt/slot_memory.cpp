@@ -8,6 +8,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumElidedCopies = 64;
+constexpr int64_t maximumValueBytes = 64;
 constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
 constexpr int64_t maximumLivenessBits = 1LL << 26;  // blocks times slots
@@ -23,13 +24,13 @@ struct SlotSet {
 
 // --- Copies of what stays the same ---
 
-/// What a slot is to the function that is a copy of other memory and nothing else.
+/// A slot that is a copy of other memory and nothing else.
 struct SlotCopy {
   int slot = 0;
   Id<LirNode> copy{};
-  SplitAddress original{};              // behind a parameter, or in another slot
-  const TrackedSlot* source = nullptr;  // that slot
-  bool isStale = false;                 // it is read when the original may have changed
+  SplitAddress original{};
+  const TrackedSlot* source = nullptr;  // the original lies in it; none: somewhere else
+  bool isStale = false;                 // the slot is read when the original may have changed
 };
 
 std::vector<SlotCopy> findSlotCopies(SlotState& state) {
@@ -51,12 +52,13 @@ std::vector<SlotCopy> findSlotCopies(SlotState& state) {
     const TrackedSlot* slot =
         node.kind == LirOpKind::Copy ? state.findWhole(node.a, node.immediate) : nullptr;
     if (slot == nullptr) return;
+    const TrackedSlot* source = state.find(node.b);
     SplitAddress original = splitAddress(optimizer, node.b);
-    const LirNode& base = nodeAt(optimizer, original.base);
-    const TrackedSlot* source = state.find(original.base);
-    bool isSlot = base.kind == LirOpKind::StackSlot && source != nullptr && source != slot;
-    bool isOutside = base.kind == LirOpKind::Parameter && base.type == LirValueType::Pointer;
-    if (isSlot || isOutside) copies.push_back({state.numberOf(slot), id, original, source});
+    // Small records become values, which is better than to read them again and again.
+    bool isAway =
+        source == nullptr && nodeAt(optimizer, original.base).kind != LirOpKind::Parameter;
+    if (source == slot || (isAway && node.immediate <= maximumValueBytes)) return;
+    copies.push_back({state.numberOf(slot), id, original, source});
   });
   std::erase_if(copies, [&](const SlotCopy& copy) { return writes[size_t(copy.slot)] != 1; });
   return copies;
@@ -69,10 +71,11 @@ bool changesOriginal(SlotState& state, Id<LirNode> id, const SlotCopy& copy) {
   bool isStore = node.kind == LirOpKind::Store;
   if (isStore || node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
     Id<LirNode> address = isStore ? node.b : node.a;
-    if (copy.source != nullptr ? state.find(address) != copy.source
-                               : state.placeOf(address).slot >= 0) {
-      return false;
-    }
+    // What comes from the caller lies in no slot of this function.
+    bool isOwn = nodeAt(optimizer, copy.original.base).kind == LirOpKind::Parameter
+                     ? state.placeOf(address).slot >= 0
+                     : state.find(address) != nullptr;
+    if (copy.source != nullptr ? state.find(address) != copy.source : isOwn) return false;
     SplitAddress written = splitAddress(optimizer, address);
     return written.base != copy.original.base ||
            (written.offset < copy.original.offset + nodeAt(optimizer, copy.copy).immediate &&
@@ -147,43 +150,72 @@ void findStaleReads(SlotState& state, std::vector<SlotCopy>& copies) {
   }
 }
 
-/// Lets slots that only hold copies be the originals, when these are the same wherever the slots
-/// are read. What the state knows is out of date then.
+/// Lets the function read the originals in place of some slots.
+struct OriginalReader {
+  SlotState& state;
+  std::vector<Id<LirNode>> originals;  // by slot: the address; none: it stays
+  std::vector<Id<LirNode>> nodes{};    // the new form of a block
+
+  bool isReplaced(Id<LirNode> value) {
+    int32_t slot = state.placeOf(value).slot;
+    return slot >= 0 && originals[size_t(slot)];
+  }
+  /// Computes an address anew, since it may stand in front of that of the original.
+  Id<LirNode> addressFor(Id<LirNode> value) {
+    LirOptimizer& optimizer = state.optimizer;
+    const LirNode& node = nodeAt(optimizer, value);
+    if (node.kind == LirOpKind::StackSlot) return originals[size_t(state.placeOf(value).slot)];
+    if (node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return value;
+    Id<LirNode> base = addressFor(node.a);
+    nodes.push_back(lirAppendNode(optimizer.module, node.kind, node.type, base, node.b));
+    return nodes.back();
+  }
+  void rewrite(Id<LirNode> id) {
+    LirOptimizer& optimizer = state.optimizer;
+    LirOpKind kind = nodeAt(optimizer, id).kind;
+    // Other addresses in the slots are needed no more.
+    if (kind == LirOpKind::StackSlot ||
+        ((kind == LirOpKind::Offset || kind == LirOpKind::Add) && isReplaced(id))) {
+      return nodes.push_back(id);
+    }
+    lirReplaceUsedValues(optimizer.module, id, [&](Id<LirNode> value) {
+      return value && isReplaced(value) ? addressFor(value) : value;
+    });
+    nodes.push_back(id);
+  }
+};
+
+/// Reads originals in place of slots that only hold copies of them, when both are the same wherever
+/// the slots are read. What the state knows is out of date then.
 bool elideCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<SlotCopy> copies = findSlotCopies(state);
   int64_t bits = optimizer.graph.size() * int64_t(state.slots.size());
-  if (copies.empty() || copies.size() > maximumElidedCopies || bits > maximumLivenessBits)
+  if (copies.empty() || copies.size() > maximumElidedCopies || bits > maximumLivenessBits) {
     return false;
+  }
   findStaleReads(state, copies);
 
+  OriginalReader reader{state, std::vector<Id<LirNode>>(state.slots.size())};
   Set<Id<LirNode>> removed;
-  Set<Id<LirNode>> involved;  // a copy of a copy has to wait
-  std::vector<Id<LirNode>> addresses;
+  SlotSet sources{std::vector<uint64_t>((state.slots.size() + 63) / 64)};
   for (const SlotCopy& copy : copies) {
-    Id<LirNode> slot = state.slots[size_t(copy.slot)].node;
-    if (copy.isStale || involved.contains(slot) || removed.contains(copy.original.base)) continue;
-    Id<LirNode> address = copy.original.base;
-    if (copy.original.offset != 0) {
-      address =
-          lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, address,
-                        makeIntConstant(optimizer, LirValueType::Int64, copy.original.offset));
-      addresses.push_back(address);
-    }
-    growNodeTables(optimizer);
-    optimizer.replacement[slot] = address;
-    involved.add(copy.original.base);
-    removed.add(slot);
+    int source = copy.source == nullptr ? -1 : state.numberOf(copy.source);
+    // A copy of a copy has to wait.
+    bool waits = sources.contains(copy.slot) || (source >= 0 && reader.originals[size_t(source)]);
+    if (copy.isStale || waits) continue;
+    reader.originals[size_t(copy.slot)] = nodeAt(optimizer, copy.copy).b;
+    if (source >= 0) sources.add(source);
     removed.add(copy.copy);
   }
   if (removed.empty()) return false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    std::erase_if(nodesOf(optimizer, block),
-                  [&](Id<LirNode> node) { return removed.contains(node); });
+    for (Id<LirNode> id : nodesOf(optimizer, block)) {
+      if (!removed.contains(id)) reader.rewrite(id);
+    }
+    nodesOf(optimizer, block) = std::exchange(reader.nodes, {});
   }
-  insertAtEntry(optimizer, addresses);
-  placeNewConstants(optimizer);
-  applyReplacements(optimizer);
+  growNodeTables(optimizer);
   return true;
 }
 
@@ -450,6 +482,7 @@ bool optimizeSlotMemory(LirOptimizer& optimizer) {
     findEscapes(state);
     if (!elideCopies(state)) break;
     forgetSlots(state);
+    removeDeadNodes(optimizer);
     changed = true;
   }
   for (Id<LirBlock> block : currentBlocks(optimizer)) {

@@ -24,6 +24,8 @@ Work:
         return x
 
 Main:
+    work = Work()
+
     init(args=[string]):
         stop = &Stop()
         _clicks = Page.on_click(stop)
@@ -38,5 +40,5 @@ Main:
         for steps in [10, 10, 300000000]:
             before = Page.frames()
             once = [steps]
-            _ = parallel [Work.spin(n) for n in once]
+            _ = parallel [self.work.spin(n) for n in once]
         print("drawn during a loop", Page.frames() - before > 2)

@@ -9,8 +9,7 @@ namespace rung {
 CodegenState newCodegenState(CompilationContext& context, IrProgram& program, LowIrModule& module) {
   CodegenState state{context, program, module};
   state.lirFunctionOf.growTo(program.functions.size(), {});
-  // Units do not know whether others have some.
-  state.hasCallbacks = context.separateCompilation || declaresCallbacks(context);
+  state.hasCallbacks = declaresCallbacks(context);
   for (Id<IrFunction> function : program.functions.ids()) {
     const IrFunction& row = program.functions[function];
     if (isCoreModule(context, row.module)) state.runtimeFunctions[row.name] = function;

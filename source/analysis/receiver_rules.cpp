@@ -1,4 +1,4 @@
-#include "analysis/lint.h"
+#include "analysis/receiver_rules.h"
 
 #include "analysis/access_summaries.h"
 #include "analysis/call_marks.h"
