@@ -283,7 +283,7 @@ ThreadBlock:
     thread_limit = 2072
     processors = 2080
     endings = 2360  # see `Endings`
-    job_is_late = 2392  # from when on, or 0
+    job_is_late = 2056  # from when on, or 0
 
     # For threads with callbacks; see `rt_callback_run`.
     guests_outside = 2392  # the first of the guests that are in outside code

@@ -162,8 +162,6 @@ extend RuntimeServices:
 
     # A task that must end still sends what goes out at once.
     socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
-        if not Runtime.rt_task_exiting() and not Runtime.begin_socket_call(socket):
-            return Reason.other
         writer = 0
         if Runtime.first_writer(socket) != 0:
             writer = Runtime.join_writers(socket)
@@ -187,7 +185,7 @@ extend RuntimeServices:
             Runtime.leave_writers(writer)
         if state != 0:
             return Runtime.socket_failure(state)
-        Runtime.count_socket_call()
+        Runtime.share_time()
         return at - first
 
     socket_close(socket=int):

@@ -20,29 +20,43 @@ SocketTurn:
     longest_pause = 50000
 
 extend Runtime:
-    # After a call that succeeded. A task that waited here could end with what the call has got, so the others
-    # run when the next one begins. Who is slow between the calls has the clock read for each one.
+    # After a call that has got something. A task that waited here could end with it, so the others run when the
+    # next call begins. Who is slow between the calls has the clock read for each one.
     count_socket_call():
-        thread = Machine.runtime_block()
-        calls = Memory.load_i64(thread + ThreadBlock.socket_calls) + 1
+        place = Machine.runtime_block() + ThreadBlock.socket_calls
+        if self.is_turn_over():
+            return
+        calls = Memory.load_i64(place) + 1
         if calls >= SocketTurn.calls:
             now = self.monotonic_time()
             calls = 0
-            if now - Memory.load_i64(thread + ThreadBlock.socket_turn) >= SocketTurn.length:
-                Memory.store_64(thread + ThreadBlock.socket_turn, now)
+            if now - Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_turn) >= SocketTurn.length:
                 calls = SocketTurn.is_over
-        Memory.store_64(thread + ThreadBlock.socket_calls, calls)
+        Memory.store_64(place, calls)
+
+    is_turn_over() -> bool:
+        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_calls) == SocketTurn.is_over
+
+    begin_turn():
+        thread = Machine.runtime_block()
+        Memory.store_64(thread + ThreadBlock.socket_calls, SocketTurn.calls - 1)
+        Memory.store_64(thread + ThreadBlock.socket_turn, self.monotonic_time())
+        self.let_others_run(true)
+
+    # After a call that has sent something: those of several tasks keep their order.
+    share_time():
+        self.count_socket_call()
+        if self.is_turn_over():
+            self.begin_turn()
 
     # False when the task must end, which then leaves to others what has come, and when somebody closes
     # the socket.
     begin_socket_call(socket=int) -> bool:
-        thread = Machine.runtime_block()
-        if Memory.load_i64(thread + ThreadBlock.socket_calls) != SocketTurn.is_over:
+        if not self.is_turn_over():
             return not self.rt_task_exiting()
-        Memory.store_64(thread + ThreadBlock.socket_calls, SocketTurn.calls - 1)
         note = self.new_socket_note(socket, false)
-        self.join_sockets(thread + ThreadBlock.ready_at_sockets, note)
-        self.let_others_run(true)
+        self.join_sockets(Machine.runtime_block() + ThreadBlock.ready_at_sockets, note)
+        self.begin_turn()
         return self.end_socket_wait(note)
 
     # After a call that failed or found the end, and whose task may well call again at once: all others run

@@ -240,4 +240,6 @@ Main:
                 letter = to_text(char(part[length(part) - 1]))
                 order += letter if not order.ends_with(letter) else ""
             server.close()
-            print("abcde".starts_with(order), [results.receive(), results.receive(), results.receive(), results.receive(), results.receive()])
+            sent = [results.receive(), results.receive(), results.receive()]
+            _ = results.receive()  # the system may have room for all of it
+            print("abcde".starts_with(order), sent, results.receive())
