@@ -1,4 +1,5 @@
-# Loops may wait until another thread has done something, also when there is one processor only.
+# Loops may wait until another thread has done something, also when there is one processor only. The program
+# ends although a task of a parallel object never does.
 
 Producer:
     fill(line=channel(int, 9)) -> bool:
@@ -12,6 +13,15 @@ Producer:
         while length(begun) < count:
             pause
         return true
+
+Counter:
+    run():
+        while true:
+            pass
+
+Starter:
+    begin():
+        start Counter().run()
 
 Main:
     line = channel(int, 9)
@@ -34,3 +44,5 @@ Main:
         while length(done) < 20:
             pause
         print("met", length(done))
+        starter = parallel Starter()
+        starter.begin()

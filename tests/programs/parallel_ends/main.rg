@@ -1,5 +1,4 @@
-# The program ends when the parallel objects have ended that it gave up last, here one after the other. A task
-# of another record does not keep it.
+# The program ends when the parallel objects have ended that it gave up last, here one after the other.
 
 Log:
     lines = [string]
@@ -23,15 +22,6 @@ Writer:
     destroy():
         print("a writer has ended")
 
-Counter:
-    run():
-        while true:
-            pass
-
-Starter:
-    begin():
-        start Counter().run()
-
 Main:
     init(args=[string]):
         log = parallel Log()
@@ -41,5 +31,3 @@ Main:
             writer.write(i)
             writers.push(writer)
         log.add("the last line")
-        starter = parallel Starter()
-        starter.begin()
