@@ -203,10 +203,14 @@ extend Runtime:
         if left == right:
             return true
         element = Memory.load_i64(left + ListObject.element)
-        equals = Memory.load_i64(element + TypeDescription.equals)
         size = Memory.load_i64(element + TypeDescription.size)
-        if Memory.load_i64(left + ListObject.count) != Memory.load_i64(right + ListObject.count):
+        count = Memory.load_i64(left + ListObject.count)
+        if count != Memory.load_i64(right + ListObject.count):
             return false
+        kind = Memory.load_u8(element + TypeDescription.row_kind)
+        if kind != RowKind.other:
+            return self.same_numbers(kind, Memory.load_i64(left + ListObject.data), Memory.load_i64(right + ListObject.data), count * size)
+        equals = Memory.load_i64(element + TypeDescription.equals)
         i = 0
         while i < min(Memory.load_i64(left + ListObject.count), Memory.load_i64(right + ListObject.count)):
             a = Memory.load_i64(left + ListObject.data) + i * size

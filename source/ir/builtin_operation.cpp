@@ -149,6 +149,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {TaskCancel, {.text = "task_cancel"}},
     {TaskPoll, {.text = "task_poll", .waits = true}},
     {CopyValue, {.text = "op101"}},
+    {MapStart, {.text = "map_start", .neverReleases = true}},
     {MapEnd, {.text = "map_end", .neverReleases = true}},
     {MapPlace, {.text = "map_place", .neverReleases = true}},
     {MapEntryNumber, {.text = "map_entry_number", .neverReleases = true}},

@@ -128,6 +128,7 @@ enum class BuiltinOperation : uint8_t {
   TaskPoll,        // lets other tasks run when this one has used up its share
   CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
   // Loops over maps.
+  MapStart,        // map -> int: the number of the first entry
   MapEnd,          // map -> int: the number of the next new entry
   MapPlace,        // map, &last result, number -> int: position of the first entry from there on
   MapEntryNumber,  // map, position -> int

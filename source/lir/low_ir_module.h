@@ -139,7 +139,9 @@ enum class LirOpKind : uint8_t {
   Truncate,      // integer a to a narrower one
   ZeroExtend,    // integer a to a wider one; also from a 32-bit integer to `Pointer`
   SignExtend,
-  FloatToSigned,  // a is in range: the lowering clamps before
+  // Float a towards zero. To 64 signed bits, numbers out of range give the nearest one and NaN
+  // gives 0; for other types a is in range: the lowering clamps before.
+  FloatToSigned,
   FloatToUnsigned,
   SignedToFloat,
   UnsignedToFloat,

@@ -39,6 +39,7 @@ enum X86Register : int { eax, ecx, edx, ebx, esp, ebp, esi, edi };
 /// The last digit of an opcode for a condition. The lowest bit turns one into its opposite.
 enum class X86Condition : uint8_t {
   Overflow = 0,
+  NoOverflow = 1,
   Below = 2,
   AboveOrEqual = 3,
   Equal = 4,

@@ -215,6 +215,7 @@ Main:
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))
+        print(int(wide * 1e30), int(-wide * 1e30), int((wide - wide) / (wide - wide)), int(f32(wide) * f32(1e20)))
         print(Values().mixed_bits([u32(0xf1234567), u32(0x89abcdef), 77]))
         for n in [0, 1, -1, 0x89abcdef, 0x0123456789abcdef, -0x7654321]:
             print(Turns.narrow(u32(n)), Turns.wide(u64(n)), Turns.short(u16(n)), Turns.signed(n), Turns.mixed(n))
