@@ -299,6 +299,11 @@ ThreadBlock:
     library_user = 2192
     library_depth = 2200
     library_lock = 2208  # 64 bytes, which the system uses
+    library_turn = 856   # as well
+    library_entrance = 760
+    library_visits = 768
+    spare_guests = 776
+    rest_function = 784
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

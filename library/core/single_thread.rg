@@ -74,7 +74,11 @@ extend Runtime:
     # Nobody else could bring work.
     when not comptime.is_web:
         doze(microseconds=int):
-            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
+            has_sockets = Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0
+            if self.waits_outside(microseconds):
+                if has_sockets:
+                    self.wait_for_sockets(0)
+            elif has_sockets:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
                 self.report_stuck()
